@@ -15,6 +15,7 @@
 namespace velt {
 namespace {
 
+// Computes the gradients of a layer. Call `load_output_deltas` first.
 class gradient_writer {
  public:
   gradient_writer(const convolution_filter& filter, const filter_call& call)
@@ -26,69 +27,28 @@ class gradient_writer {
   void load_output_deltas(const VELTNDArrayDescriptor& out_delta, size_t delta_batch_stride) {
     output_deltas_ =
         images_as_fp32(out_delta, out_delta.data, delta_batch_stride, call_.batch_size, conv_shape_.threads);
-    if (layer_.activation.function == VELTActivationFunctionIdentity) return;
-    const VELTNDArrayDescriptor& image = layer_.o_desc;
-    const size_t output_batch_stride =
-        // a batch stride of 0 means contiguous images
-        call_.out_stride ? call_.out_stride : image.size[2] * image.stride[2];
-    contiguous_fp32 outputs =
-        images_as_fp32(image, call_.out, output_batch_stride, call_.batch_size, conv_shape_.threads);
-    if (!output_deltas_.owned_copy)
-      output_deltas_.owned_copy = platform::allocate_floats(call_.batch_size * output_channels_ * output_plane_size_);
-    // A softmax normalizes each channel's plane. In a layer that is computed as a fully connected one, it normalizes
-    // all output channels of an image.
-    const bool activates_across_channels = filter_.engine.kind == convolution_engine::fully_connected;
-    const size_t vector_count = activates_across_channels ? 1 : output_channels_,
-                 vector_length = activates_across_channels ? output_channels_ : output_plane_size_;
-    const VELTActivation activation = with_rounded_bounds(layer_.activation, layer_.o_desc);
-    parallel_apply(call_.batch_size * vector_count, conv_shape_.threads, [&](size_t vector_index, size_t) {
-      activation_backward_operands operands;
-      operands.out = outputs.data + vector_index * vector_length;
-      operands.out_delta = output_deltas_.data + vector_index * vector_length;
-      operands.in_delta = output_deltas_.owned_copy.get() + vector_index * vector_length;
-      apply_activation_backward(activation, operands, vector_length);
-    });
-    output_deltas_.data = output_deltas_.owned_copy.get();
+    if (layer_.activation.function != VELTActivationFunctionIdentity) backpropagate_through_activation();
   }
 
+  // Returns 0 on success. Otherwise logs an error and returns -1.
   int write_input_gradient(const VELTNDArrayDescriptor& delta, size_t delta_batch_stride) const {
-    const contiguous_fp32 weights = weights_as_fp32(filter_);
-    const size_t* const image_size = delta.size;
-    const size_t elements_per_image = image_size[0] * image_size[1] * image_size[2];
-    const bool accumulates_into_delta = is_accumulated_gradient(&delta);
-    const platform::float_buffer new_gradient =
-        accumulates_into_delta ? platform::allocate_floats(call_.batch_size * elements_per_image) : nullptr;
     const image_planes delta_planes = make_image_planes(delta, delta.data, delta_batch_stride);
-    image_planes out = delta_planes;
-    if (accumulates_into_delta) {
-      out = make_contiguous_planes(nullptr, image_size[2], static_cast<int64_t>(image_size[1]),
-                                   static_cast<int64_t>(image_size[0]));
-      out.data = new_gradient.get(), out.type = delta.data_type;
-    }
-    if (backpropagate_to_input(weights.data, out))
-      return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");
-    if (!accumulates_into_delta) return 0;
-    const element_conversion add_to_delta(delta.data_type, delta.data_type,
-                                          {.source_quantization = {}, .accumulate = true});
-    parallel_apply(call_.batch_size * image_size[2], conv_shape_.threads, [&](size_t plane_index, size_t) {
-      for (size_t y = 0; y < image_size[1]; ++y)
-        add_to_delta.convert(image_size[0],
-                             out.element_ptr(plane_index / image_size[2], plane_index % image_size[2], y, 0),
-                             delta_planes.element_ptr(plane_index / image_size[2], plane_index % image_size[2], y, 0));
-    });
-    return 0;
+    if (is_accumulated_gradient(&delta)) return accumulate_input_gradient(delta, delta_planes);
+    return backpropagate_to_input(delta_planes);
   }
 
+  // Returns 0 on success. Otherwise logs an error and returns -1.
   int write_weight_gradient(const VELTNDArrayDescriptor& delta) const {
     const contiguous_fp32 images =
         images_as_fp32(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, conv_shape_.threads);
-    const float *inputs = images.data, *deltas = output_deltas_.data;
-    if (is_transposed_) std::swap(inputs, deltas);
+    // A transposed layer has the weights of an ordinary convolution from its output to its input.
+    const float* const conv_input = is_transposed_ ? output_deltas_.data : images.data;
+    const float* const conv_output_deltas = is_transposed_ ? images.data : output_deltas_.data;
     const bool has_kernel_layout = delta.data_type == VELTDataTypeFloat32 && has_kernel_weight_order(filter_, delta);
     const platform::float_buffer packed_gradient =
         has_kernel_layout ? nullptr : platform::allocate_floats(weight_count(filter_));
     float* const gradient = has_kernel_layout ? static_cast<float*>(delta.data) : packed_gradient.get();
-    if (compute_weight_gradient(conv_shape_, inputs, deltas, gradient))
+    if (compute_weight_gradient(conv_shape_, conv_input, conv_output_deltas, gradient) != 0)
       return report_failure_with_errno("VELT Convolution weight delta: malloc failed");
     if (!has_kernel_layout) write_weight_tensor(filter_, gradient, delta);
     return 0;
@@ -104,14 +64,63 @@ class gradient_writer {
   }
 
  private:
-  int backpropagate_to_input(const float* weights, const image_planes& out) const {
+  // Replaces the gradients of the activation's results by those of the sums that it was applied to.
+  void backpropagate_through_activation() {
+    const VELTNDArrayDescriptor& image = layer_.o_desc;
+    const size_t contiguous_batch_stride = image.size[2] * image.stride[2];
+    const size_t output_batch_stride = call_.out_stride ? call_.out_stride : contiguous_batch_stride;
+    const contiguous_fp32 outputs =
+        images_as_fp32(image, call_.out, output_batch_stride, call_.batch_size, conv_shape_.threads);
+    if (!output_deltas_.owned_copy)
+      output_deltas_.owned_copy = platform::allocate_floats(call_.batch_size * output_channels_ * output_plane_size_);
+    // A softmax normalizes each channel's plane. In a layer that is computed as a fully connected one, it normalizes
+    // all output channels of an image.
+    const bool activates_across_channels = filter_.engine.kind == convolution_engine::fully_connected;
+    const size_t vector_count = activates_across_channels ? 1 : output_channels_,
+                 vector_length = activates_across_channels ? output_channels_ : output_plane_size_;
+    const VELTActivation activation = with_rounded_bounds(layer_.activation, layer_.o_desc);
+    parallel_apply(call_.batch_size * vector_count, conv_shape_.threads, [&](size_t vector_index, size_t) {
+      const size_t offset = vector_index * vector_length;
+      activation_backward_operands operands;
+      operands.out = outputs.data + offset;
+      operands.out_delta = output_deltas_.data + offset;
+      operands.in_delta = output_deltas_.owned_copy.get() + offset;
+      apply_activation_backward(activation, operands, vector_length);
+    });
+    output_deltas_.data = output_deltas_.owned_copy.get();
+  }
+
+  // Computes the gradient of the input. Returns 0 on success. If memory is exhausted, logs an error and returns -1.
+  int backpropagate_to_input(const image_planes& in_delta) const {
+    const contiguous_fp32 weights = weights_as_fp32(filter_);
     convolution conv = is_transposed_ ? plan_convolution(conv_shape_) : plan_transposed_convolution(conv_shape_);
     conv.input =
         make_contiguous_planes(output_deltas_.data, output_channels_, static_cast<int64_t>(layer_.o_desc.size[1]),
                                static_cast<int64_t>(layer_.o_desc.size[0]));
-    conv.output = out;
-    conv.weights = weights;
-    return convolve(conv);
+    conv.output = in_delta;
+    conv.weights = weights.data;
+    if (convolve(conv) == 0) return 0;
+    return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");
+  }
+
+  // Computes the gradient of the input in a separate buffer, and adds it to `delta`.
+  int accumulate_input_gradient(const VELTNDArrayDescriptor& delta, const image_planes& delta_planes) const {
+    const size_t width = delta.size[0], height = delta.size[1], channels = delta.size[2];
+    // The buffer has elements of the same type as `delta`, which aren't larger than floats.
+    const platform::float_buffer buffer = platform::allocate_floats(call_.batch_size * channels * height * width);
+    image_planes gradient = make_contiguous_planes(buffer.get(), channels, static_cast<int64_t>(height),
+                                                   static_cast<int64_t>(width));
+    gradient.type = delta.data_type;
+    if (backpropagate_to_input(gradient) != 0) return -1;
+    const element_conversion add_to_delta(delta.data_type, delta.data_type,
+                                          {.source_quantization = {}, .accumulate = true});
+    parallel_apply(call_.batch_size * channels, conv_shape_.threads, [&](size_t plane_index, size_t) {
+      const size_t image = plane_index / channels, channel = plane_index % channels;
+      for (size_t y = 0; y < height; ++y)
+        add_to_delta.convert(width, gradient.element_ptr(image, channel, y, 0),
+                             delta_planes.element_ptr(image, channel, y, 0));
+    });
+    return 0;
   }
 
   const convolution_filter& filter_;
@@ -138,8 +147,8 @@ void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDesc
                              const convolution_filter& filter) {
   ndarray_fill_default_strides(delta);
   const size_t delta_elements = element_count_if_packed(delta);
-  if (filter.engine.kind == convolution_engine::fully_connected && delta_elements &&
-      delta_elements == element_count_if_packed(layer_tensor)) {
+  const bool has_same_elements = delta_elements != 0 && delta_elements == element_count_if_packed(layer_tensor);
+  if (filter.engine.kind == convolution_engine::fully_connected && has_same_elements) {
     delta.layout = layer_tensor.layout;
     std::ranges::copy(layer_tensor.size, delta.size);
     std::ranges::copy(layer_tensor.stride, delta.stride);
@@ -162,29 +171,38 @@ bool has_nonoverlapping_rows(const VELTNDArrayDescriptor& delta) {
   return delta.stride[0] == 1;
 }
 
+constexpr char mismatched_delta_error[] =
+    "VELT Convolution Backward: a delta descriptor does not match the layer";
+
+// Sets `delta` to the caller's gradient, with the shape of the layer's tensor. Returns 0 on success. Otherwise logs an
+// error and returns -1.
+int check_and_reshape_delta(const char* name, const VELTNDArrayDescriptor& caller_delta,
+                            const VELTNDArrayDescriptor& layer_tensor, const convolution_filter& filter,
+                            VELTNDArrayDescriptor& delta) {
+  delta = caller_delta;
+  reshape_to_layer_tensor(delta, layer_tensor, filter);
+  const size_t rank = clamped_layout_rank(layer_tensor.layout);
+  const bool has_same_shape = delta.layout == layer_tensor.layout &&
+                              std::equal(layer_tensor.size, layer_tensor.size + rank, delta.size);
+  if (!delta.data || !has_same_shape) return report_failure_with_errno(mismatched_delta_error);
+  if (!has_nonoverlapping_rows(delta))
+    return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
+  return 0;
+}
+
 // The caller's gradients, with the shapes of the layer's tensors.
 struct checked_deltas { VELTNDArrayDescriptor out, in, weights; };
 
 int check_and_reshape_deltas(const convolution_filter& filter, const filter_gradients& gradients,
                              checked_deltas& checked) {
   const conv_layer_parameters& layer = filter.layer;
-  const auto check_and_reshape = [&](const char* name, const VELTNDArrayDescriptor* caller_delta,
-                                     const VELTNDArrayDescriptor& layer_tensor, VELTNDArrayDescriptor& delta) {
-    if (!caller_delta) return 0;
-    delta = *caller_delta;
-    reshape_to_layer_tensor(delta, layer_tensor, filter);
-    if (!delta.data || delta.layout != layer_tensor.layout ||
-        !std::equal(layer_tensor.size, layer_tensor.size + clamped_layout_rank(layer_tensor.layout), delta.size))
-      return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
-    if (has_nonoverlapping_rows(delta)) return 0;
-    return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
-  };
-  if (check_and_reshape("out_delta", gradients.out_delta, layer.o_desc, checked.out) ||
-      check_and_reshape("in_delta", gradients.in_delta, layer.i_desc, checked.in) ||
-      check_and_reshape("weights_delta", gradients.weights_delta, layer.w_desc, checked.weights))
-    return -1;
-  if (gradients.bias_delta && (!gradients.bias_delta->data || gradients.bias_delta->size[0] != layer.o_desc.size[2]))
-    return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+  const VELTNDArrayDescriptor &out = *gradients.out_delta, *const in = gradients.in_delta,
+                              *const weights = gradients.weights_delta, *const bias = gradients.bias_delta;
+  if (check_and_reshape_delta("out_delta", out, layer.o_desc, filter, checked.out)) return -1;
+  if (in && check_and_reshape_delta("in_delta", *in, layer.i_desc, filter, checked.in)) return -1;
+  if (weights && check_and_reshape_delta("weights_delta", *weights, layer.w_desc, filter, checked.weights)) return -1;
+  if (bias && (!bias->data || bias->size[0] != layer.o_desc.size[2]))
+    return report_failure_with_errno(mismatched_delta_error);
   return 0;
 }
 
@@ -215,55 +233,78 @@ int check_grouped_gradients(const convolution_filter& filter, const filter_call&
 
 }  // namespace
 
-int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
-                                const filter_gradients& requested_gradients) {
-  const conv_layer_parameters& layer = filter.layer;
-  filter_gradients gradients = requested_gradients;
-  if (!gradients.out_delta) return report_failure("VELT Convolution Apply Backward: out_delta is NULL");
-  if (!gradients.in_delta && !gradients.weights_delta && !gradients.bias_delta)
-    return report_failure("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
-  if (layer.groups > 1) {
-    if (check_grouped_gradients(filter, call, gradients)) return -1;
-    for (const VELTNDArrayDescriptor** delta : {&gradients.in_delta, &gradients.weights_delta, &gradients.bias_delta})
-      if (*delta && !(*delta)->data) *delta = nullptr;       // callers pass gradients without data if they don't need
-                                                             // them
-  }
-  if (call.batch_size == 0) return 0;
-  if (gradients.weights_delta && !call.in) return report_failure("invalid argument");
-  if (is_accumulated_gradient(gradients.weights_delta) || is_accumulated_gradient(gradients.bias_delta))
-    return report_failure_with_errno(
-        "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented for weights_delta "
-        "or bias_delta.");
-  const auto has_other_type = [](const VELTNDArrayDescriptor* delta, const VELTNDArrayDescriptor& layer_tensor) {
-    return delta && delta->data_type != layer_tensor.data_type;
+namespace {
+
+// The following functions check the arguments of a call. They return 0 if the arguments are valid. Otherwise, they log
+// an error and return -1.
+int check_gradient_types(const conv_layer_parameters& layer, const filter_gradients& gradients) {
+  const auto has_other_type = [](const VELTNDArrayDescriptor* delta, const VELTNDArrayDescriptor& expected) {
+    return delta && delta->data_type != expected.data_type;
   };
-  if (!is_floating(gradients.out_delta->data_type) || has_other_type(gradients.in_delta, *gradients.out_delta) ||
-      has_other_type(gradients.weights_delta, *gradients.out_delta) ||
-      has_other_type(gradients.bias_delta, *gradients.out_delta))
+  const VELTNDArrayDescriptor& out_delta = *gradients.out_delta;
+  if (!is_floating(out_delta.data_type) || has_other_type(gradients.in_delta, out_delta) ||
+      has_other_type(gradients.weights_delta, out_delta) || has_other_type(gradients.bias_delta, out_delta))
     return report_failure_with_errno(
         "VELT Convolution Backward: [out delta/in delta/weight delta/bias delta] - data type check failed. "
         "unsupported data type");
-  if (has_other_type(gradients.out_delta, layer.o_desc))
+  if (has_other_type(&out_delta, layer.o_desc))
     return report_failure_with_errno("VELT Convolution forward output data type does not match output delta data type");
   if (has_other_type(gradients.in_delta, layer.i_desc))
     return report_failure_with_errno("VELT Convolution forward input data type does not match input delta data type");
   if (has_other_type(gradients.weights_delta, layer.w_desc))
     return report_failure_with_errno(
         "VELT Convolution forward weights data type does not match weights delta data type");
-  if (weights_pack_width(&layer.w_desc) != 0)
-    return report_failure_with_errno("VELT Convolution weight packing is not supported backward");
-  const size_t channels = layer.i_desc.size[2], channel_stride = layer.i_desc.stride[2];
-  if (gradients.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels))
-    return report_failure("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
-                          call.in_stride, channel_stride, channels);
+  return 0;
+}
+
+int check_layer_supports_training(const convolution_filter& filter, const filter_call& call) {
+  const conv_layer_parameters& layer = filter.layer;
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
     return report_failure_with_errno(
         "VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   if (layer.activation.function != VELTActivationFunctionIdentity && !call.out)
     return report_failure("VELT Convolution Backward: invalid argument");
-  if (activation_backward_needs_input(layer.activation, false))
+  constexpr bool needs_alpha_delta = false;
+  if (activation_backward_needs_input(layer.activation, needs_alpha_delta))    // only the output is known
     return report_failure(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
+  return 0;
+}
+
+int check_backward_call(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients) {
+  const conv_layer_parameters& layer = filter.layer;
+  if (gradients.weights_delta && !call.in) return report_failure("invalid argument");
+  if (is_accumulated_gradient(gradients.weights_delta) || is_accumulated_gradient(gradients.bias_delta))
+    return report_failure_with_errno(
+        "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented for weights_delta "
+        "or bias_delta.");
+  if (check_gradient_types(layer, gradients)) return -1;
+  if (weights_pack_width(&layer.w_desc) != 0)
+    return report_failure_with_errno("VELT Convolution weight packing is not supported backward");
+  const size_t channels = layer.i_desc.size[2], channel_stride = layer.i_desc.stride[2];
+  const bool do_inputs_overlap = call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels);
+  if (gradients.weights_delta && do_inputs_overlap)
+    return report_failure("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
+                          call.in_stride, channel_stride, channels);
+  return check_layer_supports_training(filter, call);
+}
+
+}  // namespace
+
+int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
+                                const filter_gradients& requested_gradients) {
+  filter_gradients gradients = requested_gradients;
+  if (!gradients.out_delta) return report_failure("VELT Convolution Apply Backward: out_delta is NULL");
+  if (!gradients.in_delta && !gradients.weights_delta && !gradients.bias_delta)
+    return report_failure("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
+  if (filter.layer.groups > 1) {
+    if (check_grouped_gradients(filter, call, gradients)) return -1;
+    // Callers pass gradients without data if they don't need them.
+    for (const VELTNDArrayDescriptor** delta : {&gradients.in_delta, &gradients.weights_delta, &gradients.bias_delta})
+      if (*delta && !(*delta)->data) *delta = nullptr;
+  }
+  if (call.batch_size == 0) return 0;
+  if (check_backward_call(filter, call, gradients)) return -1;
   checked_deltas deltas;
   if (check_and_reshape_deltas(filter, gradients, deltas)) return -1;
   if (gradients.in_delta && do_images_overlap(deltas.in, call.batch_size, gradients.in_delta_stride))

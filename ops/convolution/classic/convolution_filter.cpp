@@ -35,17 +35,21 @@ void destroy_convolution(filter_record* record) {
 void dump_convolution_call(const filter_record& record, const filter_call& call, const char* call_text) {
   const convolution_filter& filter = as_convolution(record);
   const conv_layer_parameters& layer = filter.layer;
+  const filter_type reported_type = filter.engine.reported_type;
   if (filter.kind == convolution_kind::transposed)
-    return dump_convolution(filter.engine.reported_type, layer, call_text, filter.parameters);
-  if (filter.engine.reported_type != filter_type::fully_connected)
-    return dump_ordinary_convolution(filter.engine.reported_type, layer, call_text, filter.parameters);
-  fully_connected_layer_parameters fully_connected_layer{layer.i_desc, layer.w_desc, layer.o_desc, layer.bias,
-                                                         layer.activation};
+    return dump_convolution(reported_type, layer, call_text, filter.parameters);
+  if (reported_type != filter_type::fully_connected)
+    return dump_ordinary_convolution(reported_type, layer, call_text, filter.parameters);
+
+  fully_connected_layer_parameters fully_connected_layer{.i_desc = layer.i_desc,
+                                                         .w_desc = layer.w_desc,
+                                                         .o_desc = layer.o_desc,
+                                                         .bias = layer.bias,
+                                                         .activation = layer.activation};
   fully_connected_layer.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
   fully_connected_layer.o_desc.size[0] = layer.o_desc.size[2];
-  fully_connected_family.log_call(
-      fully_connected_filter{{filter.engine.reported_type}, filter.parameters, fully_connected_layer, nullptr}, call,
-      call_text);
+  const fully_connected_filter described_filter{{reported_type}, filter.parameters, fully_connected_layer, nullptr};
+  fully_connected_family.log_call(described_filter, call, call_text);
 }
 
 }  // namespace
@@ -79,9 +83,34 @@ const filter_functions convolution_family = {
     .append_summary = depthwise_convolution_family.append_summary,
 };
 
+// Returns the engine for a valid layer. Returns nullopt and logs an error if there is none.
+static std::optional<convolution_engine> choose_engine(const conv_layer_parameters& layer,
+                                                       const filter_parameters* parameters, convolution_kind kind) {
+  if (kind == convolution_kind::depthwise) return convolution_engine{.accumulation = {.skips_padding = true}};
+  if (kind == convolution_kind::transposed) {
+    if (!uses_convolve_transposed_by_channels(layer))
+      return convolution_engine{.reported_type = filter_type::transposed_convolution};
+    return convolution_engine{.kind = convolution_engine::transposed_by_channels,
+                              .reported_type = filter_type::vector_transposed_convolution};
+  }
+  conv_layer_parameters row_layer = layer;
+  transpose_if_column(row_layer);
+  const std::optional<convolution_engine> engine = choose_convolution_engine(row_layer, parameters);
+  if (!engine) log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
+  return engine;
+}
+
+static filter_type filter_type_of(convolution_kind kind) {
+  switch (kind) {
+    case convolution_kind::depthwise: return filter_type::depthwise_convolution;
+    case convolution_kind::transposed: return filter_type::transposed_convolution;
+    default: return filter_type::convolution;
+  }
+}
+
 convolution_filter* convolution_filter_create(const conv_layer_parameters* original,
                                               const filter_parameters* parameters, convolution_kind kind) {
-  const bool is_depthwise = kind == convolution_kind::depthwise, is_transposed = kind == convolution_kind::transposed;
+  const bool is_transposed = kind == convolution_kind::transposed;
   if (!original)
     return report_failure<nullptr>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
                                                  : "Layer parameters must not be NULL");
@@ -89,32 +118,17 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
     return report_failure<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
   conv_layer_parameters layer = *original;
   if (!fill_defaults_and_check_layer(layer, kind)) return nullptr;
-  if (is_depthwise) layer.groups = layer.i_desc.size[2];
-  convolution_engine engine{.accumulation = {.skips_padding = is_depthwise}};
-  if (is_transposed) engine.reported_type = filter_type::transposed_convolution;
-  if (is_transposed && uses_convolve_transposed_by_channels(layer))
-    engine.kind = convolution_engine::transposed_by_channels,
-    engine.reported_type = filter_type::vector_transposed_convolution;
-  if (kind == convolution_kind::plain) {
-    conv_layer_parameters row_layer = layer;
-    transpose_if_column(row_layer);
-    const auto chosen_engine = choose_convolution_engine(row_layer, parameters);
-    if (!chosen_engine) {
-      log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
-      return nullptr;
-    }
-    engine = *chosen_engine;
-  }
-  if (engine.kind != convolution_engine::int8 && !check_fused_activation(layer.activation, layer.o_desc))
-    return nullptr;
+  if (kind == convolution_kind::depthwise) layer.groups = layer.i_desc.size[2];
+  const std::optional<convolution_engine> engine = choose_engine(layer, parameters, kind);
+  if (!engine) return nullptr;
+  const bool has_own_activations = engine->kind == convolution_engine::int8;
+  if (!has_own_activations && !check_fused_activation(layer.activation, layer.o_desc)) return nullptr;
+
   void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
   if (!memory)
     return report_failure_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
-  constexpr filter_type types[] = {filter_type::convolution, filter_type::depthwise_convolution,
-                                   filter_type::transposed_convolution};
   auto* const filter = new (memory)
-      convolution_filter{
-      {types[static_cast<size_t>(kind)]}, layer, copy_filter_parameters(parameters), kind, engine};
+      convolution_filter{{filter_type_of(kind)}, layer, copy_filter_parameters(parameters), kind, *engine};
   if (copy_weights_and_bias_if_needed(*filter, parameters)) return filter;
   filter_free(parameters, filter);
   return nullptr;
@@ -124,30 +138,44 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters) {
   conv_layer_parameters layer{};
-  layer.i_desc = image_stack_to_ndarray(in), layer.o_desc = image_stack_to_ndarray(out);
+  layer.i_desc = image_stack_to_ndarray(in);
+  layer.o_desc = image_stack_to_ndarray(out);
   layer.w_desc = legacy_data_to_ndarray(legacy.weights, VELTDataLayoutConvolutionWeightsOIHW);
   const size_t sizes[] = {legacy.kernel_width, legacy.kernel_height, legacy.in_channels, legacy.out_channels};
   std::ranges::copy(sizes, layer.w_desc.size);
   layer.bias = legacy_data_to_ndarray(legacy.bias, VELTDataLayoutVector);
   layer.bias.size[0] = legacy.out_channels;
   layer.activation = legacy.activation;
-  layer.x_stride = legacy.x_stride, layer.y_stride = legacy.y_stride;
-  layer.x_padding = legacy.x_padding, layer.y_padding = legacy.y_padding;
+  layer.x_stride = legacy.x_stride;
+  layer.y_stride = legacy.y_stride;
+  layer.x_padding = legacy.x_padding;
+  layer.y_padding = legacy.y_padding;
   return convolution_filter_create(&layer, parameters, convolution_kind::plain);
 }
 
 convolution_shape shape_of(const convolution_filter& filter, size_t image_count) {
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
-          make_y_axis(layer), make_x_axis(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
-          layer.o_desc.data_type, layer.w_desc.data_type, element_count_if_packed(layer.w_desc) != 0};
+  return {.images = image_count,
+          .groups = layer.groups,
+          .input_channels = layer.i_desc.size[2] / layer.groups,
+          .output_channels = layer.o_desc.size[2] / layer.groups,
+          .y_axis = make_y_axis(layer),
+          .x_axis = make_x_axis(layer),
+          .threads = layer_thread_count(filter.parameters),
+          .input_type = layer.i_desc.data_type,
+          .output_type = layer.o_desc.data_type,
+          .weight_type = layer.w_desc.data_type,
+          .are_weights_packed = element_count_if_packed(layer.w_desc) != 0};
 }
 
 image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
-  return {const_cast<void*>(data), image.data_type, static_cast<ptrdiff_t>(batch_stride),
-          static_cast<ptrdiff_t>(image.stride[2]), static_cast<ptrdiff_t>(image.stride[1]),
-          static_cast<ptrdiff_t>(image.stride[0])};
+  return {.data = const_cast<void*>(data),
+          .type = image.data_type,
+          .image_stride = static_cast<ptrdiff_t>(batch_stride),
+          .channel_stride = static_cast<ptrdiff_t>(image.stride[2]),
+          .row_stride = static_cast<ptrdiff_t>(image.stride[1]),
+          .column_stride = static_cast<ptrdiff_t>(image.stride[0])};
 }
 
 convolution plan_forward_convolution(const convolution_filter& filter, size_t image_count) {
@@ -171,48 +199,47 @@ convolution plan_forward_convolution(const convolution_filter& filter, size_t im
           .threads = layer_thread_count(filter.parameters)};
 }
 
-size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
-  constexpr size_t elements_per_conversion = size_t{1} << 13;
-  const size_t plane_size = image.size[0] * image.size[1];
-  const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane_size;
-  return is_contiguous && plane_size
-             ? std::clamp<size_t>(elements_per_conversion / plane_size, 1, std::max<size_t>(1, image.size[2]))
-             : 1;
+// Converts some channels of an image to contiguous fp32 elements.
+static void convert_channels(const element_conversion& to_fp32, const VELTNDArrayDescriptor& image,
+                             const image_planes& planes, size_t image_index, range channels, float* out) {
+  const size_t width = image.size[0], height = image.size[1], column_stride = image.stride[0],
+               channel_count = channels.end - channels.begin;
+  const auto row_ptr = [&](size_t y) { return planes.element_ptr(image_index, channels.begin, y, 0); };
+  const bool is_contiguous = column_stride == 1 && image.stride[1] == width;
+  if (is_contiguous) return to_fp32.convert(channel_count * height * width, row_ptr(0), out);
+  for (size_t y = 0; y < height; ++y) {
+    float* const out_row = out + y * width;
+    if (column_stride == 1) to_fp32.convert(width, row_ptr(y), out_row);
+    else to_fp32.convert_transposed(1, width, row_ptr(y), column_stride, out_row, width);
+  }
 }
 
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads) {
-  const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane_size = width * height;
-  if (image.data_type == VELTDataTypeFloat32 && element_count_if_packed(image) &&
-      (images == 1 || batch_stride == channels * plane_size))
+  const size_t channels = image.size[2], plane_size = image.size[0] * image.size[1];
+  const bool has_contiguous_images = element_count_if_packed(image) != 0;
+  const bool has_contiguous_batch = images == 1 || batch_stride == channels * plane_size;
+  if (image.data_type == VELTDataTypeFloat32 && has_contiguous_images && has_contiguous_batch)
     return {static_cast<const float*>(data)};
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,
                                    {.source_quantization = {image.data_scale, image.data_bias}});
   const image_planes planes = make_image_planes(image, data, batch_stride);
   platform::float_buffer copy = platform::allocate_floats(images * channels * plane_size);
-  const size_t planes_per_chunk = planes_per_conversion(image), chunks_per_image = ceil_div(channels, planes_per_chunk);
-  parallel_apply(images * chunks_per_image, threads, [&](size_t chunk_index, size_t) {
-    const size_t first_channel = chunk_index % chunks_per_image * planes_per_chunk,
-                 channel_count = std::min(planes_per_chunk, channels - first_channel);
-    float* out = copy.get() + (chunk_index / chunks_per_image * channels + first_channel) * plane_size;
-    const auto row_ptr = [&](size_t y) {
-      return planes.element_ptr(chunk_index / chunks_per_image, first_channel, y, 0);
-    };
-    if (image.stride[0] == 1 && image.stride[1] == width)
-      return to_fp32.convert(channel_count * plane_size, row_ptr(0), out);
-    for (size_t y = 0; y < height; ++y, out += width) {
-      if (image.stride[0] == 1) to_fp32.convert(width, row_ptr(y), out);
-      else to_fp32.convert_transposed(1, width, row_ptr(y), image.stride[0], out, width);
-    }
+  for_each_channel_chunk(image, images, threads, [&](size_t image_index, range chunk_channels) {
+    float* const out = copy.get() + (image_index * channels + chunk_channels.begin) * plane_size;
+    convert_channels(to_fp32, image, planes, image_index, chunk_channels, out);
   });
   return {copy.get(), std::move(copy)};
 }
 
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
   struct dimension { size_t stride, size; };
-  std::array<dimension, 4> dimensions{{{batch_stride, images}}};
-  for (size_t k = 0; k < 3; ++k) dimensions[k + 1] = {image.stride[k], image.size[k]};
+  std::array<dimension, 4> dimensions{{{batch_stride, images},
+                                       {image.stride[0], image.size[0]},
+                                       {image.stride[1], image.size[1]},
+                                       {image.stride[2], image.size[2]}}};
   std::ranges::sort(dimensions, {}, &dimension::stride);
+  // Each dimension must step over the memory that the dimensions with smaller strides cover.
   size_t covered_elements = 1;
   for (const auto& [stride, size] : dimensions) {
     if (size > 1 && stride < covered_elements) return true;

@@ -3,11 +3,16 @@
 #pragma once
 
 #include "foundation/filter.h"
+#include "foundation/loop_nest.h"
 #include "foundation/memory.h"
+#include "foundation/thread_scratch.h"
 #include "ops/convolution/engine.h"
 #include "platform/large_pages.h"
+#include "platform/parallel.h"
 
 #include <velt/convolution.h>
+
+#include <algorithm>
 
 namespace velt {
 
@@ -100,9 +105,25 @@ weights_and_bias load_weights_and_bias(const convolution_filter& filter);
 // Returns false and logs an error if memory is exhausted.
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters);
 
-// Returns how many channels of an image to convert in one call: several if the image is contiguous and channels are
-// small, and otherwise 1.
-size_t planes_per_conversion(const VELTNDArrayDescriptor& image);
+// Splits the images of a batch into chunks of one or more channels, and calls convert_chunk(image_index, channels) for
+// each chunk, on several threads. A chunk only has several channels if the image is contiguous and the channels are
+// small.
+template <class F>
+void for_each_channel_chunk(const VELTNDArrayDescriptor& image, size_t images, size_t threads, F&& convert_chunk) {
+  constexpr size_t elements_per_chunk = size_t{1} << 13;
+  const size_t channels = image.size[2], plane_size = image.size[0] * image.size[1];
+  const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane_size;
+  const size_t channels_per_chunk =
+      is_contiguous && plane_size != 0
+          ? std::clamp<size_t>(elements_per_chunk / plane_size, 1, std::max<size_t>(1, channels))
+          : 1;
+  const size_t chunks_per_image = ceil_div(channels, channels_per_chunk);
+  parallel_apply(images * chunks_per_image, threads, [&](size_t chunk_index, size_t) {
+    const size_t first_channel = chunk_index % chunks_per_image * channels_per_chunk;
+    const range chunk_channels{first_channel, std::min(first_channel + channels_per_chunk, channels)};
+    convert_chunk(chunk_index / chunks_per_image, chunk_channels);
+  });
+}
 
 // Returns the images of a batch as contiguous fp32 elements.
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,

@@ -34,9 +34,10 @@ class output_writer {
                 const filter_parameters& parameters)
       : caller_image_(caller_image), call_(call), activation_(layer.activation), parameters_(parameters),
         staged_image_(caller_image), image_data_(call.out), batch_stride_(call.out_stride) {
-    if (is_floating(caller_image.data_type) &&
-        (caller_image.stride[0] == 1 || !depends_on_several_elements(activation_)))
-      return;
+    const bool has_strided_rows = caller_image.stride[0] != 1;
+    const bool needs_staging = !is_floating(caller_image.data_type) ||
+                               (has_strided_rows && depends_on_several_elements(activation_));
+    if (!needs_staging) return;
     staged_image_.data_type = VELTDataTypeFloat32;
     std::ranges::fill(staged_image_.stride, size_t{0});
     ndarray_fill_default_strides(staged_image_);
@@ -46,48 +47,55 @@ class output_writer {
   }
   image_planes planes() const { return make_image_planes(staged_image_, image_data_, batch_stride_); }
 
+  // Returns 0 on success. Otherwise logs an error and returns -1.
   int apply_activation_and_write() const {
-    if (depends_on_several_elements(activation_) && apply_activation()) return -1;
-    if (!staging_buffer_) return 0;
-    const image_planes in = planes(), out = make_image_planes(caller_image_, call_.out, call_.out_stride);
-    const size_t width = caller_image_.size[0], height = caller_image_.size[1], channels = caller_image_.size[2],
-                 planes_per_chunk = planes_per_conversion(caller_image_),
-                 chunks_per_image = ceil_div(channels, planes_per_chunk);
-    const bool is_contiguous = caller_image_.stride[0] == 1 && caller_image_.stride[1] == width;
-    parallel_apply(call_.batch_size * chunks_per_image, layer_thread_count(parameters_),
-                   [&](size_t chunk_index, size_t) {
-                     const size_t image = chunk_index / chunks_per_image,
-                                  first_channel = chunk_index % chunks_per_image * planes_per_chunk;
-                     const auto convert_run = [&](size_t n, size_t y, size_t x) {
-                       convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, first_channel, y, x), {},
-                                      caller_image_.data_type, out.element_ptr(image, first_channel, y, x),
-                                      {caller_image_.data_scale, caller_image_.data_bias});
-                     };
-                     if (is_contiguous)
-                       return convert_run(std::min(planes_per_chunk, channels - first_channel) * height * width, 0, 0);
-                     const size_t run_length = out.column_stride == 1 ? width : 1;
-                     for (size_t y = 0; y < height; ++y)
-                       for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
-                   });
+    if (depends_on_several_elements(activation_) && apply_activation() != 0) return -1;
+    if (staging_buffer_) write_staged_results();
     return 0;
   }
 
  private:
+  void write_staged_results() const {
+    const image_planes in = planes(), out = make_image_planes(caller_image_, call_.out, call_.out_stride);
+    for_each_channel_chunk(caller_image_, call_.batch_size, layer_thread_count(parameters_),
+                           [&](size_t image, range channels) { write_channels(in, out, image, channels); });
+  }
+
+  // Converts some channels of an image to the type of the caller's output.
+  void write_channels(const image_planes& in, const image_planes& out, size_t image, range channels) const {
+    const auto convert_run = [&](size_t n, size_t y, size_t x) {
+      convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, channels.begin, y, x), {}, caller_image_.data_type,
+                     out.element_ptr(image, channels.begin, y, x), {caller_image_.data_scale, caller_image_.data_bias});
+    };
+    const size_t width = caller_image_.size[0], height = caller_image_.size[1];
+    const bool is_contiguous = caller_image_.stride[0] == 1 && caller_image_.stride[1] == width;
+    if (is_contiguous) return convert_run((channels.end - channels.begin) * height * width, 0, 0);
+    const size_t run_length = caller_image_.stride[0] == 1 ? width : 1;
+    for (size_t y = 0; y < height; ++y)
+      for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
+  }
+
   int apply_activation() const {
-    if (!is_softmax(activation_.function)) {
-      view images;
-      if (ndarray_to_canonical(staged_image_, images)) return -1;
-      images.data = image_data_;
-      return apply_fused_activation(activation_, staged_image_.layout,
-                                    add_batch_dimension(images, call_.batch_size, batch_stride_), parameters_);
+    if (is_softmax(activation_.function)) {
+      apply_softmax_to_planes();
+      return 0;
     }
-    const size_t channels = caller_image_.size[2];
+    view images;
+    if (ndarray_to_canonical(staged_image_, images) != 0) return -1;
+    images.data = image_data_;
+    return apply_fused_activation(activation_, staged_image_.layout,
+                                  add_batch_dimension(images, call_.batch_size, batch_stride_), parameters_);
+  }
+
+  void apply_softmax_to_planes() const {
+    const size_t channels = staged_image_.size[2], width = staged_image_.size[0], height = staged_image_.size[1],
+                 row_stride = staged_image_.stride[1];
+    constexpr float no_bias = 0;
+    const image_planes images = planes();
     parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t plane_index, size_t) {
-      apply_activation_to_rows(staged_image_.data_type,
-                               planes().element_ptr(plane_index / channels, plane_index % channels, 0, 0), activation_,
-                               staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
+      void* const plane = images.element_ptr(plane_index / channels, plane_index % channels, 0, 0);
+      apply_activation_to_rows(staged_image_.data_type, plane, activation_, width, height, row_stride, no_bias);
     });
-    return 0;
   }
 
   const VELTNDArrayDescriptor& caller_image_;
@@ -104,13 +112,15 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
                           const weights_and_bias& constants) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t output_channels = layer.o_desc.size[2], flat_input_size = weight_count(filter) / output_channels;
-  const auto to_signed = [](size_t stride) { return static_cast<ptrdiff_t>(stride); };
+  // Each column of these matrices is contiguous: the elements of an image, the weights of an output channel, the bias.
+  const auto make_matrix = [](const void* data, VELTDataType type, size_t rows, size_t columns, size_t column_stride) {
+    return matrix_view(data, type, rows, columns, 1, static_cast<ptrdiff_t>(column_stride));
+  };
   return fully_connected(
-      matrix_view(call.in, layer.i_desc.data_type, flat_input_size, call.batch_size, 1, to_signed(call.in_stride)),
-      matrix_view(constants.weights.data, VELTDataTypeFloat32, flat_input_size, output_channels, 1,
-                  to_signed(flat_input_size)),
-      matrix_view(constants.bias.data, VELTDataTypeFloat32, output_channels, 1, 1, 0),
-      matrix_view(call.out, layer.o_desc.data_type, output_channels, call.batch_size, 1, to_signed(call.out_stride)),
+      make_matrix(call.in, layer.i_desc.data_type, flat_input_size, call.batch_size, call.in_stride),
+      make_matrix(constants.weights.data, VELTDataTypeFloat32, flat_input_size, output_channels, flat_input_size),
+      make_matrix(constants.bias.data, VELTDataTypeFloat32, output_channels, 1, 0),
+      make_matrix(call.out, layer.o_desc.data_type, output_channels, call.batch_size, call.out_stride),
       with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
@@ -120,23 +130,31 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   if (!is_transposed) transpose_if_column(layer);
   const VELTNDArrayDescriptor& in = layer.i_desc;
   convolution conv = plan_forward_convolution(filter, call.batch_size);
-  conv.input = make_image_planes(in, call.in ? call.in : call.out, call.in_stride);
   contiguous_fp32 fp32_images;
-  if (!call.in) conv.y_axis.in_size = conv.x_axis.in_size = 0;  // without input data, windows only cover padding
-  else if (is_transposed || !is_floating(in.data_type)) {
+  if (!call.in) {                        // windows only cover padding
+    conv.input = make_image_planes(in, call.out, call.in_stride);        // any address: no element is read
+    conv.y_axis.in_size = 0;
+    conv.x_axis.in_size = 0;
+  } else if (is_transposed || !is_floating(in.data_type)) {
     fp32_images = images_as_fp32(in, call.in, call.in_stride, call.batch_size, conv.threads);
     conv.input = make_contiguous_planes(fp32_images.data, in.size[2], in.size[1], in.size[0]);
+  } else {
+    conv.input = make_image_planes(in, call.in, call.in_stride);
   }
   const output_writer output(layer.o_desc, call, layer, filter.parameters);
   conv.output = output.planes();
-  conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_weight_panels;
+  conv.weights = constants.weights.data;
+  conv.has_weight_panels = constants.has_weight_panels;
   // Layers with a softmax ignore the bias, unless the kernel starts its sums with the bias.
-  if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
+  const bool ignores_bias = is_softmax(layer.activation.function) && conv.initial_sum == sum_start::zero;
+  if (!ignores_bias) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
+
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
-    conv.y_axis = make_y_axis(layer), conv.x_axis = make_x_axis(layer);
+    conv.y_axis = make_y_axis(layer);
+    conv.x_axis = make_x_axis(layer);
     convolve_transposed_by_channels(conv);
-  } else if (convolve(conv)) {
+  } else if (convolve(conv) != 0) {
     return report_failure_with_errno(out_of_memory_error);
   }
   return output.apply_activation_and_write();
@@ -147,16 +165,37 @@ bool has_version_2_engine(const convolution_filter& filter) {
          filter.engine.accumulation.order != accumulation_order::by_position;
 }
 
+// Returns 1 for depthwise layers, and for those that the general engine doesn't compute. Otherwise returns -1.
 int report_invalid_batch_stride(const convolution_filter& filter, const char* operand_name,
                                 const VELTNDArrayDescriptor& image, size_t batch_stride) {
-  const bool is_depthwise = filter.kind == convolution_kind::depthwise,
-             lacks_version_2_engine = !has_version_2_engine(filter);
-  report_failure("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
-                 is_depthwise       ? "VELT DEPTHWISE CONV"
-                 : lacks_version_2_engine ? "VELT Convolution Apply"
-                                  : "VELT CONVOLUTIONS VERSION2",
-                 operand_name, batch_stride, image.stride[2], image.size[2]);
-  return is_depthwise || lacks_version_2_engine ? 1 : -1;
+  const char* title = "VELT CONVOLUTIONS VERSION2";
+  int result = -1;
+  if (filter.kind == convolution_kind::depthwise) {
+    title = "VELT DEPTHWISE CONV";
+    result = 1;
+  } else if (!has_version_2_engine(filter)) {
+    title = "VELT Convolution Apply";
+    result = 1;
+  }
+  report_failure("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)", title, operand_name, batch_stride,
+                 image.stride[2], image.size[2]);
+  return result;
+}
+
+// Returns 0 if the arguments of a forward call are valid. Otherwise logs an error, and returns -1 or 1.
+int check_forward_call(const convolution_filter& filter, const filter_call& call) {
+  const VELTNDArrayDescriptor &in = filter.layer.i_desc, &out = filter.layer.o_desc;
+  const bool lacks_input = !call.in && in.size[0] != 0 && in.size[1] != 0;
+  const bool may_lack_input = filter.kind == convolution_kind::plain && has_version_2_engine(filter);
+  if (!call.out || (lacks_input && !may_lack_input)) return report_failure("invalid argument");
+  const bool has_padding_on_no_side = std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4;
+  if (lacks_input && has_padding_on_no_side)
+    return report_failure("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
+  if (call.in && do_images_overlap(in, call.batch_size, call.in_stride))
+    return report_invalid_batch_stride(filter, "input", in, call.in_stride);
+  if (do_images_overlap(out, call.batch_size, call.out_stride))
+    return report_invalid_batch_stride(filter, "output", out, call.out_stride);
+  return 0;
 }
 
 }  // namespace
@@ -169,21 +208,12 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
     if (call.out_stride == 0) call.out_stride = layer.o_desc.size[2] * layer.o_desc.stride[2];
   }
   if (call.batch_size == 0 || only_measures_memory(filter.parameters)) return 0;
-  const size_t* const in = layer.i_desc.size;
-  const bool lacks_input = !call.in && in[0] && in[1];
-  if (!call.out || (lacks_input && (filter.kind != convolution_kind::plain || !has_version_2_engine(filter))))
-    return report_failure("invalid argument");
-  if (lacks_input && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
-    return report_failure("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
-  if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
-    return report_invalid_batch_stride(filter, "input", layer.i_desc, call.in_stride);
-  if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
-    return report_invalid_batch_stride(filter, "output", layer.o_desc, call.out_stride);
+  if (const int status = check_forward_call(filter, call)) return status;
   try {
     const weights_and_bias constants = load_weights_and_bias(filter);
     switch (filter.engine.kind) {
       case convolution_engine::fully_connected: return apply_fully_connected(filter, call, constants);
-      case convolution_engine::int8: return convolve_8_bit(filter, call, constants.weights.data), 0;
+      case convolution_engine::int8: convolve_8_bit(filter, call, constants.weights.data); return 0;
       default: return apply_convolution(filter, call, constants);
     }
   } catch (const std::bad_alloc&) {

@@ -17,115 +17,163 @@ namespace {
 constexpr size_t max_exact_products = 258;
 constexpr size_t max_buffered_sums = size_t{1} << 20;
 
-// Splits a convolution into partial ones, over ranges of input channels and window elements, whose sums are exact in
-// fp32. Calls convolve_part(subconvolution, is_first, is_last) for each one. Its weights are only valid during the
-// call.
-template <class F> void for_each_exact_subconvolution(const convolution& conv, F&& convolve_part) {
+// A part of the weights of every output channel: ranges of input channels, and of rows and columns of the window.
+struct weight_part { range channels, rows, columns; };
+
+constexpr size_t length(range r) { return r.end - r.begin; }
+
+// Splits the weights into parts with at most `max_exact_products` weights for each output channel.
+std::vector<weight_part> split_weights(const convolution& conv) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
-  const size_t max_window_columns = std::min(width, max_exact_products),
-               max_window_rows = std::min(height, max_exact_products / max_window_columns),
-               max_channels =
-                   std::min(conv.input_channels, max_exact_products / (max_window_rows * max_window_columns));
-  std::vector<float> weights;
-  for (size_t first_channel = 0; first_channel < conv.input_channels; first_channel += max_channels)
-    for (size_t first_row = 0; first_row < height; first_row += max_window_rows)
-      for (size_t first_column = 0; first_column < width; first_column += max_window_columns) {
-        const size_t channels = std::min(max_channels, conv.input_channels - first_channel),
-                     window_rows = std::min(max_window_rows, height - first_row),
-                     window_columns = std::min(max_window_columns, width - first_column);
-        weights.clear();
-        for (size_t output = 0; output < conv.output_channels; ++output)
-          for (size_t channel = first_channel; channel < first_channel + channels; ++channel)
-            for (size_t row = first_row; row < first_row + window_rows; ++row) {
-              const float* const source =
-                  conv.weights + ((output * conv.input_channels + channel) * height + row) * width + first_column;
-              weights.insert(weights.end(), source, source + window_columns);
-            }
-        convolution subconvolution = conv;
-        subconvolution.input_channels = channels;
-        subconvolution.input.data = conv.input.element_ptr(0, first_channel, 0, 0);
-        subconvolution.y_axis.window_size = static_cast<int64_t>(window_rows),
-        subconvolution.x_axis.window_size = static_cast<int64_t>(window_columns);
-        subconvolution.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.dilation;
-        subconvolution.x_axis.padding_before -= static_cast<int64_t>(first_column) * conv.x_axis.dilation;
-        subconvolution.weights = weights.data();
-        convolve_part(subconvolution, first_channel + first_row + first_column == 0,
-                      first_channel + channels == conv.input_channels && first_row + window_rows == height &&
-                          first_column + window_columns == width);
+  const size_t columns_per_part = std::min(width, max_exact_products),
+               rows_per_part = std::min(height, max_exact_products / columns_per_part),
+               channels_per_part =
+                   std::min(conv.input_channels, max_exact_products / (rows_per_part * columns_per_part));
+  std::vector<weight_part> parts;
+  for (size_t channel = 0; channel < conv.input_channels; channel += channels_per_part)
+    for (size_t row = 0; row < height; row += rows_per_part)
+      for (size_t column = 0; column < width; column += columns_per_part)
+        parts.push_back({.channels = {channel, std::min(channel + channels_per_part, conv.input_channels)},
+                         .rows = {row, std::min(row + rows_per_part, height)},
+                         .columns = {column, std::min(column + columns_per_part, width)}});
+  return parts;
+}
+
+// Copies a part of the weights to `result`, in the order [output channel][input channel][row][column].
+void copy_weight_part(const convolution& conv, const weight_part& part, std::vector<float>& result) {
+  const auto height = static_cast<size_t>(conv.y_axis.window_size),
+             width = static_cast<size_t>(conv.x_axis.window_size);
+  result.clear();
+  for (size_t output = 0; output < conv.output_channels; ++output)
+    for (size_t channel = part.channels.begin; channel < part.channels.end; ++channel)
+      for (size_t row = part.rows.begin; row < part.rows.end; ++row) {
+        const size_t row_index = (output * conv.input_channels + channel) * height + row;
+        const float* const weight_row = conv.weights + row_index * width;
+        result.insert(result.end(), weight_row + part.columns.begin, weight_row + part.columns.end);
       }
+}
+
+// Returns the convolution with only a part of the weights. The caller has to set the weights.
+convolution make_partial_convolution(const convolution& conv, const weight_part& part) {
+  convolution partial = conv;
+  partial.input_channels = length(part.channels);
+  partial.input.data = conv.input.element_ptr(0, part.channels.begin, 0, 0);
+  partial.y_axis.window_size = static_cast<int64_t>(length(part.rows));
+  partial.x_axis.window_size = static_cast<int64_t>(length(part.columns));
+  partial.y_axis.padding_before -= static_cast<int64_t>(part.rows.begin) * conv.y_axis.dilation;
+  partial.x_axis.padding_before -= static_cast<int64_t>(part.columns.begin) * conv.x_axis.dilation;
+  return partial;
 }
 
 requantization_params get_requantization_params(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate) return {};
   const int32_t* const parameters = activation.integer_parameters;
-  return {parameters[0], parameters[1], parameters[2] & 31};
+  return {.factor = parameters[0], .offset = parameters[1], .shift = parameters[2] & 31};
 }
+
+// Adds exact fp32 sums to int32 totals. Overflows wrap around.
+void add_to_totals(const float* sums, int32_t* totals, size_t n) {
+  for (size_t i = 0; i < n; ++i)
+    totals[i] = static_cast<int32_t>(static_cast<uint32_t>(totals[i]) +
+                                     static_cast<uint32_t>(static_cast<int32_t>(sums[i])));
+}
+
+// Computes a layer in chunks of images or rows, so that the sums of a chunk fit into small buffers.
+class int8_convolution {
+ public:
+  int8_convolution(const convolution_filter& filter, const filter_call& call, const float* weights)
+      : conv_(plan_forward_convolution(filter, call.batch_size)) {
+    conv_layer_parameters layer = filter.layer;
+    transpose_if_column(layer);
+    const VELTNDArrayDescriptor& out = layer.o_desc;
+    width_ = out.size[0];
+    height_ = out.size[1];
+    conv_.input = make_image_planes(layer.i_desc, call.in, call.in_stride);
+    conv_.output = make_image_planes(out, call.out, call.out_stride);
+    conv_.weights = weights;
+    weight_parts_ = split_weights(conv_);
+
+    const size_t sums_per_row = conv_.output_channels * width_;
+    rows_per_chunk_ = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height_);
+    images_per_chunk_ = std::clamp<size_t>(max_buffered_sums / (sums_per_row * height_), 1, call.batch_size);
+    const size_t sums_per_chunk = images_per_chunk_ * sums_per_row * rows_per_chunk_;
+    partial_sums_ = platform::allocate_floats(sums_per_chunk);
+    totals_ = std::make_unique_for_overwrite<int32_t[]>(sums_per_chunk);
+
+    requantization_ = get_requantization_params(layer.activation);
+    const auto& [requantize_to_int8, requantize_to_uint8] = select_kernels_for_cpu(code_kernel_table).requantize;
+    requantize_ = out.data_type == VELTDataTypeUInt8 ? requantize_to_uint8 : requantize_to_int8;
+  }
+
+  void run() {
+    for (size_t image = 0; image < conv_.images; image += images_per_chunk_)
+      for (size_t row = 0; row < height_; row += rows_per_chunk_)
+        compute_chunk({image, std::min(image + images_per_chunk_, conv_.images)},
+                      {row, std::min(row + rows_per_chunk_, height_)});
+  }
+
+ private:
+  // Computes some rows of some images.
+  void compute_chunk(range images, range rows) {
+    convolution chunk = conv_;
+    chunk.images = length(images);
+    chunk.input.data = conv_.input.element_ptr(images.begin, 0, 0, 0);
+    chunk.y_axis.out_size = static_cast<int64_t>(length(rows));
+    chunk.y_axis.padding_before -= static_cast<int64_t>(rows.begin) * conv_.y_axis.step;
+    chunk.output = make_contiguous_planes(partial_sums_.get(), conv_.output_channels, chunk.y_axis.out_size,
+                                          chunk.x_axis.out_size);
+    const size_t plane_count = chunk.images * conv_.output_channels, plane_size = length(rows) * width_;
+    for (size_t part_index = 0; part_index < weight_parts_.size(); ++part_index) {
+      const bool is_first = part_index == 0, is_last = part_index == weight_parts_.size() - 1;
+      copy_weight_part(conv_, weight_parts_[part_index], weights_of_part_);
+      convolution partial = make_partial_convolution(chunk, weight_parts_[part_index]);
+      partial.weights = weights_of_part_.data();
+      if (convolve(partial) != 0) throw std::bad_alloc();
+      parallel_apply(plane_count, conv_.threads, [&](size_t plane, size_t) {
+        const float* const sums = partial_sums_.get() + plane * plane_size;
+        int32_t* const totals = totals_.get() + plane * plane_size;
+        if (is_last) write_plane(images.begin, rows, plane, sums, is_first ? nullptr : totals);
+        else if (is_first) std::copy_n(sums, plane_size, totals);
+        else add_to_totals(sums, totals, plane_size);
+      });
+    }
+  }
+
+  // Converts the rows of a plane to 8 bits, and writes them to the output. The results are `last_sums` plus `totals`,
+  // which may be null. `plane` counts the output channels of all images from `first_image` on.
+  void write_plane(size_t first_image, range rows, size_t plane, const float* last_sums, const int32_t* totals) const {
+    const size_t image = first_image + plane / conv_.output_channels, channel = plane % conv_.output_channels;
+    auto* const out = static_cast<uint8_t*>(conv_.output.element_ptr(image, channel, rows.begin, 0));
+    const bool has_contiguous_rows = conv_.output.column_stride == 1;
+    std::vector<uint8_t> packed_row(has_contiguous_rows ? 0 : width_);
+    for (size_t y = 0; y < length(rows); ++y) {
+      uint8_t* const out_row = out + static_cast<ptrdiff_t>(y) * conv_.output.row_stride;
+      const float* const row_sums = last_sums + y * width_;
+      const int32_t* const row_totals = totals ? totals + y * width_ : nullptr;
+      requantize_(has_contiguous_rows ? out_row : packed_row.data(), row_sums, row_totals, width_, requantization_);
+      for (size_t x = 0; x < packed_row.size(); ++x)
+        out_row[static_cast<ptrdiff_t>(x) * conv_.output.column_stride] = packed_row[x];
+    }
+  }
+
+  convolution conv_;
+  size_t width_, height_;                // of the output
+  size_t rows_per_chunk_, images_per_chunk_;
+  std::vector<weight_part> weight_parts_;
+  std::vector<float> weights_of_part_;
+  // The sums of a chunk, [image][output channel][row][column]: those of the current part of the weights, and the totals
+  // of earlier parts
+  platform::float_buffer partial_sums_;
+  std::unique_ptr<int32_t[]> totals_;
+  requantization_params requantization_;
+  void (*requantize_)(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params&);
+};
 
 }  // namespace
 
 void convolve_8_bit(const convolution_filter& filter, const filter_call& call, const float* weights) {
-  conv_layer_parameters layer = filter.layer;
-  transpose_if_column(layer);
-  const VELTNDArrayDescriptor& out = layer.o_desc;
-  convolution conv = plan_forward_convolution(filter, call.batch_size);
-  conv.weights = weights;
-  const size_t width = out.size[0], height = out.size[1], output_channels = out.size[2],
-               sums_per_row = output_channels * width,
-               rows_per_chunk = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height),
-               images_per_chunk = std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
-  const requantization_params requantization = get_requantization_params(layer.activation);
-  const auto requantize = select_kernels_for_cpu(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
-  const platform::float_buffer fp32_sums =
-      platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
-  const auto int32_sums =
-      std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_row * rows_per_chunk);
-  const window_axis original_y_axis = conv.y_axis;
-  const image_planes in = make_image_planes(layer.i_desc, call.in, call.in_stride),
-                     out_planes = make_image_planes(out, call.out, call.out_stride);
-  const auto requantize_rows = [&](const float* last_partial_sums, const int32_t* earlier_totals, void* out_data,
-                                   size_t row_count) {
-    std::vector<uint8_t> packed_row(out_planes.column_stride == 1 ? 0 : width);
-    auto* out_row = static_cast<uint8_t*>(out_data);
-    for (size_t y = 0; y < row_count; ++y, last_partial_sums += width, earlier_totals += earlier_totals ? width : 0,
-                                      out_row += out_planes.row_stride) {
-      requantize(packed_row.empty() ? out_row : packed_row.data(), last_partial_sums, earlier_totals, width,
-                 requantization);
-      for (size_t x = 0; x < packed_row.size(); ++x)
-        out_row[static_cast<ptrdiff_t>(x) * out_planes.column_stride] = packed_row[x];
-    }
-  };
-  for (size_t first_image = 0; first_image < call.batch_size; first_image += images_per_chunk) {
-    conv.images = std::min(images_per_chunk, call.batch_size - first_image);
-    conv.input = in;
-    conv.input.data = in.element_ptr(first_image, 0, 0, 0);
-    for (size_t first_row = 0; first_row < height; first_row += rows_per_chunk) {
-      const size_t chunk_height = std::min(rows_per_chunk, height - first_row), plane_size = chunk_height * width;
-      conv.y_axis = original_y_axis;
-      conv.y_axis.out_size = static_cast<int64_t>(chunk_height),
-      conv.y_axis.padding_before -= static_cast<int64_t>(first_row) * conv.y_axis.step;
-      conv.output =
-          make_contiguous_planes(fp32_sums.get(), output_channels, conv.y_axis.out_size, conv.x_axis.out_size);
-      for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
-        if (convolve(subconvolution)) throw std::bad_alloc();
-        parallel_apply(conv.images * output_channels, conv.threads, [&](size_t i, size_t) {
-          const float* const partial_sums = fp32_sums.get() + i * plane_size;
-          int32_t* const totals = int32_sums.get() + i * plane_size;
-          const auto to_int = [](float x) { return static_cast<int32_t>(x); };
-          const auto add_to_int = [=](float x, int32_t total) {
-            return static_cast<int32_t>(static_cast<uint32_t>(total) + static_cast<uint32_t>(to_int(x)));
-          };
-          if (!is_last && is_first) std::transform(partial_sums, partial_sums + plane_size, totals, to_int);
-          else if (!is_last) std::transform(partial_sums, partial_sums + plane_size, totals, totals, add_to_int);
-          else
-            requantize_rows(
-                partial_sums, is_first ? nullptr : totals,
-                out_planes.element_ptr(first_image + i / output_channels, i % output_channels, first_row, 0),
-                chunk_height);
-        });
-      });
-    }
-  }
+  int8_convolution(filter, call, weights).run();
 }
 
 }  // namespace velt

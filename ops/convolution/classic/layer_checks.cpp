@@ -159,29 +159,30 @@ bool has_representable_sizes(const layer_parameters& layer) {
     }
     return bytes && *bytes <= INT64_MAX;
   };
+  const uint64_t window_values[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                                    layer.y_padding};
   return has_representable_size(layer.i_desc) && has_representable_size(layer.w_desc) &&
          has_representable_size(layer.o_desc) && std::ranges::all_of(layer.pad, fits_int32) &&
-         std::ranges::all_of(std::initializer_list<uint64_t>{layer.x_stride, layer.y_stride, layer.x_dilation,
-                                                             layer.y_dilation, layer.x_padding, layer.y_padding},
-                             fits_int32);
+         std::ranges::all_of(window_values, fits_int32);
 }
 
+// Logs an error and returns false.
 bool report_size_overflow(const layer_parameters& layer) {
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size;
   text<256> message("VELT Convolution Create: forward pass check (swapping input and output)  - input size computation "
                     "wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), ",
                     in[0], in[1], out[0], out[1], layer.x_stride, layer.y_stride);
-  const uint64_t* const pad = layer.pad;
-  if (!layer.x_padding && !layer.y_padding && (pad[0] || pad[1] || pad[2] || pad[3]))
-    message.append("asymmetric padding (%zu,%zu,%zu,%zu)", pad[0], pad[1], pad[2], pad[3]);
+  const auto [left, right, top, bottom] = layer.pad;
+  const bool uses_pad = !layer.x_padding && !layer.y_padding && (left || right || top || bottom);
+  if (uses_pad) message.append("asymmetric padding (%zu,%zu,%zu,%zu)", left, right, top, bottom);
   else message.append("padding (%zu x %zu)", layer.x_padding, layer.y_padding);
   return report_failure<false>(message.c_str());
 }
 
 // Returns the largest output size for an axis with this padding: the number of windows that fit.
 int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64_t padding_after) {
-  const int64_t last_window_start =
-      axis.in_size + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
+  const int64_t padded_size = axis.in_size + static_cast<int64_t>(padding_before + padding_after);
+  const int64_t last_window_start = padded_size - window_span(axis);
   return last_window_start < 0 ? 0 : last_window_start / axis.step + 1;
 }
 
@@ -189,49 +190,73 @@ int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64
 // transposed convolution is checked with its input and output exchanged.
 bool has_valid_output_size(layer_parameters layer, convolution_kind kind) {
   if (kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
-  if (!has_representable_sizes(layer) || !layer.o_desc.size[0] || !layer.o_desc.size[1])
-    return report_size_overflow(layer);
-  const auto pads = pads_of(layer);
+  const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const window = layer.w_desc.size;
+  if (!has_representable_sizes(layer) || out[0] == 0 || out[1] == 0) return report_size_overflow(layer);
+  const auto [left, right, top, bottom] = pads_of(layer);
   const window_axis x_axis = make_x_axis(layer), y_axis = make_y_axis(layer);
-  const int64_t width = max_output_size(x_axis, pads[0], pads[1]), height = max_output_size(y_axis, pads[2], pads[3]);
-  if (x_axis.out_size <= width && y_axis.out_size <= height) return true;
-  const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
+  const bool has_valid_width = x_axis.out_size <= max_output_size(x_axis, left, right),
+             has_valid_height = y_axis.out_size <= max_output_size(y_axis, top, bottom);
+  if (has_valid_width && has_valid_height) return true;
   return report_failure<false>(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "
       "than input(%zu x %zu x %zu) with padding(%zu x %zu).\n kernel (%zu x %zu) and stride (%zu x %zu)\n",
-      out[0], out[1], out[2], in[0], in[1], in[2], layer.x_padding, layer.y_padding, kernel[0], kernel[1],
+      out[0], out[1], out[2], in[0], in[1], in[2], layer.x_padding, layer.y_padding, window[0], window[1],
       layer.x_stride, layer.y_stride);
+}
+
+void fill_defaults(conv_layer_parameters& layer, convolution_kind kind) {
+  fill_default_strides(layer);
+  for (uint64_t* value : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
+    *value = std::max<uint64_t>(*value, 1);
+
+  const auto [left, right, top, bottom] = layer.pad;
+  const bool has_symmetric_padding = layer.x_padding != 0 || layer.y_padding != 0;
+  if (!has_symmetric_padding && left == right && top == bottom) {
+    layer.x_padding = left;
+    layer.y_padding = top;
+    std::ranges::fill(layer.pad, uint64_t{0});
+  } else if (has_symmetric_padding && kind != convolution_kind::plain) {
+    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence over `pad`
+  }
+  const bool has_single_window = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
+  if (kind == convolution_kind::plain && has_single_window) {
+    layer.x_stride = 1;
+    layer.y_stride = 1;
+  }
+}
+
+// The following functions return whether a layer of their kind is valid. Otherwise, they log one or two errors.
+bool check_plain_layer(const conv_layer_parameters& layer) {
+  if (!check_requirements(layer, group_requirements)) return false;
+  const bool is_valid =
+      check_requirements(layer, weight_layout_requirements) && check_requirements(layer, tensor_requirements) &&
+      has_valid_output_size(layer, convolution_kind::plain) && check_requirements(layer, type_requirements);
+  return is_valid ||
+         report_failure<false>("VELT Create Layer Convolution: failed to create forward convolution filter");
+}
+
+bool check_depthwise_layer(const conv_layer_parameters& layer) {
+  return check_requirements(layer, depthwise_requirements) &&
+         has_valid_output_size(layer, convolution_kind::depthwise) &&
+         check_requirements(layer, depthwise_value_requirements);
+}
+
+bool check_transposed_layer(const conv_layer_parameters& layer) {
+  if (!check_requirements(layer, transposed_group_requirements)) return false;
+  const bool is_valid = check_requirements(layer, transposed_requirements) &&
+                        check_requirements(layer, tensor_requirements) &&
+                        has_valid_output_size(layer, convolution_kind::transposed);
+  return is_valid || report_failure<false>("VELT Transposed Convolution Create: failed to create forward path");
 }
 
 }  // namespace
 
 bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind) {
-  fill_default_strides(layer);
-  for (uint64_t* value : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})
-    *value = std::max<uint64_t>(*value, 1);
-  if (!layer.x_padding && !layer.y_padding && layer.pad[0] == layer.pad[1] && layer.pad[2] == layer.pad[3]) {
-    layer.x_padding = layer.pad[0], layer.y_padding = layer.pad[2];
-    std::ranges::fill(layer.pad, uint64_t{0});
-  } else if (kind != convolution_kind::plain && (layer.x_padding || layer.y_padding)) {
-    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence over `pad`
-  }
-  if (kind == convolution_kind::plain && layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1)
-    layer.x_stride = layer.y_stride = 1;
+  fill_defaults(layer, kind);
   switch (kind) {
-    case convolution_kind::plain:
-      return check_requirements(layer, group_requirements) &&
-             ((check_requirements(layer, weight_layout_requirements) &&
-               check_requirements(layer, tensor_requirements) && has_valid_output_size(layer, kind) &&
-               check_requirements(layer, type_requirements)) ||
-              report_failure<false>("VELT Create Layer Convolution: failed to create forward convolution filter"));
-    case convolution_kind::depthwise:
-      return check_requirements(layer, depthwise_requirements) && has_valid_output_size(layer, kind) &&
-             check_requirements(layer, depthwise_value_requirements);
-    case convolution_kind::transposed:
-      return check_requirements(layer, transposed_group_requirements) &&
-             ((check_requirements(layer, transposed_requirements) && check_requirements(layer, tensor_requirements) &&
-               has_valid_output_size(layer, kind)) ||
-              report_failure<false>("VELT Transposed Convolution Create: failed to create forward path"));
+    case convolution_kind::plain: return check_plain_layer(layer);
+    case convolution_kind::depthwise: return check_depthwise_layer(layer);
+    case convolution_kind::transposed: return check_transposed_layer(layer);
   }
   return false;
 }

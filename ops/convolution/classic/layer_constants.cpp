@@ -48,10 +48,35 @@ contiguous_fp32 convert_to_fp32(const VELTNDArrayDescriptor& source, size_t coun
 // Returns the caller's bias, which may be strided, as contiguous fp32 values.
 contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   const size_t stride = bias.stride[0];
-  if (stride < 2) return convert_to_fp32(bias, count, 1);
+  constexpr size_t single_thread = 1;
+  if (stride < 2) return convert_to_fp32(bias, count, single_thread);
   platform::float_buffer copy = platform::allocate_floats(count);
   for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * stride);
   return {copy.get(), std::move(copy)};
+}
+
+// The strides of a weight tensor, for the axes of the kernels' order (see `copy_weights`).
+struct weight_strides { ptrdiff_t column = 0, row = 0, input_channel = 0, output_channel = 0, group = 0; };
+
+weight_strides find_weight_strides(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor) {
+  const convolution_shape shape = shape_of(filter, 1);
+  const auto stride = [&](size_t k) { return static_cast<ptrdiff_t>(tensor.stride[k]); };
+  const auto channels_of = [](size_t channels) { return static_cast<ptrdiff_t>(channels); };
+  weight_strides strides{.column = stride(0), .row = stride(1)};
+  // `shape` describes the convolution from output to input of a transposed layer, so its channels are exchanged.
+  const bool has_exchanged_channels = filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout);
+  if (has_exchanged_channels) {
+    strides.input_channel = stride(3);
+    strides.output_channel = stride(2);
+    strides.group = channels_of(shape.input_channels) * stride(3);
+  } else {
+    strides.input_channel = stride(2);
+    strides.output_channel = stride(3);
+    strides.group = channels_of(shape.output_channels) * stride(3);
+  }
+  const bool is_group_per_channel = filter.kind == convolution_kind::depthwise;
+  if (is_group_per_channel) strides.group = stride(2);
+  return strides;
 }
 
 // Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column] with
@@ -60,30 +85,30 @@ enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, 1);
-  const auto stride_of = [&](size_t k, size_t step_count = 1) {
-    return static_cast<ptrdiff_t>(step_count * tensor.stride[k]);
-  };
-  copy_axis weight_axes[] = {{tensor.size[0], 1, stride_of(0)},
-                             {tensor.size[1], 1, stride_of(1)},
-                             {shape.input_channels, 1, stride_of(2)},
-                             {shape.output_channels, 1, stride_of(3)},
-                             {shape.groups, 1, stride_of(3, shape.output_channels)}};
-  if (filter.kind == convolution_kind::depthwise) weight_axes[4].in_stride = stride_of(2);
-  else if (filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout))
-    weight_axes[2].in_stride = stride_of(3), weight_axes[3].in_stride = stride_of(2),
-    weight_axes[4].in_stride = stride_of(3, shape.input_channels);
-  ptrdiff_t packed_stride = 1, first_element = 0;
-  for (copy_axis& axis : weight_axes) {
-    axis.out_stride = std::exchange(packed_stride, packed_stride * static_cast<ptrdiff_t>(axis.size));
-    if (direction == copy_direction::to_tensor_order) std::swap(axis.out_stride, axis.in_stride);
+  const weight_strides strides = find_weight_strides(filter, tensor);
+  copy_axis axes[] = {{.size = tensor.size[0], .in_stride = strides.column},
+                      {.size = tensor.size[1], .in_stride = strides.row},
+                      {.size = shape.input_channels, .in_stride = strides.input_channel},
+                      {.size = shape.output_channels, .in_stride = strides.output_channel},
+                      {.size = shape.groups, .in_stride = strides.group}};
+  ptrdiff_t packed_stride = 1;
+  for (copy_axis& axis : axes) {
+    axis.out_stride = packed_stride;
+    packed_stride *= static_cast<ptrdiff_t>(axis.size);
   }
-  // The tensor has the rows and columns of each window in reverse order.
+  if (direction == copy_direction::to_tensor_order)
+    for (copy_axis& axis : axes) std::swap(axis.out_stride, axis.in_stride);
+
+  // If the tensor has the rows and columns of each window in reverse order, reads them backwards.
+  ptrdiff_t first_element = 0;
   if (is_flipped(tensor.layout))
-    for (copy_axis& axis : std::span(weight_axes).first(2))
-      first_element += static_cast<ptrdiff_t>(axis.size - 1) * axis.in_stride, axis.in_stride = -axis.in_stride;
-  run_copy(plan_copy(weight_axes), layer_thread_count(filter.parameters), out,
-           static_cast<const std::byte*>(in) + first_element * static_cast<ptrdiff_t>(conversion.source_size()),
-           conversion);
+    for (copy_axis& axis : std::span(axes).first(2)) {
+      first_element += static_cast<ptrdiff_t>(axis.size - 1) * axis.in_stride;
+      axis.in_stride = -axis.in_stride;
+    }
+  const void* const first_address =
+      static_cast<const std::byte*>(in) + first_element * static_cast<ptrdiff_t>(conversion.source_size());
+  run_copy(plan_copy(axes), layer_thread_count(filter.parameters), out, first_address, conversion);
 }
 
 // Whether the caller's weights are packed in panels. With a single output channel, weights are never packed, even if
@@ -96,9 +121,20 @@ bool has_caller_panels(const convolution_filter& filter) {
 bool reads_caller_weights(const convolution_filter& filter, const filter_parameters* parameters) {
   if (!parameters) return false;
   if (parameters->flags & VELTFlagsUseClientPtr) return true;
-  return parameters->flags & low_memory && filter.kind == convolution_kind::plain &&
-         filter.engine.kind == convolution_engine::fp32_convolution && !filter.engine.uses_winograd &&
-         filter.layer.o_desc.size[2] > 1 && !weights_pack_width(&filter.layer.w_desc);
+  if (!(parameters->flags & low_memory)) return false;
+  // To save memory, these layers convert the weights in each call.
+  const bool has_fp32_convolution =
+      filter.engine.kind == convolution_engine::fp32_convolution && !filter.engine.uses_winograd;
+  const bool has_packed_weights = weights_pack_width(&filter.layer.w_desc) != 0;
+  return filter.kind == convolution_kind::plain && has_fp32_convolution && !has_packed_weights &&
+         filter.layer.o_desc.size[2] > 1;
+}
+
+// Returns the number of floats of the caller's weights, which are packed in panels.
+size_t caller_panel_floats(const convolution_filter& filter) {
+  constexpr size_t channels_per_panel = 32;
+  const size_t* const size = filter.layer.w_desc.size;
+  return packed_panel_floats(filter.layer.o_desc.size[2], size[0] * size[1] * size[2], channels_per_panel);
 }
 
 }  // namespace
@@ -109,10 +145,12 @@ size_t weight_count(const convolution_filter& filter) {
 }
 
 bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
-  const bool has_output_channels_first = filter.kind == convolution_kind::transposed  ? is_input_major(w.layout)
-                                         : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
-                                                                                      : true;
-  return has_output_channels_first && !is_flipped(w.layout) && element_count_if_packed(w);
+  if (is_flipped(w.layout) || element_count_if_packed(w) == 0) return false;
+  switch (filter.kind) {
+    case convolution_kind::transposed: return is_input_major(w.layout);
+    case convolution_kind::depthwise: return w.size[3] == 1;           // one window for each channel
+    default: return true;
+  }
 }
 
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {
@@ -129,57 +167,73 @@ void write_weight_tensor(const convolution_filter& filter, const float* weights,
 }
 
 weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
-  const VELTNDArrayDescriptor &w = filter.layer.w_desc, &b = filter.layer.bias;
-  const size_t output_channels = filter.layer.o_desc.size[2];
   weights_and_bias constants;
-  constants.has_weight_panels = filter.weights ? filter.has_weight_panels : has_caller_panels(filter);
-  if (filter.weights) constants.weights.data = filter.weights;
-  else if (!constants.has_weight_panels) constants.weights = weights_as_fp32(filter);
-  else
-    constants.weights = convert_to_fp32(w, packed_panel_floats(output_channels, w.size[0] * w.size[1] * w.size[2], 32),
-                                        layer_thread_count(filter.parameters));
+  if (filter.weights) {
+    constants.has_weight_panels = filter.has_weight_panels;
+    constants.weights.data = filter.weights;
+  } else if (has_caller_panels(filter)) {
+    constants.has_weight_panels = true;
+    constants.weights =
+        convert_to_fp32(filter.layer.w_desc, caller_panel_floats(filter), layer_thread_count(filter.parameters));
+  } else {
+    constants.weights = weights_as_fp32(filter);
+  }
+  const VELTNDArrayDescriptor& bias = filter.layer.bias;
   if (filter.bias) constants.bias.data = filter.bias;
-  else if (b.data) constants.bias = load_bias(b, output_channels);
+  else if (bias.data) constants.bias = load_bias(bias, filter.layer.o_desc.size[2]);
   return constants;
 }
 
+namespace {
+
+// How a layer stores its own copy of the weights.
+struct weight_copy_plan {
+  size_t floats = 0;                     // size of the copy; 0: the layer reads the caller's weights
+  bool has_panels = false;               // whether the copy consists of panels of output channels
+  bool packs_panels = false;             // whether the panels have to be packed, because the caller's weights aren't
+};
+
+weight_copy_plan plan_weight_copy(const convolution_filter& filter, const convolution& conv) {
+  if (has_caller_panels(filter)) return {.floats = caller_panel_floats(filter), .has_panels = true};
+  const bool may_pack = filter.engine.kind == convolution_engine::fp32_convolution;
+  const size_t packed_floats = may_pack ? packed_weight_floats(conv) : 0;       // 0: unpacked weights are faster
+  if (packed_floats != 0) return {.floats = packed_floats, .has_panels = true, .packs_panels = true};
+  return {.floats = weight_count(filter)};
+}
+
+}  // namespace
+
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
-  VELTNDArrayDescriptor& w = filter.layer.w_desc;
+  const size_t bias_floats = filter.layer.bias.data ? filter.layer.o_desc.size[2] : 0;
   const bool keeps_caller_weights = reads_caller_weights(filter, parameters);
-  const size_t output_channels = filter.layer.o_desc.size[2],
-               bias_floats = filter.layer.bias.data ? output_channels : 0;
-  // Depthwise layers always copy the bias.
-  if (keeps_caller_weights && (filter.kind != convolution_kind::depthwise || !bias_floats)) return true;
-  const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
-  const bool caller_has_panels = has_caller_panels(filter);
+  const bool keeps_caller_bias = filter.kind != convolution_kind::depthwise || bias_floats == 0;
+  if (keeps_caller_weights && keeps_caller_bias) return true;
+
+  constexpr char no_memory[] = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   convolution conv = plan_forward_convolution(filter, 1);
-  const size_t panel_floats = keeps_caller_weights ? 0
-                              : caller_has_panels
-                                  ? packed_panel_floats(output_channels, w.size[0] * w.size[1] * w.size[2], 32)
-                              : filter.engine.kind == convolution_engine::fp32_convolution ? packed_weight_floats(conv)
-                                                                                           : 0,
-               weight_floats =
-                   keeps_caller_weights ? 0 : round_up(panel_floats ? panel_floats : weight_count(filter), 16);
-  auto* const buffer = static_cast<float*>(filter_alloc(parameters, (weight_floats + bias_floats) * sizeof(float)));
+  const weight_copy_plan plan = keeps_caller_weights ? weight_copy_plan{} : plan_weight_copy(filter, conv);
+  constexpr size_t floats_per_cache_line = 16;             // the bias starts at a cache line
+  const size_t bias_offset = round_up(plan.floats, floats_per_cache_line);
+  auto* const buffer = static_cast<float*>(filter_alloc(parameters, (bias_offset + bias_floats) * sizeof(float)));
   if (!buffer) return log_error(no_memory);
   try {
     const weights_and_bias constants = load_weights_and_bias(filter);
-    if (panel_floats && !caller_has_panels) {
+    if (plan.packs_panels) {
       conv.weights = constants.weights.data;
       pack_weight_panels(conv, buffer);
-    } else if (weight_floats) {
-      std::copy_n(constants.weights.data, panel_floats ? panel_floats : weight_count(filter), buffer);
+    } else {
+      std::copy_n(constants.weights.data, plan.floats, buffer);
     }
-    std::copy_n(constants.bias.data, bias_floats, buffer + weight_floats);
+    std::copy_n(constants.bias.data, bias_floats, buffer + bias_offset);
   } catch (const std::bad_alloc&) {
     filter_free(parameters, buffer);
     return log_error(no_memory);
   }
-  filter.has_weight_panels = panel_floats != 0;
-  if (bias_floats) filter.bias = buffer + weight_floats;
-  if (!weight_floats) return true;
+  if (bias_floats != 0) filter.bias = buffer + bias_offset;
+  if (keeps_caller_weights) return true;
   filter.weights = buffer;
-  w.data = nullptr;                        // calls must not read the caller's weights, which may be freed now
+  filter.has_weight_panels = plan.has_panels;
+  filter.layer.w_desc.data = nullptr;      // calls must not read the caller's weights, which may be freed now
   return true;
 }
 
