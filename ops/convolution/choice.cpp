@@ -40,7 +40,7 @@ uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& laye
   const uint64_t horizontal_tiles = (layer.o_desc.size[0] + tile_width - 1) / tile_width,
                  vertical_tiles = (layer.o_desc.size[1] + tile_width - 1) / tile_width,
                  tile_count = saturating_product({horizontal_tiles, vertical_tiles}),
-                 padded_tile_count = saturating_product({(tile_count + 2) / 3, 3});  // devices process 3 tiles at a time
+                 padded_tile_count = saturating_product({(tile_count + 2) / 3, 3});   // 3 tiles at a time
 
   // Buffers of a core while it transforms the input
   const uint64_t transformed_block = saturating_product({block_channels, transformed_tile_size, padded_tile_count});
@@ -138,7 +138,7 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   if (layer.x_stride != 1 || layer.y_stride != 1) return false;
   if (layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3) return false;
 
-  // The transformations only pay off if there are many channels, because each transformed value is then used many times.
+  // The transformations only pay off if there are many channels, so that each transformed value is used many times.
   constexpr uint64_t min_input_channels = 8, min_output_channels = 24, min_channel_product = 4096;
   const uint64_t input_channels = layer.i_desc.size[2], output_channels = layer.o_desc.size[2];
   if (input_channels < min_input_channels || output_channels < min_output_channels) return false;

@@ -218,7 +218,7 @@ struct sliced_convolution {
   std::array<int64_t, 2> strides{};
 };
 
-// Returns the convolution that computes only `slice_op`, a slice of the output of `op`. Returns nullopt if there is none.
+// Returns the convolution that only computes `slice_op`, a slice of the output of `op`, or nullopt if there is none.
 std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const slice& slice_op) {
   const Tensor &x = *op.input("input"), &y = *op.output("output");
   const size_t rank = x.rank(), first_axis = 4 - rank;     // 1D images use only the last axis of strides and window

@@ -10,11 +10,13 @@
 namespace velt {
 
 bool conv_sme2_applicable(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
+  if (get_target_hardware(target).matrix_extension < sme2_extension || layer.x_dilation >= 2) return false;
   const VELTDataType type = layer.i_desc.data_type;
-  return layer.x_dilation < 2 && get_target_hardware(target).matrix_extension >= 0x20000000 &&
-         (accumulates_in_16_bits(parameters) ? type == VELTDataTypeFloat32 : is_floating(type)) &&
-         layer.w_desc.data_type == type && layer.o_desc.data_type == type &&
-         (!layer.bias.size[0] || layer.bias.data_type == type);
+  const bool has_16_bit_sums = accumulates_in_16_bits(parameters) && type != VELTDataTypeFloat32;
+  if (!is_floating(type) || has_16_bit_sums) return false;
+  const bool has_bias = layer.bias.size[0] != 0;
+  return layer.w_desc.data_type == type && layer.o_desc.data_type == type &&
+         (!has_bias || layer.bias.data_type == type);
 }
 
 namespace {
@@ -30,39 +32,49 @@ struct flattened_layer : conv_layer_parameters {
   uint64_t element_size() const { return is_fp16_or_bf16(w_desc.data_type) ? 2 : 4; }
   // Whether the stride between channels is a power of two, so that all channels map to the same cache sets.
   bool has_channels_in_same_cache_sets() const {
+    constexpr uint64_t min_stride = 0x2000, min_channels = 33;           // elements
     const uint64_t stride = i_desc.stride[2];
-    return x_stride == 1 && static_element_count(i_desc) && stride >= 0x2000 && std::has_single_bit(stride) &&
-           input_channels() > 32;
+    const bool is_static = static_element_count(i_desc) != 0;
+    return x_stride == 1 && is_static && stride >= min_stride && std::has_single_bit(stride) &&
+           input_channels() >= min_channels;
   }
 };
 
 }  // namespace
 
 weight_format conv2d_params_repack_format(const conv_layer_parameters& original) {
+  constexpr uint64_t large_image_bytes = 0x800000;         // for each tap of the window, and for each group
   const flattened_layer layer(original);
-  const uint64_t *const window_size = layer.w_desc.size, groups = std::max<uint64_t>(1, layer.groups);
-  const bool has_large_image = saturating_product({static_element_count(layer.i_desc) / groups, layer.element_size()}) >
-                               saturating_product({groups, window_size[0], window_size[1], 0x800000});
-  return choose_block_format(layer, layer.o_desc.size[2] / groups,
-                             has_large_image || layer.has_channels_in_same_cache_sets());
+  const uint64_t groups = std::max<uint64_t>(1, layer.groups), window_width = layer.w_desc.size[0],
+                 window_height = layer.w_desc.size[1];
+  const uint64_t group_bytes =
+      saturating_product({static_element_count(layer.i_desc) / groups, layer.element_size()});
+  const bool has_large_image =
+      group_bytes > saturating_product({groups, window_width, window_height, large_image_bytes});
+  const bool is_general = has_large_image || layer.has_channels_in_same_cache_sets();
+  return choose_block_format(layer, layer.o_desc.size[2] / groups, is_general);
 }
 
-// With strides above 2, kernels copy the input first. The copy has a plane for each phase (position modulo stride), in
-// which elements that were a stride apart are contiguous.
+// Returns the number of elements along an axis of the copy that kernels make for strides above 2. The copy has a plane
+// for each phase (position modulo stride), in which elements that were a stride apart are contiguous.
+static uint64_t count_phase_elements(const window_axis& axis) {
+  const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window_size),
+             window_extent = static_cast<uint64_t>(axis.dilation) * (taps - 1);
+  const uint64_t phase_count = std::min(step, taps + window_extent),
+                 elements_per_phase = static_cast<uint64_t>(axis.out_size) + window_extent / step;
+  return saturating_product({phase_count, elements_per_phase});
+}
+
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
   const flattened_layer layer(original);
-  const uint64_t* const window_size = layer.w_desc.size;
-  if (layer.has_channels_in_same_cache_sets())
-    return window_size[0] < 2 ? saturating_product({layer.input_channels(), window_size[1], 64})
-                              : saturating_product({layer.i_desc.size[0], layer.input_channels(), window_size[1],
-                                                    layer.element_size()});
-  if (layer.x_stride <= 2) return 0;
-  const auto count_phase_elements = [](const window_axis& axis) {
-    const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window_size),
-               window_extent = static_cast<uint64_t>(axis.dilation) * (taps - 1);
+  const uint64_t window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1];
+  if (layer.has_channels_in_same_cache_sets()) {           // kernels copy the rows of a window first
+    constexpr uint64_t cache_line_bytes = 64;
+    if (window_width < 2) return saturating_product({layer.input_channels(), window_height, cache_line_bytes});
     return saturating_product(
-        {std::min(step, taps + window_extent), static_cast<uint64_t>(axis.out_size) + window_extent / step});
-  };
+        {layer.i_desc.size[0], layer.input_channels(), window_height, layer.element_size()});
+  }
+  if (layer.x_stride <= 2) return 0;
   return saturating_product({count_phase_elements(make_x_axis(layer)), count_phase_elements(make_y_axis(layer)),
                              layer.input_channels(), layer.element_size()});
 }

@@ -163,23 +163,23 @@ struct network_kernels {
 };
 
 const network_kernel& find_network_kernel(uint32_t id) {
-  return network_kernels::by_generation[(id - first_network_kernel_id) / network_ids_per_generation]
-                                       [id % network_ids_per_generation];
+  const uint32_t index = id - first_network_kernel_id, generation = index / network_ids_per_generation;
+  return network_kernels::by_generation[generation][index % network_ids_per_generation];
 }
 
 operand_types operand_types_of(const conv_layer_parameters& layer, const conv_settings& settings) {
-  const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type,
-                     bias = settings.has_bias ? layer.bias.data_type : out;
-  const bool is_fp16 = in == VELTDataTypeFloat16 && out == in && bias == in &&
-                       (settings.compute_type == 0 || settings.compute_type == in);
-  if (is_fp16)
-    return weights == in                  ? operand_types::fp16
-           : weights == VELTDataTypeUInt4 ? operand_types::uint4
-                                          : operand_types::other;
-  if (in != VELTDataTypeFloat32 || out != in || bias != in) return operand_types::other;
-  return weights == in                    ? operand_types::fp32
-         : weights == VELTDataTypeFloat16 ? operand_types::mixed
-                                          : operand_types::other;
+  const VELTDataType type = layer.i_desc.data_type, weight_type = layer.w_desc.data_type;
+  const bool has_same_bias_type = !settings.has_bias || layer.bias.data_type == type;
+  if (layer.o_desc.data_type != type || !has_same_bias_type) return operand_types::other;
+  if (type == VELTDataTypeFloat16) {
+    const bool allows_fp16_sums = settings.compute_type == 0 || settings.compute_type == type;
+    if (!allows_fp16_sums) return operand_types::other;
+    if (weight_type == VELTDataTypeFloat16) return operand_types::fp16;
+    return weight_type == VELTDataTypeUInt4 ? operand_types::uint4 : operand_types::other;
+  }
+  if (type != VELTDataTypeFloat32) return operand_types::other;
+  if (weight_type == VELTDataTypeFloat32) return operand_types::fp32;
+  return weight_type == VELTDataTypeFloat16 ? operand_types::mixed : operand_types::other;
 }
 
 // The parameters of a layer that decide which kernel supports it.
@@ -211,23 +211,27 @@ struct layer_properties {
   }
   // Whether the window has one column and at least 64 rows, for one input channel.
   bool has_tall_window() const {
-    return input_channels == 1 && out_height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
-           groups == 1 && parameters.x_padding == 0 && parameters.y_padding % 4 == 0 &&
-           parameters.y_padding < window_height &&
-           std::ranges::all_of(parameters.pad, [](uint64_t pad) { return pad == 0; }) &&
-           !has_strides() && out_height >= parameters.y_padding && in_width == out_width;
+    if (input_channels != 1 || groups != 1 || window_width != 1 || window_height < 64) return false;
+    if (is_dilated() || has_strides() || in_width != out_width || out_height % 64 != 0) return false;
+    // Only padding above and below the image is supported, and it must be the same.
+    const bool has_pads_for_each_side = std::ranges::any_of(parameters.pad, [](uint64_t pad) { return pad != 0; });
+    const uint64_t y_padding = parameters.y_padding;
+    return !has_pads_for_each_side && parameters.x_padding == 0 && y_padding % 4 == 0 && y_padding < window_height &&
+           y_padding <= out_height;
   }
   bool is_depthwise() const { return groups == output_channels && groups == input_channels; }
   // Returns the id of the kernel for the newest generation of the VXA (a matrix accelerator) that the target supports,
   // or 0 if there is none.
   uint32_t find_newest_kernel(layer_kind kind) const {
-    for (int32_t candidate_generation = std::min(generation, 3); candidate_generation >= 0; --candidate_generation) {
-      const auto kernels = network_kernels::by_generation[candidate_generation];
-      const auto kernel_info = std::ranges::find_if(
-          kernels, [&](const network_kernel& kernel) { return kernel.kind == kind && kernel.types == types; });
-      if (kernel_info != kernels.end())
-        return first_network_kernel_id + uint32_t(candidate_generation) * network_ids_per_generation +
-               static_cast<uint32_t>(kernel_info - kernels.begin());
+    const auto supports_layer = [&](const network_kernel& kernel) {
+      return kernel.kind == kind && kernel.types == types;
+    };
+    for (int32_t candidate = std::min(generation, 3); candidate >= 0; --candidate) {
+      const auto kernels = network_kernels::by_generation[candidate];
+      const auto kernel = std::ranges::find_if(kernels, supports_layer);
+      if (kernel == kernels.end()) continue;
+      const uint32_t first_id = first_network_kernel_id + uint32_t(candidate) * network_ids_per_generation;
+      return first_id + static_cast<uint32_t>(kernel - kernels.begin());
     }
     return 0;
   }
@@ -235,99 +239,123 @@ struct layer_properties {
 
 // --- Rules, in the order in which they are tried ---------------------------------------------------------------------
 
+// Each function returns the id of a kernel that supports the layer, or 0 if there is none.
 uint32_t find_pointwise_12_kernel(const layer_properties& layer) {
-  const bool is_supported = layer.out_width == 12 && layer.is_pointwise_row() && layer.input_channels % 8 == 0 &&
-                            layer.output_channels % 64 == 0 && layer.groups <= 1;
-  return is_supported ? layer.find_newest_kernel(layer_kind::pointwise_12) : 0;
+  if (layer.out_width != 12 || !layer.is_pointwise_row() || layer.groups > 1) return 0;
+  if (layer.input_channels % 8 != 0 || layer.output_channels % 64 != 0) return 0;
+  return layer.find_newest_kernel(layer_kind::pointwise_12);
 }
 
-uint32_t find_pointwise_32_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
+// Whether the images are contiguous. The general pointwise kernels have another version for strided images.
+enum class image_layout : uint8_t { contiguous, strided };
+
+uint32_t find_pointwise_32_kernel(const layer_properties& layer, image_layout layout) {
   const bool is_supported =
       layer.generation == 0 && layer.out_width == 32 && layer.is_pointwise_row() && layer.has_channel_multiples(4, 1);
-  return is_supported ? layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise_32
-                                                                  : layer_kind::pointwise_32)
-                      : 0;
+  if (!is_supported) return 0;
+  return layer.find_newest_kernel(layout == image_layout::strided ? layer_kind::noncontiguous_pointwise_32
+                                                                  : layer_kind::pointwise_32);
 }
 
-uint32_t find_pointwise_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
+uint32_t find_pointwise_kernel(const layer_properties& layer, image_layout layout) {
   if (!layer.is_pointwise_row()) return 0;
-  if (layer.types == operand_types::uint4 ? layer.output_channels % 64 == 0 && layer.groups == 1
-                                          : layer.has_channel_multiples(64, 8))
-    return layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
-  return layer.has_channel_multiples(32, 8)
-             ? layer.find_newest_kernel(is_noncontiguous ? layer_kind::few_outputs_noncontiguous_pointwise
-                                                         : layer_kind::few_outputs_pointwise)
-             : 0;
+  const bool is_strided = layout == image_layout::strided;
+  const bool has_palette_indices = layer.types == operand_types::uint4;
+  const bool has_many_outputs = has_palette_indices ? layer.output_channels % 64 == 0 && layer.groups == 1
+                                                    : layer.has_channel_multiples(64, 8);
+  if (has_many_outputs)
+    return layer.find_newest_kernel(is_strided ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
+  if (!layer.has_channel_multiples(32, 8)) return 0;
+  return layer.find_newest_kernel(is_strided ? layer_kind::few_outputs_noncontiguous_pointwise
+                                             : layer_kind::few_outputs_pointwise);
 }
 
 uint32_t find_tall_window_kernel(const layer_properties& layer) {
   if (!layer.has_tall_window()) return 0;
   if (layer.out_width == 12) return layer.find_newest_kernel(layer_kind::tall_window_12);
-  const uint32_t id = layer.find_newest_kernel(layer_kind::tall_window);
-  return id || layer.out_width != 32 ? id : layer.find_newest_kernel(layer_kind::tall_window_32);
+  if (const uint32_t id = layer.find_newest_kernel(layer_kind::tall_window)) return id;
+  return layer.out_width == 32 ? layer.find_newest_kernel(layer_kind::tall_window_32) : 0;
 }
 
 uint32_t find_three_taps_kernel(const layer_properties& layer) {
-  if (!layer.is_depthwise() || !layer.is_row() || layer.window_width != 3 || layer.window_height != 1 ||
-      layer.has_pads() || layer.has_strides())
-    return 0;
+  const bool has_three_taps = layer.window_width == 3 && layer.window_height == 1;
+  if (!has_three_taps || !layer.is_depthwise() || !layer.is_row() || layer.has_pads() || layer.has_strides()) return 0;
+
+  // For a width of 12, there are consecutive kernels for the dilations 1, 2, 4, ..., 128.
   const uint64_t dilation = std::max<uint64_t>(1, layer.x_dilation);
-  if (layer.out_width == 12 && std::has_single_bit(dilation) && dilation <= 128 && layer.in_width == 12 + 2 * dilation)
+  const bool is_supported_dilation = std::has_single_bit(dilation) && dilation <= 128;
+  if (layer.out_width == 12 && is_supported_dilation && layer.in_width == 12 + 2 * dilation)
     return layer.find_newest_kernel(layer_kind::three_taps) + static_cast<uint32_t>(std::countr_zero(dilation));
-  const bool has_dedicated_kernel = layer.groups == 448 && layer.generation >= 3 && layer.out_width == 128 &&
-                                    layer.parameters.activation.function < 3;
+
+  const bool has_simple_activation = layer.parameters.activation.function <= VELTActivationFunctionLeakyReLU;
+  const bool has_dedicated_kernel =
+      layer.groups == 448 && layer.generation >= 3 && layer.out_width == 128 && has_simple_activation;
   return layer.find_newest_kernel(has_dedicated_kernel ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
 }
 
-// Returns the id of a kernel for audio signals with overlapping windows of 80 samples, or 0 if the layer has other
-// sizes.
-uint32_t find_audio_80_kernel(const layer_properties& layer) {
-  if (!layer.is_row() || layer.input_channels > 5 || layer.output_channels % 64 || layer.window_width != 80 ||
-      layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 || layer.has_pads() || layer.x_stride != 40 ||
-      layer.y_stride != 1)
-    return 0;
-  if (layer.in_width == 1320 && layer.out_width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
-  return layer.in_width == 520 && layer.out_width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
+// Whether a window with a single row moves over at most 5 input channels, such as those of an audio signal.
+bool has_audio_window(const layer_properties& layer, uint64_t window_width, uint64_t stride) {
+  if (layer.window_width != window_width || layer.window_height != 1) return false;
+  if (layer.x_stride != stride || layer.y_stride != 1 || layer.is_dilated() || layer.has_pads()) return false;
+  return layer.input_channels <= 5 && layer.output_channels % 64 == 0 && layer.groups <= 1;
 }
-// Returns the id of a kernel for audio signals with overlapping windows of 64 samples, or 0 if the layer has other
-// sizes.
+
+uint32_t find_audio_80_kernel(const layer_properties& layer) {
+  if (!layer.is_row() || !has_audio_window(layer, 80, 40)) return 0;
+  if (layer.in_width == 1320 && layer.out_width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
+  if (layer.in_width == 520 && layer.out_width == 12) return layer.find_newest_kernel(layer_kind::audio_12);
+  return 0;
+}
+
 uint32_t find_audio_64_kernel(const layer_properties& layer) {
-  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.out_width > 128 || layer.input_channels > 5 ||
-      layer.output_channels % 64 || layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() ||
-      layer.groups > 1 || layer.has_pads() || layer.in_width < 64 ||
-      layer.out_width != (layer.in_width - 64) / 32 + 1 || layer.in_height != layer.out_height)
-    return 0;
+  constexpr uint64_t window_width = 64, stride = 32, max_width = 128;
+  if (!has_audio_window(layer, window_width, stride) || layer.in_height != layer.out_height) return 0;
+  if (layer.in_width < window_width || layer.out_width > max_width) return 0;
+  const uint64_t window_count = (layer.in_width - window_width) / stride + 1;
+  if (layer.out_width != window_count) return 0;
   return layer.find_newest_kernel(layer.out_height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
 }
 
 uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
+  if (layer.groups < 2 || layer.out_width != 12 || !layer.is_pointwise_row()) return 0;
   const VELTActivationFunction activation = layer.parameters.activation.function;
-  if (layer.groups < 2 || layer.out_width != 12 || !layer.is_pointwise_row() ||
-      activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax ||
-      !layer.has_channel_multiples(32, 8))
-    return 0;
+  const bool has_softmax =
+      activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax;
+  if (has_softmax || !layer.has_channel_multiples(32, 8)) return 0;
   if (layer.generation == 0) return layer.find_newest_kernel(layer_kind::pointwise_12);
-  return layer.find_newest_kernel(layer.has_channel_multiples(64, 8) ? layer_kind::grouped_pointwise
-                                                                     : layer_kind::few_outputs_grouped_pointwise);
+  const bool has_many_outputs = layer.has_channel_multiples(64, 8);
+  return layer.find_newest_kernel(has_many_outputs ? layer_kind::grouped_pointwise
+                                                   : layer_kind::few_outputs_grouped_pointwise);
 }
 
 uint32_t find_depthwise_kernel(const layer_properties& layer) {
-  if (layer.has_sme || !layer.is_depthwise() || layer.out_width != layer.in_width || layer.has_strides() ||
-      layer.is_dilated())
-    return 0;
-  const uint64_t taps = layer.window_width * layer.window_height;
-  const bool is_supported = layer.is_fp16()
-                                ? layer.parameters.x_padding <= 32 && taps <= 32 &&
-                                      (layer.out_width == 32 || layer.out_width == 64 || layer.out_width == 128)
-                                : layer.parameters.x_padding <= 16 && taps <= 16 && layer.out_width % 16 == 0;
-  return is_supported ? layer.find_newest_kernel(layer_kind::depthwise) : 0;
+  if (layer.has_sme || !layer.is_depthwise() || layer.has_strides() || layer.is_dilated()) return 0;
+  const uint64_t width = layer.out_width, tap_count = layer.window_width * layer.window_height,
+                 max_tap_count = layer.is_fp16() ? 32 : 16, max_padding = max_tap_count;
+  const bool has_supported_width = layer.is_fp16() ? width == 32 || width == 64 || width == 128 : width % 16 == 0;
+  if (!has_supported_width || layer.in_width != width) return 0;
+  if (tap_count > max_tap_count || layer.parameters.x_padding > max_padding) return 0;
+  return layer.find_newest_kernel(layer_kind::depthwise);
 }
 uint32_t find_strided_depthwise_kernel(const layer_properties& layer) {
-  const bool is_supported = !layer.has_sme && layer.is_depthwise() &&
-                            layer.groups * layer.out_width * layer.out_height > 15 && layer.x_stride == 2 &&
-                            layer.y_stride == 2 && !layer.is_dilated() &&
-                            layer.window_width * layer.window_height <= 16;
-  return is_supported ? layer.find_newest_kernel(layer_kind::strided_depthwise) : 0;
+  constexpr uint64_t min_output_size = 16, max_tap_count = 16;
+  if (layer.has_sme || !layer.is_depthwise() || layer.is_dilated()) return 0;
+  if (layer.x_stride != 2 || layer.y_stride != 2) return 0;
+  if (layer.window_width * layer.window_height > max_tap_count) return 0;
+  if (layer.groups * layer.out_width * layer.out_height < min_output_size) return 0;
+  return layer.find_newest_kernel(layer_kind::strided_depthwise);
+}
+
+uint32_t find_single_threaded_kernel(const layer_properties& layer) {
+  if (const uint32_t id = find_pointwise_12_kernel(layer)) return id;
+  if (const uint32_t id = find_pointwise_32_kernel(layer, image_layout::contiguous)) return id;
+  if (const uint32_t id = find_pointwise_kernel(layer, image_layout::contiguous)) return id;
+  const bool has_palette_indices = layer.types == operand_types::uint4;
+  if (has_palette_indices) return 0;
+  for (const auto find_kernel : {find_tall_window_kernel, find_three_taps_kernel, find_audio_80_kernel,
+                                 find_audio_64_kernel, find_grouped_pointwise_kernel})
+    if (const uint32_t id = find_kernel(layer)) return id;
+  return 0;
 }
 
 }  // namespace
@@ -338,20 +366,20 @@ uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, co
   if (hardware.is_host || types == operand_types::other) return 0;
   conv_layer_parameters layer = original;
   fill_default_strides(layer);
-  const layer_properties properties{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};
   if (!is_dense(layer.w_desc) || (settings.has_bias && !is_dense(layer.bias))) return 0;
-  if (!is_dense(layer.i_desc) || !is_dense(layer.o_desc)) {
+  const layer_properties properties{.parameters = layer,
+                                    .types = types,
+                                    .generation = hardware.vxa_generation,
+                                    .has_sme = hardware.has_matrix_extension > 0};
+  const bool has_strided_images = !is_dense(layer.i_desc) || !is_dense(layer.o_desc);
+  if (has_strided_images) {
     if (!settings.single_thread) return 0;
-    const uint32_t id = find_pointwise_kernel(properties, true);
-    return id ? id : find_pointwise_32_kernel(properties, true);
+    const uint32_t id = find_pointwise_kernel(properties, image_layout::strided);
+    return id ? id : find_pointwise_32_kernel(properties, image_layout::strided);
   }
   if (settings.single_thread) {
-    if (const uint32_t id = find_pointwise_12_kernel(properties)) return id;
-    if (const uint32_t id = find_pointwise_32_kernel(properties)) return id;
-    if (const uint32_t id = find_pointwise_kernel(properties); id || types == operand_types::uint4) return id;
-    for (const auto find_kernel : {find_tall_window_kernel, find_three_taps_kernel, find_audio_80_kernel,
-                                   find_audio_64_kernel, find_grouped_pointwise_kernel})
-      if (const uint32_t id = find_kernel(properties)) return id;
+    const uint32_t id = find_single_threaded_kernel(properties);
+    if (id || types == operand_types::uint4) return id;    // the kernels below don't support palette indices
   }
   const uint32_t id = find_depthwise_kernel(properties);
   return id ? id : find_strided_depthwise_kernel(properties);
@@ -362,14 +390,15 @@ uint64_t conv_kernelpool_scratch_size(uint32_t id) { return find_network_kernel(
 
 conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
                                                    const conv_settings& settings, uint64_t batch_size) {
+  const uint32_t generation = (id - first_network_kernel_id) / network_ids_per_generation;
   conv_kernelpool_params params{};
-  params.group = 256 * ((id - first_network_kernel_id) / network_ids_per_generation + 1);
+  params.group = 256 * (generation + 1);
   params.layer = pack_conv_layer_parameters(layer);
   params.batch_size = batch_size;
   params.single_thread = settings.single_thread;
   params.compute_type = settings.compute_type;
   params.has_bias = settings.has_bias;
-  if (!layer.activation.function) return params;
+  if (layer.activation.function == 0) return params;
   const auto fill_activation_alpha = [&](auto alpha) {
     for (size_t i = 0; i < sizeof params.activation_alpha; i += sizeof alpha)
       std::memcpy(params.activation_alpha + i, &alpha, sizeof alpha);
@@ -381,19 +410,24 @@ conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer
 
 namespace {
 
-constexpr auto network_rows = [] {
+// Returns a row of the runtime's kernel table for each kernel. Devices execute them, so the host only has their names.
+constexpr auto make_network_rows() {
   using tables = network_kernels;
-  std::array<KernelInfo, std::size(tables::without_vxa) + std::size(tables::vxa1) + std::size(tables::vxa2) +
-                              std::size(tables::vxa3)> rows;
-  size_t count = 0;
-  uint32_t first_id = first_network_kernel_id;
-  for (const auto kernels : tables::by_generation) {
-    for (uint32_t id = first_id; const network_kernel& kernel : kernels)
-      rows[count++] = {{id++, kernel.name}, nullptr, deduce_leading_dimension};
-    first_id += network_ids_per_generation;
+  constexpr size_t kernel_count = std::size(tables::without_vxa) + std::size(tables::vxa1) + std::size(tables::vxa2) +
+                                  std::size(tables::vxa3);
+  std::array<KernelInfo, kernel_count> rows;
+  size_t row_count = 0;
+  for (size_t generation = 0; generation < std::size(tables::by_generation); ++generation) {
+    uint32_t id = first_network_kernel_id + static_cast<uint32_t>(generation) * network_ids_per_generation;
+    for (const network_kernel& kernel : tables::by_generation[generation]) {
+      rows[row_count] = {{id, kernel.name}, nullptr, deduce_leading_dimension};
+      ++row_count;
+      ++id;
+    }
   }
   return rows;
-}();
+}
+constexpr auto network_rows = make_network_rows();
 
 }  // namespace
 
