@@ -44,7 +44,7 @@ void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& laye
                                    .out_stride = size_t(out.stride[0])};
   conv_layer_parameters layer_with_bias = layer;
   if (settings.has_bias) {
-    const IR::SerializedTensor& bias = call.input(2);
+    const IR::SerializedTensor& bias = call.input(bias_input);
     layer_with_bias.bias.data = get_tensor_data(call.context, bias);
     layer_with_bias.bias.data_type = get_tensor_data_type(call.context, bias);
   }
@@ -136,11 +136,11 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
                                   ? packed_panel_floats(total_output_channels, weights_per_output, panel_width)
                                   : total_output_channels * weights_per_output;
   platform::float_buffer weights_copy, bias_copy;
-  conv.weights = read_as_fp32(call, 1, weight_count, weights_copy);
+  conv.weights = read_as_fp32(call, weights_input, weight_count, weights_copy);
   if (!conv.weights) return -1;
   if (has_input_dilation(conv) && !has_finite_weights(conv, weight_count)) return -1;
   if (has_bias) {
-    conv.bias = read_as_fp32(call, 2, total_output_channels, bias_copy);
+    conv.bias = read_as_fp32(call, bias_input, total_output_channels, bias_copy);
     if (!conv.bias) return -1;
   }
   return convolve(conv);
@@ -226,8 +226,8 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
     if (fused.has_any()) return -1;
     return call.fail(unsupported, channels_differ_error);
   }
-  const window_axis x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
-  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out));
+  const window_axis x_axis = read_window_axis(params, column_axis, width_of(in), width_of(out));
+  const window_axis y_axis = read_window_axis(params, row_axis, height_of(in), height_of(out));
   convolution conv = make_convolution(in, out, params.groups, y_axis, x_axis, params.single_thread);
   conv.normalization = fused.normalization;
   if (params.single_thread || get_global_config().verbose) {
@@ -266,8 +266,9 @@ bool have_matching_sizes(const view& out, const view& in, const view& weights, s
 int execute_conv_trans_vector_op(const OpCall& call) {
   const auto& params = op_params<conv_transpose_vector_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view out = tensor_view(call.output()), in = tensor_view(call.input(0)), weights = tensor_view(call.input(1)),
-             bias = params.has_bias ? tensor_view(call.input(2)) : view{};
+  const view out = tensor_view(call.output()), in = tensor_view(call.input()),
+             weights = tensor_view(call.input(weights_input)),
+             bias = params.has_bias ? tensor_view(call.input(bias_input)) : view{};
   const size_t groups = std::max<size_t>(1, params.layer.groups);
   if (element_count(out) == 0) return 0;
   if (!out.data || !weights.data || (!in.data && element_count(in) != 0)) return -1;

@@ -10,10 +10,9 @@
 
 namespace velt {
 
-// Returns the window parameters for the columns (axis_index = 0) or rows (axis_index = 1) of an image. `input_size` and
-// `output_size` are the sizes in this execution.
+// Returns the window parameters for an axis of an image, with the sizes of this execution.
 template <class Record>
-window_axis read_window_axis(const Record& params, size_t axis_index, int64_t input_size, int64_t output_size) {
+window_axis read_window_axis(const Record& params, record_axis axis_index, int64_t input_size, int64_t output_size) {
   window_axis axis{.in_size = input_size,
                    .out_size = output_size,
                    .window_size = int64_t(params.window[axis_index]),

@@ -155,7 +155,8 @@ static bool supports_transposed_sme_kernel(const conv& op) {
 // unless that one needs SME and the operation was assigned to another unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape()) {
-    const bool has_dynamic_images = has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1);
+    const bool has_dynamic_images = has_dynamic_sizes(input("input"), channel_dimension) ||
+                                    has_dynamic_sizes(output("output"), channel_dimension);
     if (has_dynamic_images) return KERNEL_CONV_VERSION_2_DYNAMIC;
     return KERNEL_CONV_VERSION_2;
   }
@@ -168,7 +169,7 @@ uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
 
 uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   const Tensor* const x = input("input");
-  if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(output("output"), 1)) return 0;
+  if (has_dynamic_sizes(x, channel_dimension) || has_dynamic_sizes(output("output"), channel_dimension)) return 0;
   return choose_conv_transpose_kernel_id(make_model_layer(), settings(unit), x->rank() == 3);
 }
 

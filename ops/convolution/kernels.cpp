@@ -54,10 +54,11 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
     return has_dynamic_size || operands.byte_size_or_zero(tensor) == expected_bytes;
   };
   const std::optional<uint64_t> weight_bytes = find_weight_bytes(weights, output_channels, groups);
-  if (!weight_bytes || !has_size_and_type(operands.input(1), *weight_bytes, weights.data_type)) return false;
+  if (!weight_bytes) return false;
+  if (!has_size_and_type(operands.input(weights_input), *weight_bytes, weights.data_type)) return false;
   if (!has_bias) return true;
   return is_floating(bias_type) &&
-         has_size_and_type(operands.input(2), output_channels * element_bytes(bias_type), bias_type);
+         has_size_and_type(operands.input(bias_input), output_channels * element_bytes(bias_type), bias_type);
 }
 
 bool is_supported_activation(uint32_t function_code) {
@@ -178,11 +179,11 @@ bool is_valid_operation(const conv_transpose_vector_params& params, const Operan
   const auto is_float_tensor_of_rank = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
     return tensor.rank == expected_rank && is_floating(operands.type_of(tensor));
   };
-  const IR::SerializedTensor &input = operands.input(0), &weights = operands.input(1);
+  const IR::SerializedTensor &input = operands.input(), &weights = operands.input(weights_input);
   if (!is_float_tensor_of_rank(input, rank) || !is_float_tensor_of_rank(operands.output(), rank)) return false;
   if (!is_float_tensor_of_rank(weights, rank)) return false;
   if (!params.has_bias) return true;
-  const IR::SerializedTensor& bias = operands.input(2);
+  const IR::SerializedTensor& bias = operands.input(bias_input);
   return bias.rank > 0 && is_floating(operands.type_of(bias));
 }
 

@@ -15,7 +15,7 @@ bool is_valid_operation(const conv_sparse_params& params, const Operands& operan
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const IR::SerializedTensor &input = operands.input(0), &weights = operands.input(1);
+  const IR::SerializedTensor &input = operands.input(), &weights = operands.input(weights_input);
   if (!is_image(operands.output()) || !is_image(input) || input.rank != operands.output().rank) return false;
   if (!operands.is_static(weights)) return false;
 
@@ -25,13 +25,13 @@ bool is_valid_operation(const conv_sparse_params& params, const Operands& operan
   const auto activation = static_cast<VELTActivationFunction>(params.activation);
   if (!is_layer_activation(activation) || is_softmax(activation)) return false;
   if (!params.has_bias) return true;
-  return is_floating(params.bias_type) && operands.type_of(operands.input(2)) == params.bias_type;
+  return is_floating(params.bias_type) && operands.type_of(operands.input(bias_input)) == params.bias_type;
 }
 
 namespace {
 
-// Returns the size of the padded input in one dimension: columns for axis_index = 0, rows for axis_index = 1.
-size_t padded_input_size(const conv_sparse_params& params, size_t axis_index, const window_axis& axis) {
+// Returns the size of the padded input along an axis.
+size_t padded_input_size(const conv_sparse_params& params, record_axis axis_index, const window_axis& axis) {
   const int64_t padding_after = params.pad_type == explicit_padding ? int64_t(params.pad[2 * axis_index + 1])
                                                                     : compute_same_padding(axis, params.pad_type).after;
   return size_t(axis.in_size + axis.padding_before + padding_after);
@@ -42,15 +42,15 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
   if (out.size[0] != in.size[0] || in.size[1] != params.inputs || out.size[1] != params.outputs) return -1;
   if (params.stride[0] > 1 || params.stride[1] > 1 || params.groups > 1) return -1;
 
-  const void* const encoded_weights = get_tensor_data(call.context, call.input(1));
-  const int64_t encoded_bytes = get_tensor_byte_size(call.context, call.input(1));
+  const void* const encoded_weights = get_tensor_data(call.context, call.input(weights_input));
+  const int64_t encoded_bytes = get_tensor_byte_size(call.context, call.input(weights_input));
   if (!encoded_weights || encoded_bytes < 0) return -1;
   platform::float_buffer bias_copy;
-  const float* const bias = params.has_bias ? read_as_fp32(call, 2, params.outputs, bias_copy) : nullptr;
+  const float* const bias = params.has_bias ? read_as_fp32(call, bias_input, params.outputs, bias_copy) : nullptr;
   if (params.has_bias && !bias) return -1;
 
-  const window_axis x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
-  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out));
+  const window_axis x_axis = read_window_axis(params, column_axis, width_of(in), width_of(out));
+  const window_axis y_axis = read_window_axis(params, row_axis, height_of(in), height_of(out));
   const decoded_convolution decoded = decode_convolution(
       {static_cast<const std::byte*>(encoded_weights), static_cast<size_t>(encoded_bytes)},
       {.weight_type = params.weights_type,
@@ -58,8 +58,8 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
        .output_channels = params.outputs,
        .rows = y_axis,
        .columns = x_axis,
-       .padded_height = padded_input_size(params, 1, y_axis),
-       .padded_width = padded_input_size(params, 0, x_axis)});
+       .padded_height = padded_input_size(params, row_axis, y_axis),
+       .padded_width = padded_input_size(params, column_axis, x_axis)});
   if (!decoded.encoding) return -1;
   // Sums are always fp32 and rounded once, as with dense weights, although some encodings allow fp16 sums.
   const sparse_weight_list weights = decoded.weights.view();

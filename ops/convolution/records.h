@@ -25,6 +25,12 @@ enum : uint32_t {
   KERNEL_CONV_TRANS_3D_EXPAND_INPUT = 0x602
 };
 
+// The inputs of a convolution, except for the operation that computes gradients.
+enum conv_input : size_t { image_input, weights_input, bias_input };
+
+// The order of axes in serialized parameters.
+enum record_axis : size_t { column_axis, row_axis };
+
 // Parameters that several convolution kernels have in common.
 struct conv_run_params {
   uint8_t has_bias, single_thread;

@@ -44,7 +44,7 @@ std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activ
 // dynamic sizes or without channels, because the kernel for these cases doesn't support activations that the compiler
 // has fused.
 bool conv::try_fuse_activation(bool apply) {
-  if (activation || has_dynamic_sizes(input("input"), 1) || input("input")->shape[1] == 0) return false;
+  if (activation || has_dynamic_sizes(input("input"), channel_dimension) || input("input")->shape[1] == 0) return false;
   elementwise_activation* const activation_op = find_fusible_activation(output("output"));
   if (!activation_op || activation_op->output("output")->shape != output("output")->shape) return false;
   if (!apply) return true;

@@ -29,7 +29,7 @@ bool has_supported_operands(const conv& op) {
   };
   if (!is_fp32_or_fp16(x->data_type) || !is_fp32_or_fp16(y->data_type)) return false;
   if (bias && bias->data_type != y->data_type) return false;
-  if (has_dynamic_sizes(x, 1) || has_dynamic_sizes(y, 1)) return false;
+  if (has_dynamic_sizes(x, channel_dimension) || has_dynamic_sizes(y, channel_dimension)) return false;
   if (!x->is_contiguous() || !y->is_contiguous()) return false;
   return is_private_constant(op.input("weights"), op) && is_private_constant(bias, op) && !op.find_input("custom_lut");
 }

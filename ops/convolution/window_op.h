@@ -13,6 +13,9 @@ namespace velt::graph_compiler::op {
 
 std::string format_numbers(std::span<const int64_t> numbers);    // Returns a list such as "[1,2]".
 
+// Dimensions of images. Dimension 0 is the batch.
+inline constexpr ptrdiff_t channel_dimension = 1, first_spatial_dimension = 2;
+
 // Whether the size of dimension `first_dimension` or a later one is dynamic.
 inline bool has_dynamic_sizes(const Tensor* tensor, ptrdiff_t first_dimension) {
   return std::any_of(tensor->shape.begin() + first_dimension, tensor->shape.end(),

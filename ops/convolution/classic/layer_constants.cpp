@@ -18,6 +18,8 @@
 namespace velt {
 namespace {
 
+constexpr size_t any_image_count = 1;    // weights don't depend on the number of images
+
 constexpr bool is_flipped(VELTDataLayout layout) {
   return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == VELTDataLayoutConvolutionWeightsIOHrWr;
 }
@@ -59,7 +61,7 @@ contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
 struct weight_strides { ptrdiff_t column = 0, row = 0, input_channel = 0, output_channel = 0, group = 0; };
 
 weight_strides find_weight_strides(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor) {
-  const convolution_shape shape = shape_of(filter, 1);
+  const convolution_shape shape = shape_of(filter, any_image_count);
   const auto stride = [&](size_t k) { return static_cast<ptrdiff_t>(tensor.stride[k]); };
   const auto channels_of = [](size_t channels) { return static_cast<ptrdiff_t>(channels); };
   weight_strides strides{.column = stride(0), .row = stride(1)};
@@ -84,7 +86,7 @@ weight_strides find_weight_strides(const convolution_filter& filter, const VELTN
 enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
-  const convolution_shape shape = shape_of(filter, 1);
+  const convolution_shape shape = shape_of(filter, any_image_count);
   const weight_strides strides = find_weight_strides(filter, tensor);
   copy_axis axes[] = {{.size = tensor.size[0], .in_stride = strides.column},
                       {.size = tensor.size[1], .in_stride = strides.row},
@@ -210,7 +212,7 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   if (keeps_caller_weights && keeps_caller_bias) return true;
 
   constexpr char no_memory[] = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
-  convolution conv = plan_forward_convolution(filter, 1);
+  convolution conv = plan_forward_convolution(filter, any_image_count);
   const weight_copy_plan plan = keeps_caller_weights ? weight_copy_plan{} : plan_weight_copy(filter, conv);
   constexpr size_t floats_per_cache_line = 16;             // the bias starts at a cache line
   const size_t bias_offset = round_up(plan.floats, floats_per_cache_line);

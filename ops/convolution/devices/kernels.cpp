@@ -29,8 +29,8 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 conv_layer_parameters make_layer_from_shapes(const ShapeCall& call, const conv_sme2_params& params) {
   const view in = make_tensor_shape_view(call.context, call.input());
   const view out = make_tensor_shape_view(call.context, call.output());
-  const window_axis x_axis = read_window_axis(params, 0, width_of(in), width_of(out));
-  const window_axis y_axis = read_window_axis(params, 1, height_of(in), height_of(out));
+  const window_axis x_axis = read_window_axis(params, column_axis, width_of(in), width_of(out));
+  const window_axis y_axis = read_window_axis(params, row_axis, height_of(in), height_of(out));
   constexpr bool single_thread = false;  // doesn't matter for the sizes
   const convolution conv = make_convolution(in, out, params.groups, y_axis, x_axis, single_thread);
   return make_current_layer(in, out, conv, in.data_type);
@@ -89,7 +89,7 @@ template <bool Is1D> int execute_conv_trans_sme2_op(const OpCall& call) {
     return call.fail(error, Is1D ? "SME 1D conv_transpose received insufficient scratch space."
                                  : "SME 2D conv_transpose received insufficient scratch space.");
   const bool has_bias = call.op.input_count > 2;
-  if (has_bias && get_tensor_data_type(call.context, call.input(2)) != out.data_type)
+  if (has_bias && get_tensor_data_type(call.context, call.input(bias_input)) != out.data_type)
     return call.fail(unsupported, Is1D ? "SME 1D conv_transpose: bias data type must match output data type"
                                        : "2D conv_transpose: bias data type must match output data type");
   return execute_for_absent_hardware(call);

@@ -205,9 +205,11 @@ struct layer_properties {
     return in_width == out_width && is_row() && window_width == 1 && window_height == 1 && !is_dilated() &&
            !has_pads() && !has_strides();
   }
-  bool has_channel_multiples(uint64_t output_multiple, uint64_t input_multiple) const {
+  // Whether the numbers of channels in a group are multiples of these.
+  struct channel_multiples { uint64_t outputs, inputs; };
+  bool has_channel_multiples(channel_multiples multiples) const {
     return output_channels % groups == 0 && input_channels % groups == 0 &&
-           output_channels / groups % output_multiple == 0 && input_channels / groups % input_multiple == 0;
+           output_channels / groups % multiples.outputs == 0 && input_channels / groups % multiples.inputs == 0;
   }
   // Whether the window has one column and at least 64 rows, for one input channel.
   bool has_tall_window() const {
@@ -250,9 +252,8 @@ uint32_t find_pointwise_12_kernel(const layer_properties& layer) {
 enum class image_layout : uint8_t { contiguous, strided };
 
 uint32_t find_pointwise_32_kernel(const layer_properties& layer, image_layout layout) {
-  const bool is_supported =
-      layer.generation == 0 && layer.out_width == 32 && layer.is_pointwise_row() && layer.has_channel_multiples(4, 1);
-  if (!is_supported) return 0;
+  if (layer.generation != 0 || layer.out_width != 32 || !layer.is_pointwise_row()) return 0;
+  if (!layer.has_channel_multiples({.outputs = 4, .inputs = 1})) return 0;
   return layer.find_newest_kernel(layout == image_layout::strided ? layer_kind::noncontiguous_pointwise_32
                                                                   : layer_kind::pointwise_32);
 }
@@ -262,10 +263,10 @@ uint32_t find_pointwise_kernel(const layer_properties& layer, image_layout layou
   const bool is_strided = layout == image_layout::strided;
   const bool has_palette_indices = layer.types == operand_types::uint4;
   const bool has_many_outputs = has_palette_indices ? layer.output_channels % 64 == 0 && layer.groups == 1
-                                                    : layer.has_channel_multiples(64, 8);
+                                                    : layer.has_channel_multiples({.outputs = 64, .inputs = 8});
   if (has_many_outputs)
     return layer.find_newest_kernel(is_strided ? layer_kind::noncontiguous_pointwise : layer_kind::pointwise);
-  if (!layer.has_channel_multiples(32, 8)) return 0;
+  if (!layer.has_channel_multiples({.outputs = 32, .inputs = 8})) return 0;
   return layer.find_newest_kernel(is_strided ? layer_kind::few_outputs_noncontiguous_pointwise
                                              : layer_kind::few_outputs_pointwise);
 }
@@ -321,9 +322,9 @@ uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
   const VELTActivationFunction activation = layer.parameters.activation.function;
   const bool has_softmax =
       activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax;
-  if (has_softmax || !layer.has_channel_multiples(32, 8)) return 0;
+  if (has_softmax || !layer.has_channel_multiples({.outputs = 32, .inputs = 8})) return 0;
   if (layer.generation == 0) return layer.find_newest_kernel(layer_kind::pointwise_12);
-  const bool has_many_outputs = layer.has_channel_multiples(64, 8);
+  const bool has_many_outputs = layer.has_channel_multiples({.outputs = 64, .inputs = 8});
   return layer.find_newest_kernel(has_many_outputs ? layer_kind::grouped_pointwise
                                                    : layer_kind::few_outputs_grouped_pointwise);
 }

@@ -38,6 +38,8 @@ bool fit_into_limit(std::initializer_list<uint64_t> buffer_sizes) {
   return saturating_sum(buffer_sizes) <= max_buffer_bytes;
 }
 
+// The numbers in the next two functions are the bytes that the buffers of the kernels need for each element.
+
 // Whether the buffers of the kernel for 3 x 3 windows with strides of 2 are small enough for this fp16 layer.
 bool fits_strided_kernel(const conv_layer_parameters& layer, bool has_activation) {
   const uint64_t input_channels = layer.i_desc.size[2], width = layer.o_desc.size[0], height = layer.o_desc.size[1],

@@ -25,7 +25,8 @@ int conv_3d::validate() {
 }
 
 bool conv_3d::has_dynamic_images() const {
-  return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 2);
+  return has_dynamic_sizes(input("input"), channel_dimension) ||
+         has_dynamic_sizes(output("output"), first_spatial_dimension);
 }
 
 SupportedUnits conv_3d::supported_target_units() const {

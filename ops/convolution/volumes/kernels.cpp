@@ -19,7 +19,8 @@
 namespace velt {
 
 bool is_valid_operation(const velt_graph_conv3d_params& params, const Operands& operands) {
-  const IR::SerializedTensor &input = operands.input(0), &weights = operands.input(1), &output = operands.output();
+  const IR::SerializedTensor &input = operands.input(), &weights = operands.input(weights_input),
+                             &output = operands.output();
   if (input.rank != 5 || weights.rank != 5 || output.rank != 5) return false;
   if (!can_convolve_3d(operands.type_of(input), operands.type_of(weights), operands.type_of(output))) return false;
   return has_valid_windows(params, conv_size_limit) && params.groups >= 1 && params.groups <= conv_size_limit;
@@ -48,7 +49,7 @@ int set_scratch_tensor_size(const ShapeCall& call, bool is_transposed) {
   if (!has_scratch_tensor || !had_dynamic_images || has_unknown_images) return 0;
 
   const view input = make_tensor_shape_view(call.context, call.input(0)),
-             weights = make_tensor_shape_view(call.context, call.input(1)),
+             weights = make_tensor_shape_view(call.context, call.input(weights_input)),
              output = make_tensor_shape_view(call.context, call.output());
   const std::optional<uint64_t> bytes =
       conv_3d_scratch_bytes(op_params<velt_graph_conv3d_params>(call), is_transposed,
@@ -131,7 +132,7 @@ struct conv_3d_call {
   const velt_graph_conv3d_params& params = op_params<velt_graph_conv3d_params>(call);
   const view output = make_tensor_view(call.context, call.output()),
              input = make_tensor_view(call.context, call.input(0)),
-             weights = make_tensor_view(call.context, call.input(1));
+             weights = make_tensor_view(call.context, call.input(weights_input));
 
   const bool single_thread = is_single_threaded<velt_graph_conv3d_params>(call);
 
