@@ -29,7 +29,8 @@ static uint64_t rounded_sum(std::initializer_list<uint64_t> float_counts) {
 }
 
 // Devices split the output into tiles of 6 x 6 elements. They transform the input of a tile to 8 x 8 values for each
-// channel, and process 8 channels at a time. Each core transforms the input first, and computes output channels later.
+// channel, and process 8 channels at a time. In the first stage, the cores transform the input. In the second one, they
+// compute output channels. A core uses the same memory for both. All buffers have floats.
 uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer) {
   constexpr uint64_t tile_width = 6, transformed_tile_size = 8 * 8, block_channels = 8, tap_count = 3 * 3;
   const target_hardware hardware = get_target_hardware(target);
@@ -70,7 +71,7 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
   if (in.size[2] != 1 || out.size[2] != 1) return false;
   if (in.stride[0] > 1 || weights.stride[0] > 1 || out.stride[0] > 1) return false;
 
-  struct supported_layer { uint64_t window, stride, width_multiple, min_height; };
+  struct supported_layer { uint64_t window, stride, width_multiple, min_height; };       // sizes of the output
   constexpr supported_layer supported_layers[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};
   return std::ranges::any_of(supported_layers, [&](const supported_layer& supported) {
     const bool has_window = weights.size[0] == supported.window && weights.size[1] == supported.window,
@@ -151,7 +152,8 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   if (width * height < (is_target_2 ? min_output_area_of_target_2 : min_output_area)) return false;
   const uint64_t tile_count = (width + 5) / 6 * ((height + 5) / 6);
   if (tile_count < 4) return false;
-  return tile_count > 5 || (output_channels <= 48 && input_channels >= 64);
+  const bool is_fast_for_few_tiles = output_channels <= 48 && input_channels >= 64;
+  return tile_count > 5 || is_fast_for_few_tiles;
 }
 
 classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
@@ -179,6 +181,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
   group_layer = make_single_group_layer(group_layer);
   filter_parameters parameters = settings.to_filter_parameters();
   if (layer.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
+  // Graphs use the algorithm of a classic layer with the same parameters, unless a device has a special kernel.
   const general_engine_use engine_use = decide_general_engine_use(group_layer, &parameters, settings.target);
   const classic_engine engine = choose_classic_engine(settings.target, group_layer, layer.groups, engine_use);
   if (engine == classic_engine::dedicated) return KERNEL_CONV_VERSION_2;

@@ -230,6 +230,7 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
   const window_axis y_axis = read_window_axis(params, row_axis, height_of(in), height_of(out));
   convolution conv = make_convolution(in, out, params.groups, y_axis, x_axis, params.single_thread);
   conv.normalization = fused.normalization;
+  // The layer's parameters are only needed for the log, and for the order of additions with a single thread.
   if (params.single_thread || get_global_config().verbose) {
     const conv_layer_parameters layer = make_current_layer(in, out, conv, params.weights_type, params.weights_layout);
     dump_layer_if_enabled(call, layer, read_settings(params));

@@ -77,6 +77,7 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
                            .are_weights_packed = is_packed(w)};
 }
 
+// The following functions compute gradients. They return 0 on success, and -1 on failure.
 int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
   constexpr VELTDataType not_rounded = 0;
   const packed_floats weights(w, not_rounded, shape.threads == 1);
@@ -112,21 +113,21 @@ void dump_gradients(const conv_gradient_params& params, const view& dy, const vi
 struct gradient_operands {
   view x, w;
   view dy;                               // gradient of the output
-  view dx, dw, db;                       // gradients of the input, the weights and the bias
+  view dx{.rank = 1}, dw{.rank = 1}, db{.rank = 1};        // gradients of the input, the weights and the bias
 
   explicit gradient_operands(const OpCall& call) {
     const auto& params = op_params<conv_gradient_params>(call);
     dy = make_tensor_view(call.context, call.input(0));
     x = make_tensor_view(call.context, call.input(1));
     w = make_tensor_view(call.context, call.input(2));
-    size_t next_output = 0;
-    const auto load_output_if = [&](bool is_requested) {
-      constexpr view no_elements{.rank = 1};
-      return is_requested ? make_tensor_view(call.context, call.output(next_output++)) : no_elements;
-    };
-    dx = load_output_if(params.has_input_grad);
-    dw = load_output_if(params.has_weight_grad);
-    db = load_output_if(params.has_bias_grad);
+    // The operation only has outputs for the requested gradients.
+    size_t output_count = 0;
+    for (const auto& [is_requested, gradient] :
+         {std::pair(params.has_input_grad, &dx), {params.has_weight_grad, &dw}, {params.has_bias_grad, &db}}) {
+      if (!is_requested) continue;
+      *gradient = make_tensor_view(call.context, call.output(output_count));
+      ++output_count;
+    }
   }
 
   bool has_data() const {

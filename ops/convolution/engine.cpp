@@ -72,8 +72,8 @@ bool is_variant_in_dumps(const conv_layer_parameters& layer) {
   return (!has_x_stride || window_size[0] == 1) && (!has_y_stride || window_size[1] == 1);
 }
 
-// Returns an error message if only the general engine could support this layer, or null. Call this for layers that the
-// general engine doesn't support, either.
+// Returns the error message for a layer that only the general engine could compute, but that this engine doesn't
+// support. Returns null for other layers.
 const char* find_layer_error_without_general_engine(const conv_layer_parameters& layer,
                                                     const filter_parameters* parameters) {
   if (layer.x_dilation > 1 || layer.y_dilation > 1)
@@ -94,8 +94,8 @@ bool has_exact_8_bit_sums(const conv_layer_parameters& layer) {
          (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate);
 }
 
-// Returns the engine for a layer that doesn't require the general engine. Returns nullopt and logs an error if there is
-// none. `group_layer` is a single group of the layer.
+// Returns the engine for a layer that doesn't require the general engine, or that this engine doesn't support. Returns
+// nullopt and logs an error if there is none. `group_layer` is a single group of the layer.
 std::optional<convolution_engine> choose_common_engine(const conv_layer_parameters& layer,
                                                        const conv_layer_parameters& group_layer,
                                                        const filter_parameters* parameters,

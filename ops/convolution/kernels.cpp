@@ -12,6 +12,7 @@
 #include "ops/fused.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -242,14 +243,13 @@ namespace {
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
   const QEF::shape image_sizes = input_sizes(call, 1), weight_sizes = input_sizes(call, 2);
-  const QEF::shape bias_sizes = {weight_sizes[0]};
-  size_t next_output = 0;
-  const auto write_shape_if = [&](bool is_requested, const QEF::shape& sizes) {
-    return is_requested ? write_output_shape(call, {}, sizes, next_output++) : 0;
-  };
-  if (write_shape_if(params.has_input_grad, image_sizes)) return -1;
-  if (write_shape_if(params.has_weight_grad, weight_sizes)) return -1;
-  return write_shape_if(params.has_bias_grad, bias_sizes) ? -1 : 0;
+  std::vector<QEF::shape> output_shapes;                   // the operation only has outputs for requested gradients
+  if (params.has_input_grad) output_shapes.push_back(image_sizes);
+  if (params.has_weight_grad) output_shapes.push_back(weight_sizes);
+  if (params.has_bias_grad) output_shapes.push_back({weight_sizes[0]});
+  for (size_t i = 0; i < output_shapes.size(); ++i)
+    if (write_output_shape(call, {}, output_shapes[i], i) != 0) return -1;
+  return 0;
 }
 
 // Copies the input to a dilated output: `factor[k]` - 1 zeros are inserted between adjacent elements of dimension k.

@@ -45,6 +45,7 @@ void copy_weight_part(const convolution& conv, const weight_part& part, std::vec
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
   result.clear();
+  result.reserve(conv.output_channels * length(part.channels) * length(part.rows) * length(part.columns));
   for (size_t output = 0; output < conv.output_channels; ++output)
     for (size_t channel = part.channels.begin; channel < part.channels.end; ++channel)
       for (size_t row = part.rows.begin; row < part.rows.end; ++row) {

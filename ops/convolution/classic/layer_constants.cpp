@@ -60,21 +60,20 @@ contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
 // The strides of a weight tensor, for the axes of the kernels' order (see `copy_weights`).
 struct weight_strides { ptrdiff_t column = 0, row = 0, input_channel = 0, output_channel = 0, group = 0; };
 
-weight_strides find_weight_strides(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor) {
-  const convolution_shape shape = shape_of(filter, any_image_count);
+weight_strides find_weight_strides(const convolution_filter& filter, const convolution_shape& shape,
+                                   const VELTNDArrayDescriptor& tensor) {
   const auto stride = [&](size_t k) { return static_cast<ptrdiff_t>(tensor.stride[k]); };
-  const auto channels_of = [](size_t channels) { return static_cast<ptrdiff_t>(channels); };
   weight_strides strides{.column = stride(0), .row = stride(1)};
   // `shape` describes the convolution from output to input of a transposed layer, so its channels are exchanged.
   const bool has_exchanged_channels = filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout);
   if (has_exchanged_channels) {
     strides.input_channel = stride(3);
     strides.output_channel = stride(2);
-    strides.group = channels_of(shape.input_channels) * stride(3);
+    strides.group = static_cast<ptrdiff_t>(shape.input_channels) * stride(3);
   } else {
     strides.input_channel = stride(2);
     strides.output_channel = stride(3);
-    strides.group = channels_of(shape.output_channels) * stride(3);
+    strides.group = static_cast<ptrdiff_t>(shape.output_channels) * stride(3);
   }
   const bool is_group_per_channel = filter.kind == convolution_kind::depthwise;
   if (is_group_per_channel) strides.group = stride(2);
@@ -87,7 +86,7 @@ enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, any_image_count);
-  const weight_strides strides = find_weight_strides(filter, tensor);
+  const weight_strides strides = find_weight_strides(filter, shape, tensor);
   copy_axis axes[] = {{.size = tensor.size[0], .in_stride = strides.column},
                       {.size = tensor.size[1], .in_stride = strides.row},
                       {.size = shape.input_channels, .in_stride = strides.input_channel},
