@@ -160,9 +160,10 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 
 namespace {
 
-// `dimension` is 0 for columns, and 1 for rows.
-window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimension, uint64_t stride, uint64_t dilation,
-                             uint64_t padding_before) {
+enum descriptor_dimension : size_t { columns, rows };
+
+window_axis make_window_axis(const conv_layer_parameters& layer, descriptor_dimension dimension, uint64_t stride,
+                             uint64_t dilation, uint64_t padding_before) {
   return {.in_size = int64_t(layer.i_desc.size[dimension]),
           .out_size = int64_t(layer.o_desc.size[dimension]),
           .window_size = int64_t(layer.w_desc.size[dimension]),
@@ -174,10 +175,10 @@ window_axis make_window_axis(const conv_layer_parameters& layer, size_t dimensio
 }  // namespace
 
 window_axis make_x_axis(const conv_layer_parameters& layer) {
-  return make_window_axis(layer, 0, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
+  return make_window_axis(layer, columns, layer.x_stride, layer.x_dilation, pads_of(layer)[0]);
 }
 window_axis make_y_axis(const conv_layer_parameters& layer) {
-  return make_window_axis(layer, 1, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
+  return make_window_axis(layer, rows, layer.y_stride, layer.y_dilation, pads_of(layer)[2]);
 }
 
 bool has_dynamic_sizes(const VELTNDArrayDescriptor& image) {

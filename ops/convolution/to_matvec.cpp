@@ -84,7 +84,7 @@ class matvec_builder {
   Tensor* add_single_product(Tensor* vectors, Tensor* matrix) {
     Tensor* bias = op_.find_input("bias");
     if (bias && bias->rank() != 1) bias = add_reshape(bias, {output_channels_});
-    return add_matvec(vectors, matrix, bias, "pre_expand(of:" + output_.name() + name_suffix_ + ")");
+    return add_matvec(vectors, matrix, "pre_expand(of:" + output_.name() + name_suffix_ + ")", bias);
   }
 
   // Adds a product for each group, concatenates their results, and adds the bias.
@@ -92,10 +92,10 @@ class matvec_builder {
     auto concatenation = std::make_unique<concat>();
     concatenation->axis = 1;
     for (int64_t group = 0; group < op_.groups; ++group) {
-      Tensor* const group_matrix = add_group_slice(matrix, 0, output_channels_ / op_.groups, group);
-      Tensor* const group_vectors = add_group_slice(vectors, 1, inputs_per_group_, group);
+      Tensor* const group_matrix = add_group_slice(matrix, row_dimension, output_channels_ / op_.groups, group);
+      Tensor* const group_vectors = add_group_slice(vectors, column_dimension, inputs_per_group_, group);
       Tensor* const product =
-          add_matvec(group_vectors, group_matrix, nullptr,
+          add_matvec(group_vectors, group_matrix,
                      "pre_concat(of:" + output_.name() + name_suffix_ + ", index: " + std::to_string(group) + ")");
       concatenation->set_input(concat::input_name(size_t(group), size_t(op_.groups)), product);
     }
@@ -110,7 +110,7 @@ class matvec_builder {
                         "pre_activation(of:" + output_.name() + name_suffix_ + ")");
   }
 
-  Tensor* add_matvec(Tensor* vectors, Tensor* matrix, Tensor* bias, std::string name) {
+  Tensor* add_matvec(Tensor* vectors, Tensor* matrix, std::string name, Tensor* bias = nullptr) {
     auto product = std::make_unique<matvec>();
     product->attributes = op_.attributes;
     product->compute_type = op_.compute_type;
@@ -125,10 +125,11 @@ class matvec_builder {
                                  [&](reshape& op) { op.attributes = op_.attributes; });
   }
 
-  // Returns the part of a matrix that belongs to a group: `size` rows (axis 0) or columns (axis 1).
-  Tensor* add_group_slice(Tensor* in, size_t axis, int64_t size, int64_t group) {
+  // Returns the part of a matrix that belongs to a group: `size` rows or columns.
+  enum matrix_dimension : size_t { row_dimension, column_dimension };
+  Tensor* add_group_slice(Tensor* in, matrix_dimension dimension, int64_t size, int64_t group) {
     operation_builder::slice_range ranges[2];
-    ranges[axis] = {.begin = group * size, .end = (group + 1) * size};
+    ranges[dimension] = {.begin = group * size, .end = (group + 1) * size};
     return builder_.add_slice(in, ranges,
                               "slice(of:" + in->name() + name_suffix_ + ", index: " + std::to_string(group) + ")");
   }

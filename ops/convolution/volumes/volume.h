@@ -11,10 +11,9 @@ namespace velt {
 
 // Whether 3D convolutions support these element types.
 constexpr bool can_convolve_3d(VELTDataType input, VELTDataType weights, VELTDataType output) {
-  const VELTDataType mismatched_type = output == VELTDataTypeFloat16    ? VELTDataTypeBFloat16
-                                       : output == VELTDataTypeBFloat16 ? VELTDataTypeFloat16
-                                                                        : 0;
-  return is_floating(input) && input == output && is_floating(weights) && weights != mismatched_type;
+  if (!is_floating(input) || input != output || !is_floating(weights)) return false;
+  const bool mixes_fp16_and_bf16 = is_fp16_or_bf16(output) && is_fp16_or_bf16(weights) && output != weights;
+  return !mixes_fp16_and_bf16;
 }
 
 // The ids of the 3D convolution kernels for one kind of hardware. conv_3d_kernels_by_back_end has an entry for each
