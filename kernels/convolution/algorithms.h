@@ -40,12 +40,15 @@ struct layer_size {
 // - Other fp32 elements are copied one by one.
 // - Elements of other types are converted first.
 inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
+  constexpr float call_time = 41, strided_conversion_time = 10;                            // per call, and per row
+  constexpr float vectorized_element_time = 0.04f, scalar_element_time = 0.46f;
   const int64_t column_step = conv.x_axis.step;
-  const bool needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_vectorized =
-                 column_step <= 2 || (column_step == 4 && conv.x_axis.out_size >= int64_t{positions_per_block});
-  return 41 * call_count + (needs_conversion && column_step > 1 ? 10 * row_count : 0) +
-         (needs_conversion || is_vectorized ? 0.04f : 0.46f) * element_count;
+  const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
+  const bool has_long_rows = conv.x_axis.out_size >= int64_t{positions_per_block};
+  const bool is_vectorized = needs_conversion || column_step <= 2 || (column_step == 4 && has_long_rows);
+  const float row_time = needs_conversion && column_step > 1 ? strided_conversion_time : 0;
+  const float element_time = is_vectorized ? vectorized_element_time : scalar_element_time;
+  return call_time * call_count + row_time * row_count + element_time * element_count;
 }
 
 constexpr bool is_3d(const convolution& conv) {
@@ -56,21 +59,24 @@ constexpr bool is_3d(const convolution& conv) {
 // The special cases that an algorithm supports. `convolve` only calls an algorithm that supports all special cases of a
 // layer.
 enum algorithm_traits : uint8_t {
-  supports_input_dilation = 1,
-  supports_3d = 2,                       // 3D convolutions, in the 2D form that `simplify_convolution` returns
-  supports_initial_bias = 4,             // sums that start with the bias instead of 0
-  supports_transposed_weights = 8,       // weights as described at convolution::has_transposed_weights
-  supports_weight_panels = 24,           // weights packed in panels; includes supports_transposed_weights
-  supports_all = 31,
-  uses_weight_panels = 56,               // reads weight panels; weights in another layout are packed first
-  applies_normalization = 64             // normalizes its results itself; otherwise convolve_with does
+  supports_input_dilation = 1 << 0,
+  supports_3d = 1 << 1,                  // 3D convolutions, in the 2D form that `simplify_convolution` returns
+  supports_initial_bias = 1 << 2,        // sums that start with the bias instead of 0
+  supports_transposed_weights = 1 << 3,  // weights as described at convolution::has_transposed_weights
+  supports_weight_panels = 1 << 4 | supports_transposed_weights,  // weights packed in panels
+  supports_all = supports_input_dilation | supports_3d | supports_initial_bias | supports_weight_panels,
+  // reads weight panels; weights in another layout are packed first
+  uses_weight_panels = 1 << 5 | supports_weight_panels,
+  applies_normalization = 1 << 6         // normalizes its results itself; otherwise convolve_with does
 };
 constexpr uint8_t required_traits(const convolution& conv) {
-  return (has_input_dilation(conv) ? supports_input_dilation : 0) | (is_3d(conv) ? supports_3d : 0) |
-         (conv.initial_sum != sum_start::zero ? supports_initial_bias : 0) |
-         (conv.has_weight_panels        ? supports_weight_panels
-          : conv.has_transposed_weights ? supports_transposed_weights
-                                        : 0);
+  uint8_t traits = 0;
+  if (has_input_dilation(conv)) traits |= supports_input_dilation;
+  if (is_3d(conv)) traits |= supports_3d;
+  if (conv.initial_sum != sum_start::zero) traits |= supports_initial_bias;
+  if (conv.has_weight_panels) traits |= supports_weight_panels;
+  else if (conv.has_transposed_weights) traits |= supports_transposed_weights;
+  return traits;
 }
 
 // A convolution algorithm. `convolve` chooses the algorithm with the shortest estimated time from a table in
@@ -143,16 +149,18 @@ constexpr bool is_pointwise(const convolution& conv) {
   return has_single_tap(conv.z_axis) && has_single_tap(conv.y_axis) && has_single_tap(conv.x_axis);
 }
 
-// How a kernel applies an activation to sums in registers. is_supported: the kernel can apply it. is_clamped: the
-// activation clamps the sums to [0, max_value]; otherwise it leaves them unchanged.
-struct kernel_activation { bool is_supported, is_clamped; float max_value; };
+// How a kernel applies an activation to sums in registers.
+struct kernel_activation {
+  bool is_supported = false;             // whether the kernel can apply the activation
+  bool is_clamped = false;               // clamps the sums to [0, max_value]; otherwise they stay unchanged
+  float max_value = std::numeric_limits<float>::infinity();
+};
 constexpr kernel_activation kernel_activation_of(const VELTActivation& activation) {
-  constexpr float infinity = std::numeric_limits<float>::infinity();
   switch (activation.function) {
-    case VELTActivationFunctionIdentity: return {true, false, infinity};
-    case VELTActivationFunctionReLU: return {true, true, infinity};
-    case VELTActivationFunctionReLU6: return {true, true, 6};
-    default: return {false, false, infinity};
+    case VELTActivationFunctionIdentity: return {.is_supported = true};
+    case VELTActivationFunctionReLU: return {.is_supported = true, .is_clamped = true};
+    case VELTActivationFunctionReLU6: return {.is_supported = true, .is_clamped = true, .max_value = 6};
+    default: return {};
   }
 }
 
@@ -171,14 +179,24 @@ constexpr bool can_store_directly(const convolution& conv) {
 // index of its first element in the original input. The step has to be 1, unless the dilation is 1.
 struct undilated_phase { window_axis axis; int64_t first_input; };
 constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64_t first_output) {
-  const int64_t dilation = axis.dilation, window_start = first_output - axis.padding_before,
-                first_input = (window_start % dilation + dilation) % dilation;
+  const int64_t window_start = first_output - axis.padding_before;
+  const int64_t first_input = positive_modulo(window_start, axis.dilation);
+  // Returns how many of the elements first, first + dilation, first + 2 * dilation, ... precede `end`.
   const auto count_phase_elements = [&](int64_t first, int64_t end) {
-    return std::max<int64_t>(0, (end - first + dilation - 1) / dilation);
+    return std::max<int64_t>(0, (end - first + axis.dilation - 1) / axis.dilation);
   };
-  return {{count_phase_elements(first_input, axis.in_size), count_phase_elements(first_output, axis.out_size),
-           axis.window_size, axis.step, 1, (first_input - window_start) / dilation},
-          first_input};
+  return {.axis = {.in_size = count_phase_elements(first_input, axis.in_size),
+                   .out_size = count_phase_elements(first_output, axis.out_size),
+                   .window_size = axis.window_size,
+                   .step = axis.step,
+                   .padding_before = (first_input - window_start) / axis.dilation},
+          .first_input = first_input};
+}
+
+// Restricts an axis to some of its outputs.
+constexpr void restrict_outputs(window_axis& axis, range outputs) {
+  axis.padding_before -= static_cast<int64_t>(outputs.begin) * axis.step;
+  axis.out_size = static_cast<int64_t>(outputs.end - outputs.begin);
 }
 
 // Computes a convolution by calls of `convolve_phase`. If the kernel's rows are dilated by n and it is faster, splits
@@ -193,60 +211,73 @@ void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(co
 inline const void* input_ptr(const convolution& conv, size_t image_and_slice, size_t channel_and_slice, size_t y,
                              size_t x) {
   if (!is_3d(conv)) return conv.input.element_ptr(image_and_slice, channel_and_slice, y, x);
-  const auto output_slices = static_cast<size_t>(conv.z_axis.out_size),
-             window_slices = static_cast<size_t>(conv.z_axis.window_size);
-  const int64_t input_slice = static_cast<int64_t>(image_and_slice % output_slices) * conv.z_axis.step -
-                              conv.z_axis.padding_before +
-                              static_cast<int64_t>(channel_and_slice % window_slices) * conv.z_axis.dilation;
-  if (input_slice < 0 || input_slice >= conv.z_axis.in_size) return nullptr;
+  const window_axis& z_axis = conv.z_axis;
+  const auto output_slices = static_cast<size_t>(z_axis.out_size);
+  const auto window_slices = static_cast<size_t>(z_axis.window_size);
+  const auto output_slice = static_cast<int64_t>(image_and_slice % output_slices);
+  const auto window_slice = static_cast<int64_t>(channel_and_slice % window_slices);
+  const int64_t input_slice = output_slice * z_axis.step - z_axis.padding_before + window_slice * z_axis.dilation;
+  if (input_slice < 0 || input_slice >= z_axis.in_size) return nullptr;
   return conv.input.element_ptr(image_and_slice / output_slices, channel_and_slice / window_slices, y, x,
                                 static_cast<size_t>(input_slice));
 }
 inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t channel, size_t y, size_t x) {
   const auto output_slices = static_cast<size_t>(conv.z_axis.out_size);
-  return output_slices == 1
-             ? conv.output.element_ptr(image_and_slice, channel, y, x)
-             : conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
+  if (output_slices == 1) return conv.output.element_ptr(image_and_slice, channel, y, x);
+  return conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
+}
+
+// Splits the linear index of a parallel loop into the indices of the nested loops that it stands for, one per call and
+// innermost loop first. Returns the index of the innermost loop, which has `count` iterations, and removes this loop from
+// `linear_index`.
+constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
+  const size_t index = linear_index % count;
+  linear_index /= count;
+  return index;
 }
 
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
 // which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
-  const auto height = static_cast<size_t>(conv.y_axis.window_size),
-             width = static_cast<size_t>(conv.x_axis.window_size);
-  const auto for_each_index_triple = [](size_t a, size_t b, size_t c, auto&& visit_indices) {
-    for (size_t i = 0; i < a; ++i)
-      for (size_t j = 0; j < b; ++j)
-        for (size_t k = 0; k < c; ++k) visit_indices(i, j, k);
-  };
+  const size_t height = conv.kernel_height(), width = conv.kernel_width(), channels = conv.input_channels;
   switch (order) {
     case accumulation_order::row_column_channel:
-      return for_each_index_triple(height, width, conv.input_channels,
-                                   [&](size_t y, size_t x, size_t c) { visit_weight(c, y, x); });
+      for (size_t y = 0; y < height; ++y)
+        for (size_t x = 0; x < width; ++x)
+          for (size_t c = 0; c < channels; ++c) visit_weight(c, y, x);
+      return;
     case accumulation_order::channel_row_column:
-      return for_each_index_triple(conv.input_channels, height, width, visit_weight);
+      for (size_t c = 0; c < channels; ++c)
+        for (size_t y = 0; y < height; ++y)
+          for (size_t x = 0; x < width; ++x) visit_weight(c, y, x);
+      return;
     case accumulation_order::by_position:
     case accumulation_order::row_channel_column:
-      return for_each_index_triple(height, conv.input_channels, width,
-                                   [&](size_t y, size_t c, size_t x) { visit_weight(c, y, x); });
+      for (size_t y = 0; y < height; ++y)
+        for (size_t c = 0; c < channels; ++c)
+          for (size_t x = 0; x < width; ++x) visit_weight(c, y, x);
   }
 }
 
 // Calls visit_sum(index of the first MAC, number of MACs) for each partial sum of a result: one for each input channel
 // with sum_start::bias_by_channel, otherwise a single one.
 template <class F> void for_each_partial_sum(const convolution& conv, size_t mac_count, F&& visit_sum) {
-  const size_t sum_count = conv.initial_sum == sum_start::bias_by_channel ? conv.input_channels : 1,
-               macs_per_sum = mac_count / sum_count;
+  const size_t sum_count = conv.initial_sum == sum_start::bias_by_channel ? conv.input_channels : 1;
+  const size_t macs_per_sum = mac_count / sum_count;
   for (size_t first_mac = 0; first_mac < mac_count; first_mac += macs_per_sum) visit_sum(first_mac, macs_per_sum);
 }
+
+// Adding -0 changes no sum, whereas adding 0 would turn -0 into 0.
+inline constexpr float no_bias = -0.0f;
+
 // channel_initial_sum returns the value that the sum of a result starts with: the bias or 0. final_bias returns the
-// value to add to the finished sum: the bias, or -0 if the sum started with it. Adding -0 changes nothing, whereas
-// adding 0 would turn -0 into 0.
+// value to add to the finished sum: the bias, or no_bias if the sum started with it.
 inline float channel_initial_sum(const convolution& conv, size_t channel) {
   return conv.bias && conv.initial_sum != sum_start::zero ? conv.bias[channel] : 0;
 }
 inline float final_bias(const convolution& conv, size_t channel) {
-  return conv.initial_sum != sum_start::zero ? -0.0f : conv.bias ? conv.bias[channel] : 0;
+  if (conv.initial_sum != sum_start::zero) return no_bias;
+  return conv.bias ? conv.bias[channel] : 0;
 }
 
 // Normalizes `position_count` contiguous results of `channel`, and the same positions in the `channel_count` - 1
@@ -256,8 +287,8 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
                                 size_t channel_count = 1) {
   if (!conv.normalization) return;
   const ptrdiff_t byte_offset = static_cast<std::byte*>(results) - static_cast<std::byte*>(conv.output.data);
-  conv.normalization->apply(channel, results, position_count,
-                            byte_offset / static_cast<ptrdiff_t>(element_bytes(conv.output.type)), channel_count,
+  const ptrdiff_t element_offset = byte_offset / static_cast<ptrdiff_t>(element_bytes(conv.output.type));
+  conv.normalization->apply(channel, results, position_count, element_offset, channel_count,
                             conv.output.channel_stride);
 }
 
@@ -268,19 +299,21 @@ constexpr int64_t first_input_index(const window_axis& axis, size_t first_output
   return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;
 }
 
-// input_range considers `element_count` input positions, from the start of an output's window on. It returns the range
-// of those that are inside the input, counted from the start of the window (`non_padding`), and the index of the first
-// of them in the input (`first_input`). The other positions are padding.
-struct padded_range { size_t first_input; range non_padding; };
+// Some successive input positions, which may begin or end in the padding.
+struct padded_range {
+  size_t first_input;                    // index in the input of the first position that isn't padding
+  range non_padding;                     // the positions that aren't padding, counted from the first position
+};
+// Returns the `element_count` input positions from the start of an output's window on.
 constexpr padded_range input_range(const window_axis& axis, size_t first_output, size_t element_count,
                                    int64_t input_dilation = 1) {
-  const int64_t begin = first_input_index(axis, first_output, input_dilation),
-                count = static_cast<int64_t>(element_count);
-  const int64_t zeros_before = std::clamp<int64_t>(-begin, 0, count);
-  return {
-      static_cast<size_t>(begin + zeros_before),
-      {static_cast<size_t>(zeros_before),
-       static_cast<size_t>(std::clamp<int64_t>(undilated_length(axis, input_dilation) - begin, zeros_before, count))}};
+  const int64_t begin = first_input_index(axis, first_output, input_dilation);
+  const auto count = static_cast<int64_t>(element_count);
+  const int64_t non_padding_begin = std::clamp<int64_t>(-begin, 0, count);
+  const int64_t non_padding_end =
+      std::clamp<int64_t>(undilated_length(axis, input_dilation) - begin, non_padding_begin, count);
+  return {.first_input = static_cast<size_t>(begin + non_padding_begin),
+          .non_padding = {static_cast<size_t>(non_padding_begin), static_cast<size_t>(non_padding_end)}};
 }
 
 }  // namespace velt

@@ -6,6 +6,7 @@
 #include "foundation/loop_nest.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/convolution.h"
+#include "kernels/convolution/term_kernels.h"
 
 #include <algorithm>
 #include <functional>
@@ -17,6 +18,15 @@ inline constexpr size_t max_tile_input_floats = size_t{1} << 17;  // maximum inp
 inline constexpr size_t max_tile_positions = 208;             // maximum positions of a tile, whose sums then stay in L1
 inline constexpr size_t min_task_macs = size_t{1} << 19;      // minimum multiply-accumulates that are worth a separate
                                                               // task
+inline constexpr size_t narrow_tile_columns = 12;             // Tiles with at most this many columns aren't split into
+                                                              // narrower ones.
+
+// Returns the number of floats from one copied position to the next. Adds padding if the distance would be a multiple of
+// 1024 bytes, which would map all positions to the same cache sets.
+inline constexpr size_t position_padding = 16;
+constexpr size_t padded_position_stride(size_t channels) {
+  return channels % 256 == 0 ? channels + position_padding : channels;
+}
 
 // The size of the output tiles, and of the buffer [image][row][column][channel] that the input of a tile is copied to
 // (staged). A tile consists of whole images, or of some rows of an image. Long rows are split into several tiles.
@@ -28,8 +38,8 @@ struct output_tiling {
   size_t channel_splits = 1;                           // number of tasks for the channels of a tile
   bool splits_panels = false;                          // whether a task may compute only some of the 32 channels of a
                                                        // panel
-  // whether the padding before the first row and column isn't copied
-  bool skips_padding = false;
+  bool skips_padding = false;                          // whether the padding before the first row and column isn't
+                                                       // copied
 
   size_t staged_floats() const { return tile_images * staged_rows * staged_columns * position_stride; }
   size_t position_count() const { return tile_images * tile_rows * tile_columns; }
@@ -76,14 +86,24 @@ class tiled_convolution {
                                 bool is_activated = false) const;
 
  protected:
+  // The last panel may have fewer than 32 output channels.
+  size_t channels_in_panel(size_t panel) const {
+    return std::min(panel_width, conv_.output_channels - panel * panel_width);
+  }
+
   const convolution& conv_;
   const output_tiling tiling_;
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
 
  private:
-  void store_transposed(const output_tile& tile, size_t panel, float* sums) const;
+  output_tile tile_of_task(size_t task) const;
   void stage_row(size_t image, size_t channel, size_t row, size_t first_column, size_t column_count, float* out) const;
+  void stage_slice(const void* in, size_t channels, size_t column_count, float* out) const;
+  void store_transposed(const output_tile& tile, size_t panel, float* sums) const;
+  void apply_epilogue(size_t first_channel, size_t channels, size_t position_count, float* sums) const;
+  void activate_and_write(const output_tile& tile, size_t channel, float* sums) const;
+  void write_results(const output_tile& tile, size_t channel, const float* results) const;
 };
 
 }  // namespace velt

@@ -7,6 +7,7 @@
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/algorithms.h"
+#include "kernels/convolution/base_tiled_convolution.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/convolution/weights.h"
@@ -29,16 +30,15 @@ void* image_planes::element_ptr(size_t image, size_t channel, size_t row, size_t
 
 image_planes make_contiguous_planes(const float* data, size_t channels, int64_t height, int64_t width) {
   const ptrdiff_t plane_stride = height * width;
-  return {const_cast<float*>(data),
-          VELTDataTypeFloat32,
-          static_cast<ptrdiff_t>(channels) * plane_stride,
-          plane_stride,
-          width,
-          1};
+  return {.data = const_cast<float*>(data),
+          .type = VELTDataTypeFloat32,
+          .image_stride = static_cast<ptrdiff_t>(channels) * plane_stride,
+          .channel_stride = plane_stride,
+          .row_stride = width};
 }
 
 void image_planes::write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const {
-  write_fp32_rows(from_fp32, values, 0, {out, 0, column_stride, 1, n});
+  write_fp32_row(from_fp32, values, n, out, column_stride);
 }
 
 namespace {
@@ -51,18 +51,20 @@ bool has_empty_output(const convolution& conv) {
 // Whether 32 bits are enough for the offsets of all elements in a weight panel, and in the smallest part of the input
 // that algorithms copy to a buffer at a time.
 bool can_use_int32_offsets(const convolution& conv) {
+  constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
   const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
     for (const int64_t factor : factors) product = checked_mul(product, factor);
-    return product && *product <= std::numeric_limits<int32_t>::max();
+    return product && *product <= max_int32;
   };
-  const int64_t channels = static_cast<int64_t>(conv.input_channels),
-                max_size = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({channels, conv.x_axis.step, conv.y_axis.window_size, conv.x_axis.window_size, conv.y_axis.dilation,
-                conv.x_axis.dilation}) > max_size)
-    return false;
-  return fits_int32({conv.y_axis.window_size, conv.x_axis.window_size, channels, static_cast<int64_t>(panel_width)}) &&
-         fits_int32({window_span(conv.y_axis), 12 * conv.x_axis.step + window_span(conv.x_axis), channels + 16});
+  const auto channels = static_cast<int64_t>(conv.input_channels);
+  const int64_t largest_size = std::max({channels, conv.x_axis.step, conv.y_axis.window_size, conv.x_axis.window_size,
+                                         conv.y_axis.dilation, conv.x_axis.dilation});
+  if (largest_size > max_int32 / 32) return false;       // the sizes below could overflow even 64 bits
+  const int64_t staged_columns = int64_t{narrow_tile_columns} * conv.x_axis.step + window_span(conv.x_axis);
+  const int64_t position_stride = channels + int64_t{position_padding};
+  return fits_int32({conv.y_axis.window_size, conv.x_axis.window_size, channels, int64_t{panel_width}}) &&
+         fits_int32({window_span(conv.y_axis), staged_columns, position_stride});
 }
 
 bool has_padding(const window_axis& axis) { return axis.padding_before > 0 || padding_after(axis) > 0; }
@@ -70,37 +72,39 @@ bool has_padding(const window_axis& axis) { return axis.padding_before > 0 || pa
 // Whether padding * weight may differ from 0, because the input is padded and a weight is infinite or NaN.
 bool can_padding_produce_nan(const convolution& conv) {
   if (!has_padding(conv.z_axis) && !has_padding(conv.y_axis) && !has_padding(conv.x_axis)) return false;
-  return !std::all_of(conv.weights, group_weights(conv, conv.groups),
-                      [](float weight) { return std::isfinite(weight); });
+  const float* const weights_end = group_weights(conv, conv.groups);
+  return !std::all_of(conv.weights, weights_end, [](float weight) { return std::isfinite(weight); });
 }
 
 // Normalizes the results of algorithms without the trait `applies_normalization`.
 void normalize_planes(const convolution& conv) {
-  const size_t channels = conv.groups * conv.output_channels;
-  if (conv.normalization)
-    parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
-      apply_normalization(conv, i % channels, output_ptr(conv, i / channels, i % channels, 0, 0),
-                          static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size));
-    });
+  if (!conv.normalization) return;
+  const size_t channels = conv.all_output_channels();
+  parallel_apply(conv.images * channels, conv.threads, [&](size_t plane, size_t) {
+    const size_t image = plane / channels, channel = plane % channels;
+    apply_normalization(conv, channel, output_ptr(conv, image, channel, 0, 0), conv.output_plane_size());
+  });
 }
 
 // Whether to compute dilated rows as several convolutions without row dilation. This is faster if the input rows
 // between the rows of a window would evict the window's rows from the caches.
 bool should_split_dilated_rows(const convolution& conv) {
+  const window_axis& y_axis = conv.y_axis;
+  const bool has_dilated_rows = y_axis.dilation > 1 && y_axis.window_size > 1 && y_axis.out_size > 1;
+  if (!has_dilated_rows || y_axis.step != 1) return false;
+  if (has_input_dilation(conv) || conv.normalization || is_3d(conv)) return false;
   constexpr float max_cached_floats = 1 << 16;
-  return conv.y_axis.dilation > 1 && conv.y_axis.window_size > 1 && conv.y_axis.step == 1 && conv.y_axis.out_size > 1 &&
-         !has_input_dilation(conv) && !conv.normalization && !is_3d(conv) &&
-         static_cast<float>(window_span(conv.y_axis) * conv.x_axis.in_size) * static_cast<float>(conv.input_channels) >
-             max_cached_floats;
+  const float floats_under_window =
+      static_cast<float>(window_span(y_axis) * conv.x_axis.in_size) * static_cast<float>(conv.input_channels);
+  return floats_under_window > max_cached_floats;
 }
 
 // Computes a layer without weights: each result is activation(bias).
 void fill_outputs_with_bias(const convolution& conv) {
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.output_channels;
-  const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
-  parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
-    const size_t image = i / channels, channel = i % channels;
+  const size_t channels = conv.all_output_channels(), height = conv.output_height(), width = conv.output_width();
+  parallel_apply(conv.images * channels, conv.threads, [&](size_t plane, size_t) {
+    const size_t image = plane / channels, channel = plane % channels;
     auto* const row_values = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(row_values, width, channel_initial_sum(conv, channel));
     apply_bias_and_activation(VELTDataTypeFloat32, row_values, row_values, conv.activation, width,
@@ -110,6 +114,25 @@ void fill_outputs_with_bias(const convolution& conv) {
   });
 }
 
+// Returns the convolution that computes some of the output rows phase, phase + dilation, phase + 2 * dilation, ... These
+// rows only use every `dilation`-th input row, so this convolution has no row dilation. `phase_rows` counts the output
+// rows of the phase.
+convolution extract_phase_rows(const convolution& conv, size_t phase, range phase_rows) {
+  const int64_t dilation = conv.y_axis.dilation;
+  const size_t first_output = phase + phase_rows.begin * static_cast<size_t>(dilation);
+  const auto [phase_axis, first_input] = extract_undilated_phase(conv.y_axis, static_cast<int64_t>(first_output));
+  convolution phase_conv = conv;
+  phase_conv.y_axis = phase_axis;
+  phase_conv.y_axis.out_size = static_cast<int64_t>(phase_rows.end - phase_rows.begin);
+  if (phase_axis.in_size > 0)
+    phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+  phase_conv.input.row_stride *= dilation;
+  phase_conv.output.data = conv.output.element_ptr(0, 0, first_output, 0);
+  phase_conv.output.row_stride *= dilation;
+  phase_conv.threads = 1;
+  return phase_conv;
+}
+
 }  // namespace
 
 constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias, supports_all, nullptr,
@@ -117,39 +140,34 @@ constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias,
 
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return convolve_phase(conv);
-  const int64_t dilation = conv.y_axis.dilation, phase_count = std::min(dilation, conv.y_axis.out_size);
-  const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
-  const int64_t chunks_per_phase =
-      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.y_axis.out_size / phase_count);
-  parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
-    const int64_t phase = static_cast<int64_t>(i) % phase_count, phase_chunk = static_cast<int64_t>(i) / phase_count,
-                  phase_rows = (conv.y_axis.out_size - phase - 1) / dilation + 1,
-                  first_phase_row = phase_rows * phase_chunk / chunks_per_phase,
-                  first_output = phase + first_phase_row * dilation;
-    const auto [phase_axis, first_input] = extract_undilated_phase(conv.y_axis, first_output);
-    convolution phase_conv = conv;
-    phase_conv.y_axis = phase_axis;
-    phase_conv.y_axis.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
-    if (phase_conv.y_axis.out_size == 0) return;
-    if (phase_axis.in_size) phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
-    phase_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
-    phase_conv.input.row_stride *= dilation, phase_conv.output.row_stride *= dilation;
-    phase_conv.threads = 1;
-    convolve_phase(phase_conv);
+  const auto dilation = static_cast<size_t>(conv.y_axis.dilation);
+  const size_t height = conv.output_height(), phase_count = std::min(dilation, height);
+  const size_t threads = available_threads(resolve_thread_count(conv.threads));
+  // If there are few phases, splits them into chunks of rows, so that each thread gets about two.
+  const size_t chunks_per_phase =
+      threads == 1 ? 1 : std::clamp<size_t>(2 * threads / phase_count, 1, height / phase_count);
+  parallel_apply(phase_count * chunks_per_phase, conv.threads, [&](size_t i, size_t) {
+    const size_t phase = i % phase_count, chunk = i / phase_count;
+    const size_t rows_in_phase = (height - phase - 1) / dilation + 1;
+    const range phase_rows = even_chunk(rows_in_phase, chunk, chunks_per_phase);
+    if (phase_rows.begin < phase_rows.end) convolve_phase(extract_phase_rows(conv, phase, phase_rows));
   });
 }
 
 namespace {
 
+// Removes the input elements before the first window from an axis, and returns their number.
+size_t crop_axis(window_axis& axis) {
+  const int64_t unused_elements = std::clamp<int64_t>(-axis.padding_before, 0, axis.in_size);
+  axis.in_size -= unused_elements;
+  axis.padding_before += unused_elements;
+  return static_cast<size_t>(unused_elements);
+}
+
 // Removes the input rows and columns that precede the first window, since a simpler algorithm may support the remaining
 // convolution.
 void crop_unused_input(convolution& conv) {
   if (has_input_dilation(conv)) return;
-  const auto crop_axis = [](window_axis& axis) {
-    const int64_t unused_elements = std::clamp<int64_t>(-axis.padding_before, 0, axis.in_size);
-    axis.in_size -= unused_elements, axis.padding_before += unused_elements;
-    return static_cast<size_t>(unused_elements);
-  };
   const size_t unused_rows = crop_axis(conv.y_axis), unused_columns = crop_axis(conv.x_axis);
   conv.input.data = conv.input.element_ptr(0, 0, unused_rows, unused_columns);
 }
@@ -159,30 +177,38 @@ void convert_slices_to_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
     return axis.window_size == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out_size == axis.in_size;
   };
-  const auto has_contiguous_rows = [&](const image_planes& planes) {
+  const auto has_contiguous_slices = [&](const image_planes& planes) {
     return planes.row_stride == conv.x_axis.in_size * planes.column_stride;
   };
-  if (!is_3d(conv) || conv.has_weight_panels || !is_identity(conv.y_axis) || !is_identity(conv.x_axis) ||
-      !has_contiguous_rows(conv.input) || !has_contiguous_rows(conv.output))
-    return;
-  conv.x_axis.in_size = conv.x_axis.out_size = conv.y_axis.in_size * conv.x_axis.in_size;
-  conv.y_axis = std::exchange(conv.z_axis, {});
-  conv.input.row_stride = conv.input.slice_stride, conv.output.row_stride = conv.output.slice_stride;
+  if (!is_3d(conv) || conv.has_weight_panels) return;
+  if (!is_identity(conv.y_axis) || !is_identity(conv.x_axis)) return;
+  if (!has_contiguous_slices(conv.input) || !has_contiguous_slices(conv.output)) return;
+  const int64_t slice_size = conv.y_axis.in_size * conv.x_axis.in_size;
+  conv.x_axis.in_size = slice_size;
+  conv.x_axis.out_size = slice_size;
+  conv.y_axis = conv.z_axis;
+  conv.z_axis = {};
+  conv.input.row_stride = conv.input.slice_stride;
+  conv.output.row_stride = conv.output.slice_stride;
 }
 
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
 void transpose_single_column(convolution& conv) {
   const window_axis& x_axis = conv.x_axis;
-  if (x_axis.in_size != 1 || x_axis.out_size != 1 || x_axis.window_size != 1 || x_axis.padding_before != 0 ||
-      conv.y_axis.out_size == 1 || is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
-      conv.input.row_stride != 1 || conv.output.row_stride != 1)
-    return;
+  const bool has_single_column =
+      x_axis.in_size == 1 && x_axis.out_size == 1 && x_axis.window_size == 1 && x_axis.padding_before == 0;
+  const bool is_contiguous = conv.input.row_stride == 1 && conv.output.row_stride == 1;
+  if (!has_single_column || !is_contiguous || conv.y_axis.out_size == 1) return;
+  if (is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position) return;
+  // The outer loop over the kernel rows becomes one over the columns.
   if (conv.accumulation == accumulation_order::row_channel_column)
     conv.accumulation = accumulation_order::row_column_channel;
-  std::swap(conv.y_axis, conv.x_axis), std::swap(conv.input_row_dilation, conv.input_column_dilation);
-  conv.input.column_stride = conv.output.column_stride = 1;
-  conv.input.row_stride = undilated_length(conv.x_axis, conv.input_column_dilation),
-  conv.output.row_stride = conv.x_axis.out_size;   // the single row is contiguous
+  std::swap(conv.y_axis, conv.x_axis);
+  std::swap(conv.input_row_dilation, conv.input_column_dilation);
+  conv.input.column_stride = 1;
+  conv.input.row_stride = undilated_length(conv.x_axis, conv.input_column_dilation);
+  conv.output.column_stride = 1;
+  conv.output.row_stride = conv.x_axis.out_size;
 }
 
 constexpr const convolution_algorithm* all_algorithms[] = {
@@ -198,13 +224,14 @@ convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
   convert_slices_to_rows(conv);
-  for (window_axis* axis : {&conv.y_axis, &conv.x_axis})
-    if (axis->out_size == 1) axis->step = 1;             // the step is irrelevant for a single window
+  // The step is irrelevant for a single window.
+  if (conv.y_axis.out_size == 1) conv.y_axis.step = 1;
+  if (conv.x_axis.out_size == 1) conv.x_axis.step = 1;
   conv.images *= static_cast<size_t>(conv.z_axis.out_size);
   conv.input_channels *= static_cast<size_t>(conv.z_axis.window_size);
   conv.accumulation = find_uniform_order(conv);
   transpose_single_column(conv);
-  conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
+  conv.uses_winograd = conv.uses_winograd && winograd.supports(conv);
   conv.has_small_kernel_order = conv.has_small_kernel_order && small_kernels.supports(conv);
   return conv;
 }
@@ -217,7 +244,11 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv, algorith
   for (const convolution_algorithm* algorithm : algorithms) {
     if (!algorithm->supports(conv, required)) continue;
     if (!algorithm->estimate_time) return *algorithm;
-    if (const float time = algorithm->estimate_time(conv, size); time < min_time) min_time = time, fastest = algorithm;
+    const float time = algorithm->estimate_time(conv, size);
+    if (time < min_time) {
+      min_time = time;
+      fastest = algorithm;
+    }
   }
   return *fastest;
 }
@@ -227,26 +258,31 @@ size_t packed_weight_floats(const convolution& original) {
   simplified_conv.skips_padding = false;                 // ignored, since it depends on the values of the weights
   // the fastest algorithm if the weights aren't packed yet
   const convolution_algorithm& algorithm = fastest_algorithm(simplified_conv);
-  if (&algorithm == &few_elements ? prefers_unpacked_weights(original) : !algorithm.has_traits(uses_weight_panels))
-    return 0;
+  const bool is_faster_with_panels = &algorithm == &few_elements ? !prefers_unpacked_weights(original)
+                                                                 : algorithm.has_traits(uses_weight_panels);
+  if (!is_faster_with_panels) return 0;
   return original.groups * ceil_div(original.output_channels, panel_width) * panel_scratch_floats(original);
 }
 
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
   // Packs the weights once if the algorithm would otherwise pack them several times: for each image, or for each of the
   // convolutions that dilated rows are split into.
-  if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
-      (conv.images > 1 || should_split_dilated_rows(conv))) {
-    platform::float_buffer buffer;
-    return convolve_with(algorithm, with_packed_weights(conv, buffer));
+  const bool uses_weights_repeatedly = conv.images > 1 || should_split_dilated_rows(conv);
+  if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels && uses_weights_repeatedly) {
+    platform::float_buffer panels;
+    return convolve_with(algorithm, with_packed_weights(conv, panels));
   }
-  const bool has_mixed_orders = conv.accumulation == accumulation_order::by_position;
-  has_mixed_orders ? convolve_with_mixed_orders(conv) : algorithm.compute(conv);
-  if (has_mixed_orders || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
+  if (conv.accumulation == accumulation_order::by_position) {
+    convolve_with_mixed_orders(conv);
+    return normalize_planes(conv);
+  }
+  algorithm.compute(conv);
+  if (!algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
+  // Larger values could overflow the number of input channels that simplify_convolution computes.
   constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
   if (original.z_axis.window_size > max_int32 || original.input_channels > size_t{max_int32}) return -1;
   convolution simplified_conv = simplify_convolution(original);

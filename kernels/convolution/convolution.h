@@ -91,6 +91,12 @@ struct convolution {
   bool skips_padding = false;
   size_t threads = 0;                    // maximum number of threads; 0 for one per core
 
+  constexpr size_t output_height() const { return static_cast<size_t>(y_axis.out_size); }
+  constexpr size_t output_width() const { return static_cast<size_t>(x_axis.out_size); }
+  constexpr size_t output_plane_size() const { return static_cast<size_t>(y_axis.out_size * x_axis.out_size); }
+  constexpr size_t all_output_channels() const { return groups * output_channels; }
+  constexpr size_t kernel_height() const { return static_cast<size_t>(y_axis.window_size); }
+  constexpr size_t kernel_width() const { return static_cast<size_t>(x_axis.window_size); }
   constexpr size_t tap_count() const { return static_cast<size_t>(y_axis.window_size * x_axis.window_size); }
   // also the number of products that are added for a result
   constexpr size_t weights_per_output() const { return input_channels * tap_count(); }

@@ -10,16 +10,21 @@
 
 namespace velt {
 
+// Returns value modulo divisor, from 0 to divisor - 1 even if the value is negative.
+constexpr int64_t positive_modulo(int64_t value, int64_t divisor) { return (value % divisor + divisor) % divisor; }
+
 constexpr bool has_input_dilation(const convolution& conv) {
   return conv.input_row_dilation > 1 || conv.input_column_dilation > 1;
 }
 
-// Whether all values are finite, so that 0 * value is 0 for all of them.
+// Whether all values are finite, so that 0 * value is 0 for all of them. Compares the bits of the absolute values, which
+// have the same order as the values. NaN has higher bits than infinity.
 inline bool are_finite(const float* values, size_t n) {
-  constexpr uint32_t infinity = 0x7f800000;
-  uint32_t max_bits = 0;                 // maximum of the absolute values, as bits
-  for (size_t i = 0; i < n; ++i) max_bits = std::max(max_bits, std::bit_cast<uint32_t>(values[i]) & 0x7fffffff);
-  return max_bits < infinity;
+  constexpr uint32_t infinity_bits = 0x7f800000;
+  constexpr uint32_t bits_without_sign = 0x7fffffff;
+  uint32_t max_bits = 0;
+  for (size_t i = 0; i < n; ++i) max_bits = std::max(max_bits, std::bit_cast<uint32_t>(values[i]) & bits_without_sign);
+  return max_bits < infinity_bits;
 }
 
 // Returns the number of elements of an input axis without the zeros between them.
@@ -36,9 +41,9 @@ struct output_subset {
   size_t tap_index(int64_t k) const { return first_tap + static_cast<size_t>(k) * tap_stride; }
   // Returns the first output of the subset at or after `output`, as an index in the original axis.
   size_t first_output_at_or_after(size_t output) const {
-    return output <= first_output
-               ? first_output
-               : first_output + (output - first_output + output_stride - 1) / output_stride * output_stride;
+    if (output <= first_output) return first_output;
+    const size_t preceding_outputs = (output - first_output + output_stride - 1) / output_stride;
+    return first_output + preceding_outputs * output_stride;
   }
   size_t end_output() const { return first_output + static_cast<size_t>(axis.out_size) * output_stride; }
 };

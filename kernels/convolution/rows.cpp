@@ -10,10 +10,11 @@ namespace velt {
 namespace {
 
 // Merges the rows into a single row if they are contiguous both in the image and in the fp32 buffer.
-row_view merge_contiguous_rows(const row_view& rows, size_t stride) {
-  const bool is_contiguous = rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length) &&
-                             stride == rows.row_length;
-  return is_contiguous ? row_view{rows.data, 0, 1, 1, rows.row_count * rows.row_length} : rows;
+row_view merge_contiguous_rows(const row_view& rows, size_t fp32_stride) {
+  const bool is_contiguous_image =
+      rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length);
+  if (!is_contiguous_image || fp32_stride != rows.row_length) return rows;
+  return {.data = rows.data, .row_length = rows.row_count * rows.row_length};
 }
 
 template <class T> void store_strided(const T* in, size_t n, void* out, ptrdiff_t stride) {
@@ -40,18 +41,34 @@ void convert_to_strided(const element_conversion& from_fp32, const float* in, si
   }
 }
 
-// Converts strided elements to fp32. For small strides, also converts the elements between them, since that is faster
-// than converting single elements.
+// Converts strided elements to fp32.
 void convert_from_strided(const element_conversion& to_fp32, const std::byte* in, size_t n, size_t stride, float* out) {
-  constexpr size_t max_converted = 512, max_stride = 4;
-  if (stride == 0 || stride > max_stride) return to_fp32.convert_transposed(1, n, in, stride, out, n);
+  // For small strides, converting also the elements between the strided ones is faster than converting single elements.
+  constexpr size_t max_stride = 4;
+  if (stride == 0 || stride > max_stride) {
+    constexpr size_t column_count = 1;
+    return to_fp32.convert_transposed(column_count, n, in, stride, out, n);
+  }
+  constexpr size_t max_converted = 512;
   float converted_chunk[max_converted];
-  for (size_t i = 0, count; i < n; i += count) {
-    count = std::min(n - i, max_converted / stride);
+  const size_t chunk_length = max_converted / stride;
+  for (size_t i = 0; i < n; i += chunk_length) {
+    const size_t count = std::min(n - i, chunk_length);
     to_fp32.convert((count - 1) * stride + 1, in + i * stride * to_fp32.source_size(), converted_chunk);
     select_kernels_for_cpu(convolution_table)
-        .copy_rows({converted_chunk, 0, static_cast<ptrdiff_t>(stride), 1, count, out + i, 0});
+        .copy_rows({.in = converted_chunk,
+                    .row_stride = 0,
+                    .column_stride = static_cast<ptrdiff_t>(stride),
+                    .row_count = 1,
+                    .row_length = count,
+                    .out = out + i,
+                    .out_row_stride = 0});
   }
+}
+
+void prefetch_bytes(const std::byte* data, size_t size) {
+  constexpr size_t cache_line_size = 64;
+  for (size_t i = 0; i < size; i += cache_line_size) __builtin_prefetch(data + i);
 }
 
 }  // namespace
@@ -60,14 +77,22 @@ void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, 
   const row_view merged = merge_contiguous_rows(rows, out_stride);
   if (to_fp32.is_plain_copy())
     return select_kernels_for_cpu(convolution_table)
-        .copy_rows({static_cast<const float*>(merged.data), merged.row_stride, merged.column_stride, merged.row_count,
-                    merged.row_length, out, out_stride});
+        .copy_rows({.in = static_cast<const float*>(merged.data),
+                    .row_stride = merged.row_stride,
+                    .column_stride = merged.column_stride,
+                    .row_count = merged.row_count,
+                    .row_length = merged.row_length,
+                    .out = out,
+                    .out_row_stride = out_stride});
   const auto* row = static_cast<const std::byte*>(merged.data);
-  const ptrdiff_t row_bytes = merged.row_stride * static_cast<ptrdiff_t>(to_fp32.source_size());
-  for (size_t i = 0; i < merged.row_count; ++i, out += out_stride, row += row_bytes) {
-    for (size_t k = 0; k < merged.row_length * to_fp32.source_size(); k += 64) __builtin_prefetch(row + row_bytes + k);
+  const ptrdiff_t row_stride_bytes = merged.row_stride * static_cast<ptrdiff_t>(to_fp32.source_size());
+  for (size_t i = 0; i < merged.row_count; ++i) {
+    const std::byte* const next_row = row + row_stride_bytes;
+    prefetch_bytes(next_row, merged.row_length * to_fp32.source_size());
     if (merged.column_stride == 1) to_fp32.convert(merged.row_length, row, out);
     else convert_from_strided(to_fp32, row, merged.row_length, static_cast<size_t>(merged.column_stride), out);
+    row = next_row;
+    out += out_stride;
   }
 }
 
@@ -75,14 +100,26 @@ void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_
   const row_view merged = merge_contiguous_rows(rows, in_stride);
   if (from_fp32.is_plain_copy() && merged.column_stride == 1 && merged.row_count > 1)
     return select_kernels_for_cpu(convolution_table)
-        .copy_rows({in, static_cast<ptrdiff_t>(in_stride), 1, merged.row_count, merged.row_length,
-                    static_cast<float*>(merged.data), static_cast<size_t>(merged.row_stride)});
+        .copy_rows({.in = in,
+                    .row_stride = static_cast<ptrdiff_t>(in_stride),
+                    .column_stride = 1,
+                    .row_count = merged.row_count,
+                    .row_length = merged.row_length,
+                    .out = static_cast<float*>(merged.data),
+                    .out_row_stride = static_cast<size_t>(merged.row_stride)});
   auto* row = static_cast<std::byte*>(merged.data);
-  for (size_t i = 0; i < merged.row_count; ++i, in += in_stride) {
-    if (merged.column_stride == 1) from_fp32.convert(merged.row_length, in, row);
-    else convert_to_strided(from_fp32, in, merged.row_length, row, merged.column_stride);
-    row += merged.row_stride * static_cast<ptrdiff_t>(from_fp32.destination_size());
+  const ptrdiff_t row_stride_bytes = merged.row_stride * static_cast<ptrdiff_t>(from_fp32.destination_size());
+  for (size_t i = 0; i < merged.row_count; ++i) {
+    write_fp32_row(from_fp32, in, merged.row_length, row, merged.column_stride);
+    row += row_stride_bytes;
+    in += in_stride;
   }
+}
+
+void write_fp32_row(const element_conversion& from_fp32, const float* in, size_t row_length, void* out,
+                    ptrdiff_t column_stride) {
+  if (column_stride == 1) from_fp32.convert(row_length, in, out);
+  else convert_to_strided(from_fp32, in, row_length, static_cast<std::byte*>(out), column_stride);
 }
 
 }  // namespace velt
