@@ -13,29 +13,45 @@
 namespace velt {
 namespace {
 
-// Which results of an output row use accumulation_order::channel_row_column: the first `channel_major_outputs` output
-// channels in the first `prefix_columns` columns, and the first `output_channels % 4` output channels in the columns
-// after them. All other results use row_channel_column.
+// Which results of an output row use accumulation_order::channel_row_column: the first `prefix_outputs` output channels
+// of a group in the first `prefix_columns` columns, and the first `other_outputs` output channels in the columns after
+// them. All other results use row_channel_column.
 struct row_accumulation_orders {
-  size_t prefix_columns, channel_major_outputs;
+  size_t prefix_columns, prefix_outputs, other_outputs;
   bool operator==(const row_accumulation_orders&) const = default;
 };
 
+// Whether the rows of an image count as a single long row. They have to be contiguous in the input and the output, and
+// each result has to use only inputs of its own column.
+bool counts_as_single_row(const convolution& conv) {
+  const window_axis& x_axis = conv.x_axis;
+  const int64_t input_row_length = undilated_length(x_axis, conv.input_column_dilation);
+  const bool has_contiguous_input = conv.input.row_stride == input_row_length * conv.input.column_stride;
+  const bool has_contiguous_output =
+      conv.output.type != VELTDataTypeFloat32 || conv.output.row_stride == x_axis.out_size;
+  const bool has_equal_steps =
+      x_axis.window_size == 1 && conv.y_axis.step == 1 && x_axis.in_size == x_axis.out_size * x_axis.step;
+  return has_contiguous_input && has_contiguous_output && has_equal_steps;
+}
+
+// Divides the output into blocks of columns, rows and output channels. Results outside of full blocks use
+// channel_row_column.
 row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
-  const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
-  // Rows that are contiguous in the input and the output count as a single long row.
-  const bool is_single_row =
-      conv.input.row_stride == undilated_length(conv.x_axis, conv.input_column_dilation) * conv.input.column_stride &&
-      (conv.output.type != VELTDataTypeFloat32 || conv.output.row_stride == conv.x_axis.out_size) &&
-      conv.x_axis.window_size == 1 && conv.y_axis.step == 1 &&
-      conv.x_axis.in_size == conv.x_axis.out_size * conv.x_axis.step;
-  const size_t columns_mod_16 = (is_single_row ? height * width : width) % 16,
-               prefix_columns = is_single_row ? columns_mod_16 - std::min(columns_mod_16, y * width) : columns_mod_16,
-               channel_major_outputs =
-                   is_single_row || y < height % 6 ? conv.output_channels : conv.output_channels % 16,
-               outputs_mod_4 = conv.output_channels % 4;
-  if (prefix_columns == 0 || channel_major_outputs == outputs_mod_4) return {width, outputs_mod_4};
-  return {std::min(prefix_columns, width), channel_major_outputs};
+  constexpr size_t columns_per_block = 16, rows_per_block = 6, outputs_per_block = 16, outputs_per_small_block = 4;
+  const size_t height = conv.output_height(), width = conv.output_width(), outputs = conv.output_channels;
+  const size_t other_outputs = outputs % outputs_per_small_block;
+  size_t prefix_columns, prefix_outputs;
+  if (counts_as_single_row(conv)) {
+    const size_t long_row_prefix = height * width % columns_per_block;
+    prefix_columns = long_row_prefix - std::min(long_row_prefix, y * width);
+    prefix_outputs = outputs;
+  } else {
+    prefix_columns = width % columns_per_block;
+    prefix_outputs = y < height % rows_per_block ? outputs : outputs % outputs_per_block;
+  }
+  // The whole row counts as prefix if all its columns have the same orders.
+  if (prefix_columns == 0 || prefix_outputs == other_outputs) return {width, other_outputs, other_outputs};
+  return {std::min(prefix_columns, width), prefix_outputs, other_outputs};
 }
 
 // The number of parts into which the weight panels, output rows and images of a group are split, so that all threads
@@ -44,25 +60,110 @@ struct task_split { size_t panel_splits = 1, row_splits = 1, image_splits = 1; }
 task_split plan_task_split(const convolution& conv) {
   constexpr float min_parallel_macs = 1 << 18;
   const layer_size size(conv);
-  const bool is_parallel =
-      size.images_times_groups * size.output_channels * size.output_positions * size.weights_per_output >=
-      min_parallel_macs;
-  const size_t panels = ceil_div(conv.output_channels, panel_width), height = static_cast<size_t>(conv.y_axis.out_size),
-               // conv.images counts the slices of volumes as images
-               batch_size = conv.images / static_cast<size_t>(conv.z_axis.out_size),
-               threads = is_parallel ? available_threads(resolve_thread_count(conv.threads)) : 1;
+  const float macs =
+      size.images_times_groups * size.output_channels * size.output_positions * size.weights_per_output;
+  const size_t threads = macs >= min_parallel_macs ? available_threads(resolve_thread_count(conv.threads)) : 1;
+  const size_t panels = ceil_div(conv.output_channels, panel_width), height = conv.output_height();
+  // conv.images counts the slices of volumes as images.
+  const size_t batch_size = conv.images / static_cast<size_t>(conv.z_axis.out_size);
   task_split best;
   size_t min_time = SIZE_MAX;
   for (size_t panel_splits = 1; panel_splits <= std::min(panels, threads); ++panel_splits)
     for (size_t image_splits = 1; image_splits <= std::min(batch_size, threads); ++image_splits) {
-      const size_t tasks_per_row_split = conv.groups * panel_splits * image_splits,
-                   row_splits = std::clamp<size_t>(threads / tasks_per_row_split, 1, height),
-                   input_rows = ceil_div(height, row_splits) + static_cast<size_t>(conv.y_axis.window_size),
-                   time = estimate_time_of_chunks(tasks_per_row_split * row_splits, threads) *
-                          ceil_div(panels, panel_splits) * ceil_div(batch_size, image_splits) * input_rows;
-      if (time < min_time) min_time = time, best = {panel_splits, row_splits, image_splits};
+      const size_t tasks_per_row_split = conv.groups * panel_splits * image_splits;
+      const size_t row_splits = std::clamp<size_t>(threads / tasks_per_row_split, 1, height);
+      const size_t input_rows = ceil_div(height, row_splits) + conv.kernel_height();
+      const size_t task_time = ceil_div(panels, panel_splits) * ceil_div(batch_size, image_splits) * input_rows;
+      const size_t time = estimate_time_of_chunks(tasks_per_row_split * row_splits, threads) * task_time;
+      if (time < min_time) {
+        min_time = time;
+        best = {panel_splits, row_splits, image_splits};
+      }
     }
   return best;
+}
+
+// The part of a layer that a thread computes at a time. A volume counts as one image.
+struct mixed_order_task {
+  size_t group;
+  range images, panels, rows;
+};
+
+mixed_order_task find_mixed_order_task(const convolution& conv, const task_split& splits, size_t task) {
+  const size_t row_split = take_innermost_index(task, splits.row_splits);
+  const size_t panel_split = take_innermost_index(task, splits.panel_splits);
+  const size_t image_split = take_innermost_index(task, splits.image_splits);
+  const size_t group = task;
+  const size_t batch_size = conv.images / static_cast<size_t>(conv.z_axis.out_size);
+  return {.group = group,
+          .images = even_chunk(batch_size, image_split, splits.image_splits),
+          .panels = even_chunk(ceil_div(conv.output_channels, panel_width), panel_split, splits.panel_splits),
+          .rows = even_chunk(conv.output_height(), row_split, splits.row_splits)};
+}
+
+// Returns the convolution that computes all rows for the images and output channels of a task.
+convolution extract_task_channels(const convolution& conv, const mixed_order_task& task) {
+  const size_t first_output = task.panels.begin * panel_width;
+  const size_t end_output = std::min(conv.output_channels, task.panels.end * panel_width);
+  const size_t first_output_channel = task.group * conv.output_channels + first_output;
+  // conv.input_channels counts the slices of a window as channels.
+  const size_t first_input_channel = task.group * (conv.input_channels / static_cast<size_t>(conv.z_axis.window_size));
+  convolution task_conv = conv;
+  task_conv.images = (task.images.end - task.images.begin) * static_cast<size_t>(conv.z_axis.out_size);
+  task_conv.groups = 1;
+  task_conv.output_channels = end_output - first_output;
+  task_conv.input.data = conv.input.element_ptr(task.images.begin, first_input_channel, 0, 0);
+  task_conv.output.data = conv.output.element_ptr(task.images.begin, first_output_channel, 0, 0);
+  task_conv.weights = group_weights(conv, task.group) + first_output * conv.weights_per_output();
+  if (conv.bias) task_conv.bias = conv.bias + first_output_channel;
+  task_conv.normalization = nullptr;
+  task_conv.threads = 1;
+  return task_conv;
+}
+
+// Computes some rows and columns of the output. The first `channel_major_outputs` output channels use the order
+// channel_row_column, and the others row_channel_column.
+void convolve_output_area(const convolution& conv, range rows, range columns, size_t channel_major_outputs) {
+  if (columns.begin == columns.end) return;
+  convolution area_conv = conv;
+  restrict_outputs(area_conv.y_axis, rows);
+  restrict_outputs(area_conv.x_axis, columns);
+  area_conv.output.data = conv.output.element_ptr(0, 0, rows.begin, columns.begin);
+  // If only some output channels need the order channel_row_column, the first convolution computes all channels in the
+  // order row_channel_column, so that it begins with a full panel. The second convolution then overwrites the results of
+  // the channels that need channel_row_column.
+  if (channel_major_outputs < conv.output_channels) {
+    area_conv.accumulation = accumulation_order::row_channel_column;
+    convolve_with(fastest_algorithm(area_conv), area_conv);
+  }
+  if (channel_major_outputs > 0) {
+    area_conv.accumulation = accumulation_order::channel_row_column;
+    area_conv.output_channels = channel_major_outputs;
+    convolve_with(fastest_algorithm(area_conv), area_conv);
+  }
+}
+
+void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& task) {
+  convolution task_conv = extract_task_channels(conv, task);
+  platform::float_buffer panels;
+  if (!conv.has_weight_panels && fastest_algorithm(task_conv).has_traits(uses_weight_panels))
+    task_conv = with_packed_weights(task_conv, panels);
+
+  // Returns how many of the group's first `output_count` output channels belong to the task.
+  const auto count_task_outputs = [&](size_t output_count) {
+    const size_t first_output = task.panels.begin * panel_width;
+    return std::clamp(output_count, first_output, first_output + task_conv.output_channels) - first_output;
+  };
+  size_t y = task.rows.begin;
+  while (y < task.rows.end) {
+    const row_accumulation_orders orders = find_accumulation_orders(conv, y);
+    size_t end_row = y + 1;
+    while (end_row < task.rows.end && find_accumulation_orders(conv, end_row) == orders) ++end_row;
+    const range rows{y, end_row}, prefix{0, orders.prefix_columns}, others{orders.prefix_columns, conv.output_width()};
+    convolve_output_area(task_conv, rows, prefix, count_task_outputs(orders.prefix_outputs));
+    convolve_output_area(task_conv, rows, others, count_task_outputs(orders.other_outputs));
+    y = end_row;
+  }
 }
 
 }  // namespace
@@ -71,77 +172,24 @@ accumulation_order find_uniform_order(const convolution& conv) {
   if (conv.accumulation != accumulation_order::by_position) return conv.accumulation;
   // With a single input channel or a single kernel row, both orders are the same.
   if (conv.input_channels == 1 || conv.y_axis.window_size == 1) return accumulation_order::row_channel_column;
-  const row_accumulation_orders first_row_orders = find_accumulation_orders(conv, 0),
-                                last_row_orders =
-                                    find_accumulation_orders(conv, static_cast<size_t>(conv.y_axis.out_size) - 1);
-  if (first_row_orders != last_row_orders ||
-      first_row_orders.prefix_columns < static_cast<size_t>(conv.x_axis.out_size))
-    return accumulation_order::by_position;
-  return first_row_orders.channel_major_outputs == 0                      ? accumulation_order::row_channel_column
-         : first_row_orders.channel_major_outputs == conv.output_channels ? accumulation_order::channel_row_column
-                                                                          : accumulation_order::by_position;
+  const row_accumulation_orders first_row_orders = find_accumulation_orders(conv, 0);
+  const row_accumulation_orders last_row_orders = find_accumulation_orders(conv, conv.output_height() - 1);
+  if (first_row_orders != last_row_orders) return accumulation_order::by_position;
+  if (first_row_orders.prefix_columns < conv.output_width()) return accumulation_order::by_position;
+  if (first_row_orders.prefix_outputs == 0) return accumulation_order::row_channel_column;
+  if (first_row_orders.prefix_outputs == conv.output_channels) return accumulation_order::channel_row_column;
+  return accumulation_order::by_position;
 }
 
 void convolve_with_mixed_orders(const convolution& conv) {
-  platform::float_buffer panel_buffer;
-  const convolution packed_conv =
-      conv.has_transposed_weights && !conv.has_weight_panels ? with_packed_weights(conv, panel_buffer) : conv;
+  platform::float_buffer panels;
+  const bool needs_packing = conv.has_transposed_weights && !conv.has_weight_panels;
+  const convolution packed_conv = needs_packing ? with_packed_weights(conv, panels) : conv;
   const task_split splits = plan_task_split(packed_conv);
-  const auto output_slices = static_cast<size_t>(packed_conv.z_axis.out_size),
-             width = static_cast<size_t>(packed_conv.x_axis.out_size);
-  parallel_apply(
-      packed_conv.groups * splits.panel_splits * splits.row_splits * splits.image_splits, packed_conv.threads,
-      [&](size_t i, size_t) {
-        const auto take_chunk = [&](size_t total, size_t count) {
-          return even_chunk(total, std::exchange(i, i / count) % count, count);
-        };
-        const range rows = take_chunk(static_cast<size_t>(packed_conv.y_axis.out_size), splits.row_splits),
-                    panels = take_chunk(ceil_div(packed_conv.output_channels, panel_width), splits.panel_splits),
-                    images = take_chunk(packed_conv.images / output_slices, splits.image_splits);
-        const size_t group = i, first_output = panels.begin * panel_width,
-                     first_channel = group * packed_conv.output_channels + first_output;
-        convolution chunk_conv = packed_conv;
-        chunk_conv.groups = chunk_conv.threads = 1, chunk_conv.normalization = nullptr;
-        chunk_conv.images = (images.end - images.begin) * output_slices;
-        chunk_conv.output_channels = std::min(packed_conv.output_channels, panels.end * panel_width) - first_output;
-        chunk_conv.input.data = packed_conv.input.element_ptr(
-            images.begin, group * (packed_conv.input_channels / static_cast<size_t>(packed_conv.z_axis.window_size)), 0,
-            0);
-        chunk_conv.weights = group_weights(packed_conv, group) + first_output * packed_conv.weights_per_output();
-        if (packed_conv.bias) chunk_conv.bias += first_channel;
-        platform::float_buffer chunk_panels;
-        if (!packed_conv.has_weight_panels && fastest_algorithm(chunk_conv).has_traits(uses_weight_panels))
-          chunk_conv = with_packed_weights(chunk_conv, chunk_panels);
-
-        const auto convolve_columns = [&](range row_range, range column_range, size_t channel_major_outputs) {
-          if (column_range.begin == column_range.end) return;
-          convolution part_conv = chunk_conv;
-          const auto restrict_axis = [](window_axis& axis, range outputs) {
-            axis.padding_before -= static_cast<int64_t>(outputs.begin) * axis.step;
-            axis.out_size = static_cast<int64_t>(outputs.end - outputs.begin);
-          };
-          restrict_axis(part_conv.y_axis, row_range), restrict_axis(part_conv.x_axis, column_range);
-          part_conv.output.data =
-              packed_conv.output.element_ptr(images.begin, first_channel, row_range.begin, column_range.begin);
-          channel_major_outputs =
-              std::clamp(channel_major_outputs, first_output, first_output + chunk_conv.output_channels) - first_output;
-          // If only some output channels need the order channel_row_column, the first convolution computes all channels
-          // in the order row_channel_column, so that it begins with a full panel. The second convolution then
-          // overwrites the results of the channels that need channel_row_column.
-          part_conv.accumulation = accumulation_order::row_channel_column;
-          if (channel_major_outputs < chunk_conv.output_channels)
-            convolve_with(fastest_algorithm(part_conv), part_conv);
-          part_conv.accumulation = accumulation_order::channel_row_column,
-          part_conv.output_channels = channel_major_outputs;
-          if (channel_major_outputs > 0) convolve_with(fastest_algorithm(part_conv), part_conv);
-        };
-        for (size_t y = rows.begin, end; y < rows.end; y = end) {
-          const row_accumulation_orders row_orders = find_accumulation_orders(packed_conv, y);
-          for (end = y + 1; end < rows.end && find_accumulation_orders(packed_conv, end) == row_orders;) ++end;
-          convolve_columns({y, end}, {0, row_orders.prefix_columns}, row_orders.channel_major_outputs);
-          convolve_columns({y, end}, {row_orders.prefix_columns, width}, packed_conv.output_channels % 4);
-        }
-      });
+  const size_t task_count = packed_conv.groups * splits.panel_splits * splits.row_splits * splits.image_splits;
+  parallel_apply(task_count, packed_conv.threads, [&](size_t task, size_t) {
+    convolve_mixed_order_task(packed_conv, find_mixed_order_task(packed_conv, splits, task));
+  });
 }
 
 }  // namespace velt
