@@ -33,205 +33,287 @@ struct channel_rows {
   }
 };
 
+// Some output rows of adjacent channels. If several output channels share an input channel, there is only one channel.
+struct depthwise_chunk {
+  size_t image, first_channel, channel_count;
+  range rows;
+
+  size_t height() const { return rows.end - rows.begin; }
+};
+
+// Returns how many elements of an input row kernels without masked loads may read, from the first input element on: they
+// load the input for full vectors of 8 results.
+int64_t vector_access_length(const window_axis& axis) {
+  constexpr int64_t vector_length = 8;
+  const int64_t last_window_begin = (axis.out_size + vector_length - 1) * axis.step - axis.padding_before;
+  return last_window_begin + window_span(axis) + vector_length - axis.window_size;
+}
+
 class depthwise_convolution {
  public:
-  explicit depthwise_convolution(const convolution& conv)
-      : conv_(conv), width_(static_cast<size_t>(conv.x_axis.in_size)),
-        out_height_(static_cast<size_t>(conv.y_axis.out_size)), out_width_(static_cast<size_t>(conv.x_axis.out_size)) {
+  explicit depthwise_convolution(const convolution& conv) : conv_(conv) {
     if (!kernels_.has_masked_loads) {
       left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.x_axis.padding_before));
-      staged_row_stride_ = left_padding_ + static_cast<size_t>(std::max(
-                                        conv.x_axis.in_size, (conv.x_axis.out_size + 7) * conv.x_axis.step + 8 -
-                                                                 conv.x_axis.window_size + window_span(conv.x_axis) -
-                                                                 conv.x_axis.padding_before));
+      const int64_t padded_length = std::max(conv.x_axis.in_size, vector_access_length(conv.x_axis));
+      staged_row_stride_ = left_padding_ + static_cast<size_t>(padded_length);
     }
     // `zeros_` needs a valid address even if rows are empty.
     staged_row_stride_ = std::max<size_t>(1, staged_row_stride_);
     zeros_.resize(staged_row_stride_);
-    if (!conv.has_transposed_weights) return;
-    flipped_weights_.resize(conv.groups * conv.output_channels * conv.tap_count());
-    for (size_t i = 0; i < flipped_weights_.size(); i += conv.tap_count())
-      std::reverse_copy(conv.weights + i, conv.weights + i + conv.tap_count(), &flipped_weights_[i]);
+    if (conv.has_transposed_weights) flip_weights();
   }
 
   void run() const {
-    const size_t channels = conv_.groups * conv_.output_channels, plane_count = conv_.images * channels;
-    const auto plane_size = static_cast<size_t>(conv_.y_axis.out_size * conv_.x_axis.out_size);
-    const size_t macs = plane_count * plane_size * conv_.tap_count(),
-                 threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
+    const size_t channels = conv_.all_output_channels(), plane_count = conv_.images * channels;
+    const size_t macs_per_plane = conv_.output_plane_size() * conv_.tap_count(), macs = plane_count * macs_per_plane;
+    const size_t threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
-    const size_t max_row_splits = std::clamp<size_t>(macs / plane_count / min_parallel_macs, 1, out_height_),
-                 row_splits =
-                     plane_count < 4 * threads ? std::min(threads / std::gcd(plane_count, threads), max_row_splits) : 1;
+    size_t row_splits = 1;
+    if (plane_count < 4 * threads) {
+      const size_t max_row_splits = std::clamp<size_t>(macs_per_plane / min_parallel_macs, 1, conv_.output_height());
+      row_splits = std::min(threads / std::gcd(plane_count, threads), max_row_splits);
+    }
     // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
-    const size_t task_count = std::min(plane_count * row_splits, threads * (1 + macs / threads / max_task_macs));
-    // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
-    const size_t channels_at_once =
-        conv_.output_channels > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
-    parallel_apply(task_count, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_chunk(plane_count * row_splits, i, task_count);
-      for (size_t row_chunk = begin, channel_count; row_chunk < end; row_chunk += channel_count) {
-        const size_t plane = row_chunk / row_splits;
-        channel_count = std::min({channels_at_once, end - row_chunk, channels - plane % channels});
-        convolve_channels(plane / channels, plane % channels, channel_count,
-                          even_chunk(out_height_, row_chunk % row_splits, row_splits));
-      }
+    const size_t row_chunk_count = plane_count * row_splits;
+    const size_t task_count = std::min(row_chunk_count, threads * (1 + macs / threads / max_task_macs));
+    parallel_apply(task_count, threads, [&](size_t task, size_t) {
+      compute_row_chunks(even_chunk(row_chunk_count, task, task_count), row_splits);
     });
   }
 
  private:
-  // Computes some output rows of `channel_count` adjacent channels. The count has to be 1 if several output channels
-  // share an input channel.
-  void convolve_channels(size_t image, size_t channel, size_t channel_count, range rows) const {
-    const size_t height = rows.end - rows.begin,
-                 copied_row_floats = staged_row_stride_ * static_cast<size_t>(conv_.y_axis.step),
-                 rows_at_once =
-                     stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
-    for (size_t first_row = rows.begin; first_row < rows.end; first_row += rows_at_once)
-      convolve_rows(image, channel, channel_count, {first_row, std::min(rows.end, first_row + rows_at_once)});
-    apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, rows.begin, 0), height * out_width_,
-                        channel_count);
+  // Stores transposed weights in the usual order of rows and columns.
+  void flip_weights() {
+    const size_t taps = conv_.tap_count();
+    flipped_weights_.resize(conv_.all_output_channels() * taps);
+    for (size_t i = 0; i < flipped_weights_.size(); i += taps)
+      std::reverse_copy(conv_.weights + i, conv_.weights + i + taps, &flipped_weights_[i]);
   }
 
-  channel_rows find_output_rows(size_t image, size_t channel, size_t row) const {
-    return {static_cast<float*>(conv_.output.element_ptr(image, channel, row, 0)), conv_.output.row_stride,
-            conv_.output.channel_stride};
+  // Computes some of the row chunks [image][channel][row split].
+  void compute_row_chunks(range row_chunks, size_t row_splits) const {
+    const size_t channels = conv_.all_output_channels();
+    // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
+    const bool can_merge_channels = conv_.output_channels == 1 && row_splits == 1;
+    const size_t channels_at_once =
+        can_merge_channels ? std::max<size_t>(1, max_outputs_at_once / conv_.output_plane_size()) : 1;
+    size_t row_chunk = row_chunks.begin;
+    while (row_chunk < row_chunks.end) {
+      const size_t plane = row_chunk / row_splits, row_split = row_chunk % row_splits;
+      const size_t image = plane / channels, channel = plane % channels;
+      const size_t channel_count = std::min({channels_at_once, row_chunks.end - row_chunk, channels - channel});
+      convolve_channels({.image = image,
+                         .first_channel = channel,
+                         .channel_count = channel_count,
+                         .rows = even_chunk(conv_.output_height(), row_split, row_splits)});
+      row_chunk += channel_count;
+    }
   }
 
-  // Computes output rows with a single kernel call. If the kernel's rows are dilated by n, makes n calls instead, each
-  // for every n-th output row. Copies the input rows to a scratch buffer first, unless they can be read in place.
-  void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
-    const size_t height = rows.end - rows.begin;
-    const padded_range padded_rows = input_range(conv_.y_axis, rows.begin,
-                                                 (height - 1) * static_cast<size_t>(conv_.y_axis.step) +
-                                                     static_cast<size_t>(window_span(conv_.y_axis)));
-    const size_t input_rows = padded_rows.non_padding.end - padded_rows.non_padding.begin;
-    window_axis axis = conv_.y_axis;
-    axis.in_size = static_cast<int64_t>(input_rows), axis.out_size = static_cast<int64_t>(height);
-    axis.padding_before = static_cast<int64_t>(padded_rows.non_padding.begin);
-    void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_input, 0);
-    if (!stages_input_)
-      return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
-                              find_output_rows(image, channel, rows.begin), axis, channel, channel_count);
-    const size_t output_floats = stages_output_ ? height * out_width_ : 0;
-    auto* const scratch = static_cast<float*>(
-        thread_scratch(channel_count * (input_rows * staged_row_stride_ + output_floats) * sizeof(float)));
-    const channel_rows in{scratch + left_padding_, static_cast<ptrdiff_t>(staged_row_stride_),
-                          static_cast<ptrdiff_t>(input_rows * staged_row_stride_)},
-        out = stages_output_ ? channel_rows{scratch + channel_count * input_rows * staged_row_stride_,
-                                            static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
-                             : find_output_rows(image, channel, rows.begin);
-    if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * staged_row_stride_, 0.0f);
-    // Returns the number of channels that can be copied together, because their planes are contiguous: all or 1.
-    const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
-      return planes.channel_stride == static_cast<ptrdiff_t>(height) * planes.row_stride ? channel_count : 1;
-    };
-    for (size_t c = 0, merged_channels = mergeable_channels(conv_.input, input_rows); c < channel_count;
-         c += merged_channels)
-      read_rows_as_fp32(
-          to_fp32_,
-          {conv_.input.element_ptr(image, channel / conv_.output_channels + c, padded_rows.first_input, 0),
-           conv_.input.row_stride, 1, merged_channels * input_rows, width_},
-          in.row_ptr(c, 0), staged_row_stride_);
-    convolve_dilated(in, out, axis, channel, channel_count);
-    for (size_t c = 0, merged_channels = mergeable_channels(conv_.output, height); stages_output_ && c < channel_count;
-         c += merged_channels)
-      write_fp32_rows(from_fp32_, out.row_ptr(c, 0), out_width_,
-                      {conv_.output.element_ptr(image, channel + c, rows.begin, 0), conv_.output.row_stride, 1,
-                       merged_channels * height, out_width_});
+  void convolve_channels(const depthwise_chunk& chunk) const {
+    const size_t copied_floats_per_row = staged_row_stride_ * static_cast<size_t>(conv_.y_axis.step);
+    const size_t rows_at_once =
+        stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_floats_per_row, 1, chunk.height())
+                      : chunk.height();
+    for (size_t first_row = chunk.rows.begin; first_row < chunk.rows.end; first_row += rows_at_once) {
+      depthwise_chunk rows = chunk;
+      rows.rows = {first_row, std::min(chunk.rows.end, first_row + rows_at_once)};
+      convolve_rows(rows);
+    }
+    apply_normalization(conv_, chunk.first_channel, first_result_ptr(chunk), chunk.height() * conv_.output_width(),
+                        chunk.channel_count);
+  }
+
+  void* first_result_ptr(const depthwise_chunk& chunk) const {
+    return conv_.output.element_ptr(chunk.image, chunk.first_channel, chunk.rows.begin, 0);
+  }
+  // Returns the output rows of a chunk, if the output is fp32.
+  channel_rows fp32_output_rows(const depthwise_chunk& chunk) const {
+    return {.data = static_cast<float*>(first_result_ptr(chunk)),
+            .row_stride = conv_.output.row_stride,
+            .channel_stride = conv_.output.channel_stride};
+  }
+
+  // Computes output rows. Copies the input rows to a scratch buffer first, unless they can be read in place.
+  void convolve_rows(const depthwise_chunk& chunk) const {
+    const int64_t input_span =
+        (static_cast<int64_t>(chunk.height()) - 1) * conv_.y_axis.step + window_span(conv_.y_axis);
+    const padded_range input_rows =
+        input_range(conv_.y_axis, chunk.rows.begin, static_cast<size_t>(input_span));
+    window_axis y_axis = conv_.y_axis;
+    y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.end - input_rows.non_padding.begin);
+    y_axis.out_size = static_cast<int64_t>(chunk.height());
+    y_axis.padding_before = static_cast<int64_t>(input_rows.non_padding.begin);
+
+    const size_t input_channel = chunk.first_channel / conv_.output_channels;
+    void* const input = conv_.input.element_ptr(chunk.image, input_channel, input_rows.first_input, 0);
+    if (stages_input_) return convolve_staged_rows(chunk, y_axis, input);
+    const channel_rows in = {.data = static_cast<float*>(input),
+                             .row_stride = conv_.input.row_stride,
+                             .channel_stride = conv_.input.channel_stride};
+    convolve_dilated(chunk, y_axis, in, fp32_output_rows(chunk));
+  }
+
+  // Computes output rows from a copy of the input rows, which begin at `input`. If the output isn't fp32, computes the
+  // results in a buffer, too.
+  void convolve_staged_rows(const depthwise_chunk& chunk, const window_axis& y_axis, void* input) const {
+    const size_t width = conv_.output_width(), input_height = static_cast<size_t>(y_axis.in_size);
+    const size_t staged_floats = chunk.channel_count * input_height * staged_row_stride_;
+    const size_t result_floats = stages_output_ ? chunk.channel_count * chunk.height() * width : 0;
+    auto* const staged = static_cast<float*>(thread_scratch((staged_floats + result_floats) * sizeof(float)));
+    const channel_rows in = {.data = staged + left_padding_,
+                             .row_stride = static_cast<ptrdiff_t>(staged_row_stride_),
+                             .channel_stride = static_cast<ptrdiff_t>(input_height * staged_row_stride_)};
+    if (!kernels_.has_masked_loads) std::fill_n(staged, staged_floats, 0.0f);
+    const row_view input_rows = {.data = input,
+                                 .row_stride = conv_.input.row_stride,
+                                 .row_count = input_height,
+                                 .row_length = static_cast<size_t>(conv_.x_axis.in_size)};
+    for_each_channel_copy(input_rows, conv_.input, chunk.channel_count, [&](size_t channel, const row_view& rows) {
+      read_rows_as_fp32(to_fp32_, rows, in.row_ptr(channel, 0), staged_row_stride_);
+    });
+    if (!stages_output_) return convolve_dilated(chunk, y_axis, in, fp32_output_rows(chunk));
+
+    const channel_rows results = {.data = staged + staged_floats,
+                                  .row_stride = static_cast<ptrdiff_t>(width),
+                                  .channel_stride = static_cast<ptrdiff_t>(chunk.height() * width)};
+    convolve_dilated(chunk, y_axis, in, results);
+    const row_view output = {.data = first_result_ptr(chunk),
+                             .row_stride = conv_.output.row_stride,
+                             .row_count = chunk.height(),
+                             .row_length = width};
+    for_each_channel_copy(output, conv_.output, chunk.channel_count, [&](size_t channel, const row_view& rows) {
+      write_fp32_rows(from_fp32_, results.row_ptr(channel, 0), width, rows);
+    });
+  }
+
+  // Calls copy_rows(channel, rows) for each of `channel_count` adjacent channels. `rows` are those of the first channel.
+  // If all rows of all channels have the same distance, calls copy_rows only once, for the rows of all channels.
+  template <class F>
+  static void for_each_channel_copy(row_view rows, const image_planes& planes, size_t channel_count, F&& copy_rows) {
+    if (planes.channel_stride == static_cast<ptrdiff_t>(rows.row_count) * planes.row_stride) {
+      rows.row_count *= channel_count;
+      return copy_rows(size_t{0}, rows);
+    }
+    const ptrdiff_t channel_bytes = planes.channel_stride * static_cast<ptrdiff_t>(element_bytes(planes.type));
+    for (size_t c = 0; c < channel_count; ++c) {
+      copy_rows(c, rows);
+      rows.data = static_cast<std::byte*>(rows.data) + channel_bytes;
+    }
   }
 
   // Makes `dilation` kernel calls, each for every `dilation`-th output row. These rows read every `dilation`-th input
   // row, like a convolution without row dilation.
-  void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& y_axis, size_t channel,
-                        size_t channel_count) const {
+  void convolve_dilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
+                        const channel_rows& out) const {
     const int64_t dilation = y_axis.dilation;
     for (int64_t phase = 0; phase < std::min(dilation, y_axis.out_size); ++phase) {
       const auto [phase_axis, first_input] = extract_undilated_phase(y_axis, phase);
-      convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
-                         {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, phase_axis,
-                         channel, channel_count);
+      const channel_rows phase_in = {.data = in.data + first_input * in.row_stride,
+                                     .row_stride = in.row_stride * dilation,
+                                     .channel_stride = in.channel_stride};
+      const channel_rows phase_out = {.data = out.data + phase * out.row_stride,
+                                      .row_stride = out.row_stride * dilation,
+                                      .channel_stride = out.channel_stride};
+      convolve_undilated(chunk, phase_axis, phase_in, phase_out);
     }
   }
 
-  void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& y_axis, size_t channel,
-                          size_t channel_count) const {
+  void convolve_undilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
+                          const channel_rows& out) const {
+    const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1](
-        {.in = in.data,
-         .zeros = zeros_.data() + left_padding_,
-         .out = out.data,
-         .in_row_stride = in.row_stride,
-         .out_row_stride = out.row_stride,
-         .in_channel_stride = in.channel_stride,
-         .out_channel_stride = out.channel_stride,
-         .y_axis = y_axis,
-         .x_axis = conv_.x_axis,
-         .channel_count = channel_count,
-         .weights =
-             (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.tap_count(),
-         .bias = conv_.bias ? conv_.bias + channel : nullptr,
-         .starts_with_bias = conv_.initial_sum != sum_start::zero,
-         .is_clamped = activation.is_clamped,
-         .max_value = activation.max_value});
+    const auto convolve_kernel = kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1];
+    convolve_kernel({.in = in.data,
+                     .zeros = zeros_.data() + left_padding_,
+                     .out = out.data,
+                     .in_row_stride = in.row_stride,
+                     .out_row_stride = out.row_stride,
+                     .in_channel_stride = in.channel_stride,
+                     .out_channel_stride = out.channel_stride,
+                     .y_axis = y_axis,
+                     .x_axis = conv_.x_axis,
+                     .channel_count = chunk.channel_count,
+                     .weights = weights + chunk.first_channel * conv_.tap_count(),
+                     .bias = conv_.bias ? conv_.bias + chunk.first_channel : nullptr,
+                     .starts_with_bias = conv_.initial_sum != sum_start::zero,
+                     .is_clamped = activation.is_clamped,
+                     .max_value = activation.max_value});
     if (activation.is_supported) return;
-    for (size_t c = 0; c < channel_count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y)
-        apply_bias_and_activation(VELTDataTypeFloat32, out.row_ptr(c, y), out.row_ptr(c, y), conv_.activation,
-                                  out_width_, 0);
+    for (size_t c = 0; c < chunk.channel_count; ++c)
+      for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y) {
+        float* const results = out.row_ptr(c, y);
+        apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, conv_.output_width(), 0);
+      }
   }
 
   const convolution& conv_;
-  const size_t width_, out_height_, out_width_;
   const depthwise_kernels& kernels_ = select_kernels_for_cpu(depthwise_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
              stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
-  // left_padding_: floats before the data of a copied input row. staged_row_stride_: floats from one copied input row
-  // to the next.
-  size_t left_padding_ = 0, staged_row_stride_ = width_;
-  // zeros_: a row of padding. flipped_weights_: transposed weights in the usual order of rows and columns.
-  std::vector<float> zeros_, flipped_weights_;
+  size_t left_padding_ = 0;              // floats before the data of a copied input row
+  size_t staged_row_stride_ = static_cast<size_t>(conv_.x_axis.in_size);  // floats from one copied input row to the next
+  std::vector<float> zeros_;             // a row of padding
+  std::vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
 };
 
 bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
-    return axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step &&
-           (axis.dilation == 1 || axis.step == 1);
+    const bool is_square = axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step;
+    return is_square && (axis.dilation == 1 || axis.step == 1);
   };
-  // Instruction sets without masked loads have too few registers for the sums of 7 x 7 kernels.
-  const bool has_kernel = conv.x_axis.window_size == 3 || conv.x_axis.window_size == 5 ||
-                          (conv.x_axis.window_size == 7 && select_kernels_for_cpu(depthwise_table).has_masked_loads);
-  return conv.input_channels == 1 && has_kernel && conv.x_axis.step <= 2 && has_supported_window(conv.y_axis) &&
-         has_supported_window(conv.x_axis) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
+  if (conv.input_channels != 1 || conv.x_axis.step > 2) return false;
+  if (!has_supported_window(conv.y_axis) || !has_supported_window(conv.x_axis)) return false;
+  if (conv.input.column_stride != 1 || conv.output.column_stride != 1) return false;
+  switch (conv.x_axis.window_size) {
+    case 3:
+    case 5: return true;
+    // Instruction sets without masked loads have too few registers for the sums of 7 x 7 kernels.
+    case 7: return select_kernels_for_cpu(depthwise_table).has_masked_loads;
+    default: return false;
+  }
 }
 
-// Estimates the time of the three cases in depthwise_kernels.cpp. Planes that fit into a register, and groups of 8
-// short rows, are summed in registers, but each call first computes masks for the windows. Longer rows have a cost for
-// the first and last input rows, which contribute to few results.
+bool has_short_rows(const convolution& conv) { return conv.x_axis.in_size <= 16 && conv.x_axis.out_size <= 8; }
+
+// Returns the estimated time for the sums of a plane with short rows. They are summed in registers: a whole plane if it
+// fits into a register, or groups of 8 rows.
+float estimate_short_row_time(const convolution& conv, const layer_size& size) {
+  const bool fits_into_register = conv.x_axis.step == 1 && conv.y_axis.in_size * conv.x_axis.in_size <= 16;
+  const float tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output;
+  return std::ceil(size.output_rows / 8) * size.weights_per_output * tap_time;
+}
+
+// Returns the estimated time for the sums of a plane with longer rows. It includes a cost for the first and last input
+// rows, which contribute to few results.
+float estimate_long_row_time(const convolution& conv, const layer_size& size) {
+  constexpr size_t vector_length = 16;
+  const auto step = static_cast<float>(conv.x_axis.step), window = static_cast<float>(conv.x_axis.window_size);
+  const auto vectors_per_row = static_cast<float>(ceil_div(conv.output_width(), vector_length));
+  return 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row * (size.weights_per_output + 4);
+}
+
+// Estimates the time of the three cases in depthwise_kernels.cpp. With short rows, each kernel call first computes masks
+// for the windows.
 float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
-  const bool has_short_rows = conv.x_axis.in_size <= 16 && conv.x_axis.out_size <= 8,
-             fits_into_register = conv.x_axis.step == 1 && conv.y_axis.in_size * conv.x_axis.in_size <= 16;
-  const auto step = static_cast<float>(conv.x_axis.step), window = static_cast<float>(conv.x_axis.window_size),
-             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.x_axis.out_size), 16)),
-             dilation_phases = static_cast<float>(std::min(conv.y_axis.dilation, conv.y_axis.out_size)),
-             images = static_cast<float>(conv.images),
-             plane_tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output,
-             mac_time = has_short_rows ? std::ceil(size.output_rows / 8) * size.weights_per_output * plane_tap_time
-                                       : 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row *
-                                             (size.weights_per_output + 4),
-             copying_time = conv.input.type != VELTDataTypeFloat32
-                                ? 0.06f * static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size)
-                                : 0,
-             kernel_calls = conv.output_channels > 1
-                                ? size.images_times_groups * size.output_channels
-                                : std::max(images, size.images_times_groups *
-                                                       std::min(1.0f, size.output_positions / max_outputs_at_once));
-  const float input_reads = conv.output_channels > 1 ? 1.4f : 1;  // each output channel reads its input again
-  return size.images_times_groups * size.output_channels * (input_reads * mac_time + copying_time) +
-         dilation_phases * kernel_calls * (has_short_rows ? 60 + 5 * size.weights_per_output : 45) + 120;
+  const bool shares_input = conv.output_channels > 1;
+  const float sum_time =
+      has_short_rows(conv) ? estimate_short_row_time(conv, size) : estimate_long_row_time(conv, size);
+  const float input_reads = shares_input ? 1.4f : 1;     // each output channel reads its input again
+  const float conversion_time = conv.input.type != VELTDataTypeFloat32
+                                    ? 0.06f * static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size)
+                                    : 0;
+  const float planes = size.images_times_groups * size.output_channels;
+
+  const float planes_per_call = std::min(1.0f, size.output_positions / max_outputs_at_once);
+  const float kernel_calls =
+      shares_input ? planes : std::max(static_cast<float>(conv.images), size.images_times_groups * planes_per_call);
+  const auto dilation_phases = static_cast<float>(std::min(conv.y_axis.dilation, conv.y_axis.out_size));
+  const float call_time = has_short_rows(conv) ? 60 + 5 * size.weights_per_output : 45;
+  return planes * (input_reads * sum_time + conversion_time) + dilation_phases * kernel_calls * call_time + 120;
 }
 
 }  // namespace
