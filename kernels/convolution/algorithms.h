@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <limits>
 #include <span>
+#include <vector>
 
 namespace velt {
 
@@ -228,8 +229,8 @@ inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t 
 }
 
 // Splits the linear index of a parallel loop into the indices of the nested loops that it stands for, one per call and
-// innermost loop first. Returns the index of the innermost loop, which has `count` iterations, and removes this loop from
-// `linear_index`.
+// innermost loop first. Returns the index of the innermost loop, which has `count` iterations, and removes this loop
+// from `linear_index`.
 constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
   const size_t index = linear_index % count;
   linear_index /= count;
@@ -257,6 +258,12 @@ template <class F> void for_each_weight(const convolution& conv, accumulation_or
         for (size_t c = 0; c < channels; ++c)
           for (size_t x = 0; x < width; ++x) visit_weight(c, y, x);
   }
+}
+
+// Repeats the last MAC of a list as often as kernels require.
+inline void repeat_last_mac(std::vector<mac_offsets>& mac_list) {
+  const mac_offsets last_mac = mac_list.back();
+  mac_list.insert(mac_list.end(), mac_prefetch_distance, last_mac);
 }
 
 // Calls visit_sum(index of the first MAC, number of MACs) for each partial sum of a result: one for each input channel

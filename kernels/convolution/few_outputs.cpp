@@ -15,7 +15,6 @@
 #include <cmath>
 #include <limits>
 #include <new>
-#include <utility>
 #include <vector>
 
 namespace velt {
@@ -32,11 +31,23 @@ struct phased_axis {
   size_t phase_count = 1, phase_length = 1;
 
   phased_axis() = default;
-  phased_axis(const window_axis& axis, size_t output_count) : phase_count(static_cast<size_t>(axis.step)) {
-    phase_length = output_count + (static_cast<size_t>(window_span(axis)) - 1) / phase_count;
-    phase_count = std::min(phase_count, static_cast<size_t>(window_span(axis)));  // omits phases that no window uses
+  phased_axis(const window_axis& axis, size_t output_count) {
+    const auto step = static_cast<size_t>(axis.step), span = static_cast<size_t>(window_span(axis));
+    phase_count = std::min(step, span);                // omits phases that no window uses
+    phase_length = output_count + (span - 1) / step;
   }
 };
+
+// Returns the elements of a phase, which has every `step`-th element of `elements`, beginning with element `phase`.
+padded_range extract_phase(const padded_range& elements, size_t phase, size_t step, size_t phase_length) {
+  const auto count_phase_elements_before = [&](size_t end) {
+    return end <= phase ? 0 : std::min((end - phase - 1) / step + 1, phase_length);
+  };
+  const range non_padding = {count_phase_elements_before(elements.non_padding.begin),
+                             count_phase_elements_before(elements.non_padding.end)};
+  const size_t first_element = phase + non_padding.begin * step;
+  return {.first_input = elements.first_input + first_element - elements.non_padding.begin, .non_padding = non_padding};
+}
 
 // A chunk of the output: some rows and columns of an image, for the output channels of a group.
 struct output_chunk {
@@ -55,62 +66,110 @@ bool can_merge_rows(const convolution& conv) {
 
 // Whether the kernels can read the input in place, without copying it first. The kernel has to be 1 x 1, the input fp32
 // with contiguous rows, and the number of positions that are summed together a multiple of panel_width.
-bool can_read_input_directly(const convolution& conv) {
+bool can_sum_input_in_place(const convolution& conv) {
   const image_planes& in = conv.input;
-  const auto width = static_cast<size_t>(conv.x_axis.out_size),
-             plane_size = static_cast<size_t>(conv.y_axis.out_size) * width;
-  return is_pointwise(conv) && !is_3d(conv) && conv.y_axis.step == 1 && conv.x_axis.step == 1 &&
-         in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.x_axis.out_size &&
-         in.channel_stride >= 0 &&
-         (conv.input_channels * plane_size <= max_staged_floats ? plane_size : width) % panel_width == 0 &&
-         conv.input_channels * static_cast<size_t>(in.channel_stride) <= std::numeric_limits<int32_t>::max();
+  const bool has_single_tap =
+      is_pointwise(conv) && !is_3d(conv) && conv.y_axis.step == 1 && conv.x_axis.step == 1;
+  const bool is_contiguous = in.column_stride == 1 && in.row_stride == conv.x_axis.out_size && in.channel_stride >= 0;
+  if (!has_single_tap || !is_contiguous || in.type != VELTDataTypeFloat32) return false;
+  const size_t plane_size = conv.output_plane_size();
+  const bool sums_whole_planes = conv.input_channels * plane_size <= max_staged_floats;
+  const size_t positions_at_once = sums_whole_planes ? plane_size : conv.output_width();
+  const size_t max_offset = conv.input_channels * static_cast<size_t>(in.channel_stride);
+  return positions_at_once % panel_width == 0 && max_offset <= std::numeric_limits<int32_t>::max();
 }
+
+// fused: applies bias and activation while the sums are in registers. separate: applies them to stored sums.
+enum class epilogue { fused, separate };
 
 class few_outputs_convolution {
  public:
-  few_outputs_convolution(const convolution& conv, bool fuses_epilogue) : conv_(conv), fuses_epilogue_(fuses_epilogue) {
-    const auto height = static_cast<size_t>(conv.y_axis.out_size);
-    set_chunk_width(static_cast<size_t>(conv.x_axis.out_size));
-    // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
-    // as many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer
-    // rows than chunks.
-    const size_t threads = available_threads(resolve_thread_count(conv.threads)),
-                 min_chunks =
-                     ceil_div(fuses_epilogue_ && threads > 1 ? 2 * threads : threads, conv.images * conv.groups),
-                 macs_per_column = conv_.weights_per_output() * conv.output_channels,
-                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_x_axis_.phase_length);
-    if (fuses_epilogue_ && min_chunks > height)
-      set_chunk_width(
-          std::min(chunk_width_, std::max({min_row_length / 2, ceil_div(chunk_width_, ceil_div(min_chunks, height)),
-                                           ceil_div(min_chunk_macs, macs_per_column)})));
-    const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks)));
-    const auto fit_height_and_measure_staging = [&] {
-      chunk_height_ = choose_chunk_height(max_rows, staged_x_axis_.phase_length, [&](size_t rows) {
-        return staged_y_axis_ = phased_axis(conv.y_axis, rows), staged_floats();
-      });
-      return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
-    };
-    // Narrower chunks with several rows may need less input per result than chunks of a single long row.
-    size_t best_chunk_width = chunk_width_;
-    float min_staged_per_output = fit_height_and_measure_staging();
-    for (size_t width = chunk_width_;
-         !conv.has_small_kernel_order && chunk_height_ < max_rows && width >= min_row_length;) {
-      set_chunk_width(width = (width + 1) / 2);
-      if (const float staged = fit_height_and_measure_staging(); staged < 0.8f * min_staged_per_output)
-        min_staged_per_output = staged, best_chunk_width = width;
-    }
-    set_chunk_width(best_chunk_width);
-    fit_height_and_measure_staging();
-    while (!conv.has_small_kernel_order && staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
-      set_chunk_width((chunk_width_ + 1) / 2);
+  few_outputs_convolution(const convolution& conv, epilogue epilogue_kind)
+      : conv_(conv), fuses_epilogue_(epilogue_kind == epilogue::fused) {
+    choose_chunk_size();
     // the offsets in mac_offsets have 32 bits
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
-    reads_input_directly_ = !fuses_epilogue && can_read_input_directly(conv) &&
-                            chunk_width_ == static_cast<size_t>(conv.x_axis.out_size) &&
-                            (chunk_height_ == height || chunk_width_ % panel_width == 0);
-    if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel)
-      channels_at_once_ = ceil_div(conv.output_channels, ceil_div(conv.output_channels, max_channels_at_once));
+    const bool has_whole_rows = chunk_width_ == conv.output_width();
+    const bool has_whole_panels = chunk_height_ == conv.output_height() || chunk_width_ % panel_width == 0;
+    reads_input_directly_ = !fuses_epilogue_ && can_sum_input_in_place(conv) && has_whole_rows && has_whole_panels;
+    if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel) {
+      const size_t channel_groups = ceil_div(conv.output_channels, max_channels_at_once);
+      channels_at_once_ = ceil_div(conv.output_channels, channel_groups);
+    }
     build_mac_list();
+  }
+
+  void run() const {
+    const size_t chunk_count = conv_.images * conv_.groups * row_chunk_count() * column_chunk_count();
+    const size_t chunk_macs =
+        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_x_axis_.phase_length;
+    const size_t threads = chunk_count * chunk_macs < 2 * min_chunk_macs ? 1 : resolve_thread_count(conv_.threads);
+    // Computes several adjacent chunks in each task if the chunks are small.
+    const size_t chunks_per_task =
+        std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunk_count);
+    parallel_apply(ceil_div(chunk_count, chunks_per_task), threads, [&](size_t task, size_t) {
+      const size_t end_chunk = std::min(chunk_count, (task + 1) * chunks_per_task);
+      for (size_t i = task * chunks_per_task; i < end_chunk; ++i) {
+        if (fuses_epilogue_) compute_fused_chunk(find_chunk(i));
+        else compute_chunk(find_chunk(i));
+      }
+    });
+  }
+
+ private:
+  size_t row_chunk_count() const { return ceil_div(conv_.output_height(), chunk_height_); }
+  size_t column_chunk_count() const { return ceil_div(conv_.output_width(), chunk_width_); }
+
+  output_chunk find_chunk(size_t chunk_index) const {
+    const size_t column_chunk = take_innermost_index(chunk_index, column_chunk_count());
+    const size_t row_chunk = take_innermost_index(chunk_index, row_chunk_count());
+    const size_t group = take_innermost_index(chunk_index, conv_.groups);
+    const size_t image = chunk_index, first_row = row_chunk * chunk_height_;
+    return {.image = image,
+            .group = group,
+            .rows = {first_row, std::min(first_row + chunk_height_, conv_.output_height())},
+            .columns = even_chunk(conv_.output_width(), column_chunk, column_chunk_count())};
+  }
+
+  // --- Size of the chunks ----------------------------------------------------------------------------
+
+  // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice as
+  // many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer rows
+  // than chunks.
+  void choose_chunk_size() {
+    const size_t height = conv_.output_height(), threads = available_threads(resolve_thread_count(conv_.threads));
+    const size_t min_chunks = fuses_epilogue_ && threads > 1 ? 2 * threads : threads;
+    const size_t min_chunks_per_plane = ceil_div(min_chunks, conv_.images * conv_.groups);
+    const size_t macs_per_column = conv_.weights_per_output() * conv_.output_channels;
+    set_chunk_width(conv_.output_width());
+    const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_x_axis_.phase_length);
+    if (fuses_epilogue_ && min_chunks_per_plane > height) {
+      const size_t min_chunks_per_row = ceil_div(min_chunks_per_plane, height);
+      const size_t min_width = std::max(min_row_length / 2, ceil_div(min_chunk_macs, macs_per_column));
+      set_chunk_width(std::min(chunk_width_, std::max(min_width, ceil_div(chunk_width_, min_chunks_per_row))));
+    }
+    const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
+    fit_chunk_height(max_rows);
+    if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);
+  }
+
+  // Narrower chunks with several rows may need less input per result than chunks of a single long row.
+  void narrow_chunks(size_t max_rows) {
+    constexpr float min_improvement = 0.8f;              // maximum input per result, relative to wider chunks
+    size_t best_width = chunk_width_;
+    float min_staged_floats = staged_floats_per_output();
+    while (chunk_height_ < max_rows && chunk_width_ >= min_row_length) {
+      set_chunk_width((chunk_width_ + 1) / 2);
+      fit_chunk_height(max_rows);
+      if (staged_floats_per_output() < min_improvement * min_staged_floats) {
+        min_staged_floats = staged_floats_per_output();
+        best_width = chunk_width_;
+      }
+    }
+    set_chunk_width(best_width);
+    fit_chunk_height(max_rows);
+    while (staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
+      set_chunk_width((chunk_width_ + 1) / 2);
   }
 
   void set_chunk_width(size_t width) {
@@ -122,125 +181,150 @@ class few_outputs_convolution {
       staged_x_axis_.phase_length = round_up(used_staged_row_length_, positions_per_block);
   }
 
+  void fit_chunk_height(size_t max_rows) {
+    chunk_height_ = choose_chunk_height(max_rows, staged_x_axis_.phase_length, [&](size_t rows) {
+      return count_staged_floats(phased_axis(conv_.y_axis, rows));
+    });
+    staged_y_axis_ = phased_axis(conv_.y_axis, chunk_height_);
+  }
+
+  // Returns the number of floats that are copied for a chunk with this layout of its rows.
+  size_t count_staged_floats(const phased_axis& y_axis) const {
+    return conv_.input_channels * y_axis.phase_count * staged_x_axis_.phase_count * y_axis.phase_length *
+           staged_x_axis_.phase_length;
+  }
+  size_t staged_floats() const { return count_staged_floats(staged_y_axis_); }
+  float staged_floats_per_output() const {
+    return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
+  }
+
+  // --- Multiply-accumulates of a result --------------------------------------------------------------
+
   void build_mac_list() {
-    const convolution& conv = conv_;
-    const auto height = static_cast<size_t>(conv.y_axis.window_size),
-               width = static_cast<size_t>(conv.x_axis.window_size);
     mac_list_.reserve(conv_.weights_per_output() + mac_prefetch_distance);
-    struct staged_position { size_t phase, index_in_phase; };
-    const auto find_staged_position = [](const window_axis& axis, size_t tap) -> staged_position {
-      const size_t input_offset = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
-      // Avoids divisions, which would dominate the time of small layers.
-      if (step == 1) return {0, input_offset};
-      return {input_offset % step, input_offset / step};
-    };
-    for_each_weight(conv, conv.accumulation, [&](size_t c, size_t y, size_t x) {
-      const staged_position row = find_staged_position(conv.y_axis, y), column = find_staged_position(conv.x_axis, x);
-      const size_t phase_plane_index =
-          (c * staged_y_axis_.phase_count + row.phase) * staged_x_axis_.phase_count + column.phase;
-      const size_t vector_offset =
-          reads_input_directly_
-              ? c * static_cast<size_t>(conv.input.channel_stride)
-              : (phase_plane_index * staged_y_axis_.phase_length + row.index_in_phase) * staged_x_axis_.phase_length +
-                    column.index_in_phase;
-      const ptrdiff_t scalar_offset = fuses_epilogue_
-                                          ? static_cast<ptrdiff_t>(((c * height + y) * width + x) * panel_width)
-                                          : &weight_at(conv, 0, 0, c, y * width + x) - &weight_at(conv, 0, 0, 0, 0);
-      mac_list_.push_back({static_cast<int32_t>(vector_offset), static_cast<int32_t>(scalar_offset)});
+    for_each_weight(conv_, conv_.accumulation, [&](size_t c, size_t y, size_t x) {
+      const size_t input_offset =
+          reads_input_directly_ ? c * static_cast<size_t>(conv_.input.channel_stride) : staged_offset(c, y, x);
+      mac_list_.push_back({.vector_offset = static_cast<int32_t>(input_offset),
+                           .scalar_offset = static_cast<int32_t>(weight_offset(c, y, x))});
     });
-    mac_list_.insert(mac_list_.end(), mac_prefetch_distance, mac_offsets(mac_list_.back()));
+    repeat_last_mac(mac_list_);
   }
 
-  void run() {
-    const auto height = static_cast<size_t>(conv_.y_axis.out_size), width = static_cast<size_t>(conv_.x_axis.out_size);
-    const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
-                 threads = resolve_thread_count(conv_.threads),
-                 chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
-    const size_t chunk_macs =
-        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_x_axis_.phase_length;
-    // Computes several adjacent chunks in each task if the chunks are small.
-    const size_t chunks_per_task = std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunks);
-    parallel_apply(ceil_div(chunks, chunks_per_task), chunks * chunk_macs < 2 * min_chunk_macs ? 1 : threads,
-                   [&](size_t task, size_t) {
-                     const size_t end = std::min(chunks, (task + 1) * chunks_per_task);
-                     for (size_t chunk = task * chunks_per_task; chunk < end; ++chunk) {
-                       const size_t image_and_group = chunk / column_chunks / row_chunks,
-                                    y = chunk / column_chunks % row_chunks * chunk_height_;
-                       compute_chunk({image_and_group / conv_.groups, image_and_group % conv_.groups,
-                                      {y, std::min(y + chunk_height_, height)},
-                                      even_chunk(width, chunk % column_chunks, column_chunks)});
-                     }
-                   });
+  // Returns the offset of a weight: in a panel with a fused epilogue, and otherwise in the weights of an output
+  // channel.
+  ptrdiff_t weight_offset(size_t c, size_t y, size_t x) const {
+    const size_t tap = y * conv_.kernel_width() + x;
+    if (fuses_epilogue_) return static_cast<ptrdiff_t>((c * conv_.tap_count() + tap) * panel_width);
+    return &weight_at(conv_, 0, 0, c, tap) - &weight_at(conv_, 0, 0, 0, 0);
   }
 
- private:
-  size_t staged_floats() const {
-    return conv_.input_channels * staged_y_axis_.phase_count * staged_x_axis_.phase_count *
-           staged_y_axis_.phase_length * staged_x_axis_.phase_length;
+  // Returns the offset of the element under a tap in the copied input, for the first window.
+  size_t staged_offset(size_t c, size_t tap_row, size_t tap_column) const {
+    const staged_position row = find_staged_position(conv_.y_axis, tap_row);
+    const staged_position column = find_staged_position(conv_.x_axis, tap_column);
+    const size_t phase_plane =
+        (c * staged_y_axis_.phase_count + row.phase) * staged_x_axis_.phase_count + column.phase;
+    const size_t staged_row = phase_plane * staged_y_axis_.phase_length + row.index_in_phase;
+    return staged_row * staged_x_axis_.phase_length + column.index_in_phase;
   }
 
-  // Computes the results of a chunk with a kernel that applies the bias and the activation in registers. The kernel
-  // stores fp32 results directly in the output. Results of other types are first stored in `row_buffer`, as many rows
-  // as fit into L1, and then converted.
-  void compute_fused_rows(const output_chunk& chunk, const float* staged, float* panel_scratch,
-                          float* row_buffer) const {
-    const kernel_activation activation = kernel_activation_of(conv_.activation);
-    const bool writes_directly = from_fp32_.is_plain_copy();
-    const size_t width = chunk.width(), rows_at_once = writes_directly ? chunk.height() : buffered_row_count();
-    const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.x_axis.out_size);
-    const ptrdiff_t row_stride = writes_directly ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
-                    channel_stride =
-                        writes_directly ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
-    for (size_t panel = 0; panel < ceil_div(conv_.output_channels, panel_width); ++panel) {
-      const float* const weights = get_or_pack_panel(conv_, chunk.group, panel, panel_scratch);
-      const size_t first_output = panel * panel_width,
-                   first_channel = chunk.group * conv_.output_channels + first_output,
-                   channel_count = std::min(panel_width, conv_.output_channels - first_output);
-      float bias[panel_width];
-      for (size_t c = 0; c < channel_count; ++c) bias[c] = final_bias(conv_, first_channel + c);
-      for (size_t first_row = 0; first_row < chunk.height(); first_row += rows_at_once) {
-        const size_t rows = std::min(rows_at_once, chunk.height() - first_row);
-        const auto output_data = [&](size_t c) {
-          return output_ptr(conv_, chunk.image, first_channel + c, chunk.rows.begin + first_row, chunk.columns.begin);
-        };
-        float* const out = writes_directly ? static_cast<float*>(output_data(0)) : row_buffer;
-        kernels_.convolve_rows({.input = staged + first_row * staged_x_axis_.phase_length,
-                                .input_row_stride = staged_x_axis_.phase_length,
-                                .weights = weights,
-                                .mac_list = mac_list_.data(),
-                                .mac_count = conv_.weights_per_output(),
-                                .channel_count = channel_count,
-                                .row_count = is_single_row ? 1 : rows,
-                                .row_length = is_single_row ? rows * width : width,
-                                .out = out,
-                                .channel_stride = channel_stride,
-                                .row_stride = row_stride,
-                                .bias = bias,
-                                .is_clamped = activation.is_clamped,
-                                .max_value = activation.max_value});
-        for (size_t c = 0; !activation.is_supported && c < channel_count; ++c)
-          apply_activation(out + static_cast<ptrdiff_t>(c) * channel_stride, row_stride, rows, width);
-        for (size_t c = 0; !writes_directly && c < channel_count; ++c)
-          write_fp32_rows(from_fp32_, row_buffer + c * rows_at_once * width, width,
-                          {output_data(c), conv_.output.row_stride, 1, rows, width});
-        normalize_rows(first_channel, output_data(0), rows, width, channel_count);
-      }
-    }
+  struct staged_position { size_t phase, index_in_phase; };
+  static staged_position find_staged_position(const window_axis& axis, size_t tap) {
+    const size_t input_offset = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
+    // Avoids divisions, which would dominate the time of small layers.
+    if (step == 1) return {.phase = 0, .index_in_phase = input_offset};
+    return {.phase = input_offset % step, .index_in_phase = input_offset / step};
   }
 
-  // Calls visit_row(offset, width) for each row of results, or once if the rows are contiguous.
-  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t row_count, size_t width, F&& visit_row) {
-    if (row_stride == static_cast<ptrdiff_t>(width)) width *= std::exchange(row_count, 1);
-    for (size_t y = 0; y < row_count; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
+  // --- Copying the input -----------------------------------------------------------------------------
+
+  // Copies the input of a chunk, as [input channel][row phase][column phase][row][column].
+  void stage_input(const output_chunk& chunk, float* out) const {
+    const auto row_step = static_cast<size_t>(conv_.y_axis.step), column_step = static_cast<size_t>(conv_.x_axis.step);
+    const padded_range input_rows =
+        input_range(conv_.y_axis, chunk.rows.begin, staged_y_axis_.phase_length * row_step);
+    const padded_range input_columns =
+        input_range(conv_.x_axis, chunk.columns.begin, staged_x_axis_.phase_length * column_step);
+    const bool copies_phases_together = can_deinterleave(input_columns.non_padding);
+    for (size_t c = 0; c < conv_.input_channels; ++c)
+      for (size_t row_phase = 0; row_phase < staged_y_axis_.phase_count; ++row_phase)
+        for (size_t column_phase = 0; column_phase < staged_x_axis_.phase_count; ++column_phase) {
+          const padded_range rows = extract_phase(input_rows, row_phase, row_step, staged_y_axis_.phase_length);
+          const padded_range columns =
+              extract_phase(input_columns, column_phase, column_step, staged_x_axis_.phase_length);
+          const void* const in = find_phase_input(chunk, c, rows, columns);
+          fill_padding_with_zeros(in ? rows.non_padding : range{}, columns.non_padding, out);
+          if (in && !copies_phases_together) copy_phase(in, rows.non_padding, columns.non_padding, out);
+          else if (in && column_phase == 0) deinterleave_rows(in, rows.non_padding, columns.non_padding, out);
+          out += staged_phase_floats();
+        }
   }
 
-  void apply_activation(float* results, ptrdiff_t row_stride, size_t row_count, size_t width) const {
-    for_each_row(row_stride, row_count, width, [&](ptrdiff_t offset, size_t n) {
-      apply_bias_and_activation(VELTDataTypeFloat32, results + offset, results + offset, conv_.activation, n, -0.0f);
-    });
+  size_t staged_phase_floats() const { return staged_y_axis_.phase_length * staged_x_axis_.phase_length; }
+
+  // Whether deinterleave_rows can copy all column phases together. They need to have the same number of elements.
+  bool can_deinterleave(range non_padding_columns) const {
+    const auto step = static_cast<size_t>(conv_.x_axis.step);
+    const bool has_equal_phases = staged_x_axis_.phase_count == step && non_padding_columns.begin % step == 0 &&
+                                  non_padding_columns.end % step == 0;
+    return (step == 2 || step == 4) && has_equal_phases && to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
   }
 
-  size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
+  // Returns the first input element of a phase, or null if all its elements are padding.
+  const void* find_phase_input(const output_chunk& chunk, size_t c, const padded_range& rows,
+                               const padded_range& columns) const {
+    const bool has_rows = rows.non_padding.begin < rows.non_padding.end;
+    const bool has_columns = columns.non_padding.begin < columns.non_padding.end;
+    if (!has_rows || !has_columns) return nullptr;
+    return input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c, rows.first_input, columns.first_input);
+  }
+
+  // Sets the padding to 0 in a phase of the copied input.
+  void fill_padding_with_zeros(range non_padding_rows, range non_padding_columns, float* out) const {
+    const size_t row_length = staged_x_axis_.phase_length;
+    std::fill_n(out, non_padding_rows.begin * row_length, 0.0f);
+    std::fill(out + non_padding_rows.end * row_length, out + staged_phase_floats(), 0.0f);
+    const range left_padding{0, non_padding_columns.begin};
+    const range right_padding{non_padding_columns.end, used_staged_row_length_};
+    for (const range padding : {left_padding, right_padding})
+      for (size_t x = padding.begin; x < padding.end; ++x)
+        for (size_t y = non_padding_rows.begin; y < non_padding_rows.end; ++y) out[y * row_length + x] = 0;
+  }
+
+  // Copies the input elements of a phase.
+  void copy_phase(const void* in, range rows, range columns, float* out) const {
+    const row_view input_rows = {.data = const_cast<void*>(in),
+                                 .row_stride = conv_.input.row_stride * conv_.y_axis.step,
+                                 .column_stride = conv_.input.column_stride * conv_.x_axis.step,
+                                 .row_count = rows.end - rows.begin,
+                                 .row_length = columns.end - columns.begin};
+    read_rows_as_fp32(to_fp32_, input_rows, out + rows.begin * staged_x_axis_.phase_length + columns.begin,
+                      staged_x_axis_.phase_length);
+  }
+
+  // Copies the input elements of all column phases. `in`, `columns` and `out` are those of the first phase.
+  void deinterleave_rows(const void* in, range rows, range columns, float* out) const {
+    kernels_.copy_rows({.in = static_cast<const float*>(in),
+                        .row_stride = conv_.input.row_stride * conv_.y_axis.step,
+                        .column_stride = conv_.x_axis.step,
+                        .row_count = rows.end - rows.begin,
+                        .row_length = columns.end - columns.begin,
+                        .out = out + rows.begin * staged_x_axis_.phase_length + columns.begin,
+                        .out_row_stride = staged_x_axis_.phase_length,
+                        .phase_stride = staged_phase_floats()});
+  }
+
+  // --- Results with a separate epilogue --------------------------------------------------------------
+
+  // The copied input of a chunk, and the scratch buffer after it.
+  struct chunk_scratch { float *staged, *buffer; };
+  static constexpr size_t position_overrun = panel_width;   // floats that kernels may access after the last position
+  chunk_scratch allocate_scratch(size_t buffer_floats) const {
+    const size_t staged_size = staged_floats() + position_overrun;
+    auto* const staged = static_cast<float*>(thread_scratch((staged_size + buffer_floats) * sizeof(float)));
+    return {.staged = staged, .buffer = staged + staged_size};
+  }
 
   // Adjacent output channels that are summed together. All copied input rows are processed as one long row, so there
   // are also unused sums, for the positions between two rows.
@@ -254,160 +338,247 @@ class few_outputs_convolution {
 
   void compute_chunk(const output_chunk& chunk) const {
     const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
-    constexpr size_t staged_padding = panel_width;       // floats that kernels may access after the last position
-    const size_t channel_stride = round_up(sums_per_channel + staged_padding, positions_per_block),
-                 scratch_rows = conv_.has_small_kernel_order ? 4 : channels_at_once_ + 1,
-                 buffered_floats = panel_width * buffered_row_count() * chunk_width_,
-                 scratch_floats =
-                     fuses_epilogue_ ? panel_scratch_floats(conv_) + buffered_floats : scratch_rows * channel_stride;
-    float* const staged =
-        static_cast<float*>(thread_scratch((staged_floats() + staged_padding + scratch_floats) * sizeof(float)));
-    float *const sums = staged + staged_floats() + staged_padding, *const partial_sums =
-                                                                       sums + channels_at_once_ * channel_stride;
-    const float* input = staged;
+    const size_t channel_stride = round_up(sums_per_channel + position_overrun, positions_per_block);
+    // Buffers for one channel each: the sums, and one for partial sums, or three for convolve_small_kernel.
+    const size_t buffer_count = conv_.has_small_kernel_order ? 1 + 3 : channels_at_once_ + 1;
+    const chunk_scratch scratch = allocate_scratch(buffer_count * channel_stride);
+    float* const sums = scratch.buffer;
+    float* const partial_sums = sums + channels_at_once_ * channel_stride;
+    const float* input = scratch.staged;
     if (reads_input_directly_)
       input = static_cast<float*>(
           conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin, 0));
-    else stage_input(chunk, staged);
-    if (fuses_epilogue_) return compute_fused_rows(chunk, staged, sums, sums + panel_scratch_floats(conv_));
-    for (size_t first_channel = 0, channel_count; first_channel < conv_.output_channels;
-         first_channel += channel_count) {
-      channel_count = std::min(channels_at_once_, conv_.output_channels - first_channel);
-      const channel_group channels = {chunk, input, first_channel, channel_count, sums_per_channel, channel_stride};
-      if (conv_.has_small_kernel_order)
-        convolve_small_kernel({conv_, mac_list_, staged, &weight_at(conv_, chunk.group, first_channel, 0, 0), sums,
-                               partial_sums, channel_stride, staged_x_axis_.phase_length, chunk.rows.begin,
-                               chunk.height()});
+    else stage_input(chunk, scratch.staged);
+
+    for (size_t first_channel = 0; first_channel < conv_.output_channels; first_channel += channels_at_once_) {
+      const size_t channel_count = std::min(channels_at_once_, conv_.output_channels - first_channel);
+      const channel_group channels = {.chunk = chunk,
+                                      .staged_input = input,
+                                      .first_channel = first_channel,
+                                      .channel_count = channel_count,
+                                      .sums_per_channel = sums_per_channel,
+                                      .channel_stride = channel_stride};
+      if (conv_.has_small_kernel_order) compute_small_kernel_results(channels, sums, partial_sums);
       else if (conv_.initial_sum == sum_start::bias_by_channel) sum_per_input_channel(channels, sums, partial_sums);
       else compute_channel_sums(channels, sums);
-      const size_t channel = chunk.group * conv_.output_channels + first_channel;
-      for (size_t i = 0; i < channel_count; ++i)
-        write_results(chunk, channel + i, sums + i * channel_stride, sums_per_channel);
-      normalize_rows(channel, output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin),
-                     chunk.height(), chunk.width(), channel_count);
+      write_results(channels, sums);
     }
   }
 
-  void write_results(const output_chunk& chunk, size_t channel, float* sums, size_t sum_count) const {
-    if (!conv_.has_small_kernel_order)
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
-                                final_bias(conv_, channel));
-    void* const out = output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin);
-    write_fp32_rows(from_fp32_, sums, staged_x_axis_.phase_length,
-                    {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
+  // Applies bias and activation to the sums of some channels, unless convolve_small_kernel has done so. Then stores and
+  // normalizes the results.
+  void write_results(const channel_group& channels, float* sums) const {
+    const output_chunk& chunk = channels.chunk;
+    const size_t first_channel = chunk.group * conv_.output_channels + channels.first_channel;
+    for (size_t i = 0; i < channels.channel_count; ++i) {
+      float* const channel_sums = sums + i * channels.channel_stride;
+      if (!conv_.has_small_kernel_order)
+        apply_bias_and_activation(VELTDataTypeFloat32, channel_sums, channel_sums, conv_.activation,
+                                  channels.sums_per_channel, final_bias(conv_, first_channel + i));
+      write_rows(chunk, first_channel + i, channel_sums, staged_x_axis_.phase_length);
+    }
+    normalize_rows(chunk, first_channel, channels.channel_count);
   }
 
-  void normalize_rows(size_t channel, void* results, size_t row_count, size_t width, size_t channels) const {
+  // Converts the results of a chunk to the type of the output, and stores them. `row_stride` is that of `results`.
+  void write_rows(const output_chunk& chunk, size_t channel, const float* results, size_t row_stride) const {
+    write_fp32_rows(from_fp32_, results, row_stride,
+                    {.data = output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin),
+                     .row_stride = conv_.output.row_stride,
+                     .column_stride = conv_.output.column_stride,
+                     .row_count = chunk.height(),
+                     .row_length = chunk.width()});
+  }
+
+  void normalize_rows(const output_chunk& chunk, size_t first_channel, size_t channel_count) const {
+    if (!conv_.normalization) return;
+    auto* const results = static_cast<std::byte*>(
+        output_ptr(conv_, chunk.image, first_channel, chunk.rows.begin, chunk.columns.begin));
     const auto element_size = static_cast<ptrdiff_t>(from_fp32_.destination_size());
-    if (conv_.normalization)
-      for_each_row(conv_.output.row_stride, row_count, width, [&](ptrdiff_t offset, size_t n) {
-        apply_normalization(conv_, channel, static_cast<std::byte*>(results) + offset * element_size, n, channels);
-      });
-  }
-
-  void compute_channel_sums(const channel_group& args, float* sums) const {
-    // With fewer channels, compute_row_sums is faster than outer products, since it sums more positions at a time.
-    constexpr size_t min_outer_product_channels = 3;
-    const size_t group = args.chunk.group, channel = group * conv_.output_channels + args.first_channel;
-    const float* weights[max_channels_at_once];
-    for (size_t i = 0; i < args.channel_count; ++i) {
-      weights[i] = &weight_at(conv_, group, args.first_channel + i, 0, 0);
-      const float initial = channel_initial_sum(conv_, channel + i);
-      if (args.channel_count < min_outer_product_channels)
-        kernels_.compute_row_sums({args.staged_input, weights[i], mac_list_.data(), conv_.weights_per_output(),
-                                   sums + i * args.channel_stride, args.sums_per_channel, initial});
-      else if (conv_.initial_sum != sum_start::zero)
-        std::fill_n(sums + i * args.channel_stride, args.channel_stride, initial);
-    }
-    for (size_t x = 0; args.channel_count >= min_outer_product_channels && x < args.sums_per_channel;
-         x += panel_width)
-      kernels_.add_outer_products({.vectors = args.staged_input + x,
-                                   .scalars = weights,
-                                   .column_count = args.channel_count,
-                                   .mac_list = mac_list_.data(),
-                                   .mac_count = conv_.weights_per_output(),
-                                   .sums = sums + x,
-                                   .accumulate = conv_.initial_sum != sum_start::zero,
-                                   .column_stride = args.channel_stride});
-  }
-
-  // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
-  void sum_per_input_channel(const channel_group& args, float* sums, float* partial_sums) const {
-    const float* const weights = &weight_at(conv_, args.chunk.group, args.first_channel, 0, 0);
-    for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first_mac, size_t mac_count) {
-      kernels_.compute_row_sums(
-          {args.staged_input, weights, mac_list_.data() + first_mac, mac_count, first_mac ? partial_sums : sums,
-           args.sums_per_channel,
-           first_mac ? 0 : channel_initial_sum(conv_, args.chunk.group * conv_.output_channels + args.first_channel)});
-      for (size_t i = 0; first_mac && i < args.sums_per_channel; ++i) sums[i] += partial_sums[i];
+    for_each_row(conv_.output.row_stride, chunk.height(), chunk.width(), [&](ptrdiff_t offset, size_t row_length) {
+      apply_normalization(conv_, first_channel, results + offset * element_size, row_length, channel_count);
     });
   }
 
-  void stage_input(const output_chunk& chunk, float* out) const {
-    const auto row_step = static_cast<size_t>(conv_.y_axis.step), column_step = static_cast<size_t>(conv_.x_axis.step);
-    const padded_range input_rows = input_range(conv_.y_axis, chunk.rows.begin, staged_y_axis_.phase_length * row_step),
-                       input_columns =
-                           input_range(conv_.x_axis, chunk.columns.begin, staged_x_axis_.phase_length * column_step);
-    // The copied input has `column_step` phases, each with every `column_step`-th element of a row. If all phases have
-    // the same number of elements, a single copy_rows call copies them together.
-    const bool can_deinterleave =
-        (column_step == 2 || column_step == 4) && staged_x_axis_.phase_count == column_step &&
-        input_columns.non_padding.begin % column_step == 0 && input_columns.non_padding.end % column_step == 0 &&
-        to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
-    for (size_t c = 0; c < conv_.input_channels; ++c)
-      for (size_t row_phase = 0; row_phase < staged_y_axis_.phase_count; ++row_phase)
-        for (size_t column_phase = 0; column_phase < staged_x_axis_.phase_count;
-             ++column_phase, out += staged_y_axis_.phase_length * staged_x_axis_.phase_length) {
-          const range non_padding_rows = non_padding_indices_in_phase(input_rows.non_padding, row_phase, row_step,
-                                                                      staged_y_axis_.phase_length),
-                      non_padding_columns = non_padding_indices_in_phase(input_columns.non_padding, column_phase,
-                                                                         column_step, staged_x_axis_.phase_length);
-          const bool has_input_elements =
-              non_padding_rows.begin < non_padding_rows.end && non_padding_columns.begin < non_padding_columns.end;
-          const void* const in = has_input_elements
-                                     ? input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c,
-                                                 input_rows.first_input + non_padding_rows.begin * row_step +
-                                                     row_phase - input_rows.non_padding.begin,
-                                                 input_columns.first_input + non_padding_columns.begin * column_step +
-                                                     column_phase - input_columns.non_padding.begin)
-                                     : nullptr;
-          fill_padding_with_zeros(in ? non_padding_rows : range{0, 0}, non_padding_columns, out);
-          if (!in || (can_deinterleave && column_phase > 0)) continue;
-          const ptrdiff_t row_stride = conv_.input.row_stride * conv_.y_axis.step,
-                          column_stride = conv_.input.column_stride * conv_.x_axis.step;
-          const size_t row_count = non_padding_rows.end - non_padding_rows.begin,
-                       row_length = non_padding_columns.end - non_padding_columns.begin;
-          float* const first_element_out =
-              out + non_padding_rows.begin * staged_x_axis_.phase_length + non_padding_columns.begin;
-          if (can_deinterleave)
-            kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, row_length,
-                                first_element_out, staged_x_axis_.phase_length,
-                                staged_y_axis_.phase_length * staged_x_axis_.phase_length});
-          else
-            read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, row_length},
-                              first_element_out, staged_x_axis_.phase_length);
-        }
+  // Calls visit_row(offset, length) for each row of results, or once if the rows are contiguous.
+  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t row_count, size_t width, F&& visit_row) {
+    if (row_stride == static_cast<ptrdiff_t>(width)) {
+      width *= row_count;
+      row_count = 1;
+    }
+    for (size_t y = 0; y < row_count; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
   }
 
-  // Sets the padding to 0 in a phase of the copied input. A phase has every n-th element, if the step is n.
-  void fill_padding_with_zeros(range non_padding_rows, range non_padding_columns, float* out) const {
-    const size_t row_length = staged_x_axis_.phase_length;
-    std::fill_n(out, non_padding_rows.begin * row_length, 0.0f);
-    std::fill(out + non_padding_rows.end * row_length, out + staged_y_axis_.phase_length * row_length, 0.0f);
-    for (const range padding :
-         {range{0, non_padding_columns.begin}, range{non_padding_columns.end, used_staged_row_length_}})
-      for (size_t x = padding.begin; x < padding.end; ++x)
-        for (size_t y = non_padding_rows.begin; y < non_padding_rows.end; ++y) out[y * row_length + x] = 0;
+  void compute_small_kernel_results(const channel_group& channels, float* sums, float* scratch) const {
+    const output_chunk& chunk = channels.chunk;
+    convolve_small_kernel({.conv = conv_,
+                           .mac_list = mac_list_,
+                           .staged_input = channels.staged_input,
+                           .weights = &weight_at(conv_, chunk.group, channels.first_channel, 0, 0),
+                           .sums = sums,
+                           .scratch = scratch,
+                           .scratch_stride = channels.channel_stride,
+                           .row_stride = staged_x_axis_.phase_length,
+                           .first_row = chunk.rows.begin,
+                           .row_count = chunk.height()});
   }
 
-  // A phase of the copied input has the elements phase, phase + phase_stride, phase + 2 * phase_stride, ... Returns
-  // which of them are in `non_padding_elements`, as a range of indices in the phase.
-  static range non_padding_indices_in_phase(range non_padding_elements, size_t phase, size_t phase_stride,
-                                            size_t phase_length) {
-    const auto count_elements_before = [&](size_t end) {
-      return end <= phase ? 0 : std::min((end - phase - 1) / phase_stride + 1, phase_length);
-    };
-    return {count_elements_before(non_padding_elements.begin), count_elements_before(non_padding_elements.end)};
+  // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
+  void sum_per_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
+    const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
+    const float* const weights = &weight_at(conv_, group, channels.first_channel, 0, 0);
+    for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first_mac, size_t mac_count) {
+      const bool is_first_sum = first_mac == 0;
+      kernels_.compute_row_sums({.input = channels.staged_input,
+                                 .weights = weights,
+                                 .mac_list = mac_list_.data() + first_mac,
+                                 .mac_count = mac_count,
+                                 .sums = is_first_sum ? sums : partial_sums,
+                                 .result_count = channels.sums_per_channel,
+                                 .initial_sum = is_first_sum ? channel_initial_sum(conv_, channel) : 0});
+      if (is_first_sum) return;
+      for (size_t i = 0; i < channels.sums_per_channel; ++i) sums[i] += partial_sums[i];
+    });
+  }
+
+  void compute_channel_sums(const channel_group& channels, float* sums) const {
+    // With fewer channels, compute_row_sums is faster than outer products, since it sums more positions at a time.
+    constexpr size_t min_outer_product_channels = 3;
+    const size_t group = channels.chunk.group, first_channel = group * conv_.output_channels + channels.first_channel;
+    const float* weights[max_channels_at_once];
+    for (size_t i = 0; i < channels.channel_count; ++i)
+      weights[i] = &weight_at(conv_, group, channels.first_channel + i, 0, 0);
+    if (channels.channel_count < min_outer_product_channels)
+      return sum_channels_separately(channels, first_channel, weights, sums);
+    sum_channels_together(channels, first_channel, weights, sums);
+  }
+
+  void sum_channels_separately(const channel_group& channels, size_t first_channel, const float* const* weights,
+                               float* sums) const {
+    for (size_t i = 0; i < channels.channel_count; ++i)
+      kernels_.compute_row_sums({.input = channels.staged_input,
+                                 .weights = weights[i],
+                                 .mac_list = mac_list_.data(),
+                                 .mac_count = conv_.weights_per_output(),
+                                 .sums = sums + i * channels.channel_stride,
+                                 .result_count = channels.sums_per_channel,
+                                 .initial_sum = channel_initial_sum(conv_, first_channel + i)});
+  }
+
+  void sum_channels_together(const channel_group& channels, size_t first_channel, const float* const* weights,
+                             float* sums) const {
+    const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
+    if (starts_with_bias)
+      for (size_t i = 0; i < channels.channel_count; ++i)
+        std::fill_n(sums + i * channels.channel_stride, channels.channel_stride,
+                    channel_initial_sum(conv_, first_channel + i));
+    for (size_t x = 0; x < channels.sums_per_channel; x += panel_width)
+      kernels_.add_outer_products({.vectors = channels.staged_input + x,
+                                   .scalars = weights,
+                                   .column_count = channels.channel_count,
+                                   .mac_list = mac_list_.data(),
+                                   .mac_count = conv_.weights_per_output(),
+                                   .sums = sums + x,
+                                   .accumulate = starts_with_bias,
+                                   .column_stride = channels.channel_stride});
+  }
+
+  // --- Results with a fused epilogue -----------------------------------------------------------------
+
+  // The output channels in a weight panel.
+  struct fused_panel {
+    size_t first_channel, channel_count;
+    const float* weights;
+    float bias[panel_width];
+  };
+  // The fp32 results of the channels in a panel. Strides are in floats.
+  struct fused_results {
+    float* data;
+    ptrdiff_t channel_stride, row_stride;
+  };
+
+  // Computes a chunk with a kernel that applies the bias and the activation in registers. The kernel stores fp32
+  // results directly in the output. Results of other types are first stored in a buffer, and then converted.
+  void compute_fused_chunk(const output_chunk& chunk) const {
+    const bool writes_directly = from_fp32_.is_plain_copy();
+    const size_t panel_floats = panel_scratch_floats(conv_);
+    const size_t buffered_floats = writes_directly ? 0 : panel_width * buffered_row_count() * chunk_width_;
+    const chunk_scratch scratch = allocate_scratch(panel_floats + buffered_floats);
+    stage_input(chunk, scratch.staged);
+    for (size_t i = 0; i < ceil_div(conv_.output_channels, panel_width); ++i) {
+      const fused_panel panel = load_panel(chunk.group, i, scratch.buffer);
+      if (writes_directly) write_fused_rows(chunk, panel, scratch.staged);
+      else convert_fused_rows(chunk, panel, scratch.staged, scratch.buffer + panel_floats);
+    }
+  }
+
+  fused_panel load_panel(size_t group, size_t panel_index, float* panel_scratch) const {
+    const size_t first_output = panel_index * panel_width;
+    fused_panel panel;
+    panel.first_channel = group * conv_.output_channels + first_output;
+    panel.channel_count = std::min(panel_width, conv_.output_channels - first_output);
+    panel.weights = get_or_pack_panel(conv_, group, panel_index, panel_scratch);
+    for (size_t c = 0; c < panel.channel_count; ++c) panel.bias[c] = final_bias(conv_, panel.first_channel + c);
+    return panel;
+  }
+
+  void write_fused_rows(const output_chunk& chunk, const fused_panel& panel, const float* staged) const {
+    void* const out = output_ptr(conv_, chunk.image, panel.first_channel, chunk.rows.begin, chunk.columns.begin);
+    compute_fused_rows(chunk, panel, staged,
+                       {.data = static_cast<float*>(out),
+                        .channel_stride = conv_.output.channel_stride,
+                        .row_stride = conv_.output.row_stride});
+    normalize_rows(chunk, panel.first_channel, panel.channel_count);
+  }
+
+  // The number of rows whose results fit into L1 before they are converted.
+  size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
+
+  void convert_fused_rows(const output_chunk& chunk, const fused_panel& panel, const float* staged,
+                          float* buffer) const {
+    const size_t rows_at_once = buffered_row_count(), width = chunk.width();
+    for (size_t first_row = 0; first_row < chunk.height(); first_row += rows_at_once) {
+      output_chunk rows = chunk;
+      rows.rows.begin = chunk.rows.begin + first_row;
+      rows.rows.end = std::min(rows.rows.begin + rows_at_once, chunk.rows.end);
+      compute_fused_rows(rows, panel, staged + first_row * staged_x_axis_.phase_length,
+                         {.data = buffer,
+                          .channel_stride = static_cast<ptrdiff_t>(rows_at_once * width),
+                          .row_stride = static_cast<ptrdiff_t>(width)});
+      for (size_t c = 0; c < panel.channel_count; ++c)
+        write_rows(rows, panel.first_channel + c, buffer + c * rows_at_once * width, width);
+      normalize_rows(rows, panel.first_channel, panel.channel_count);
+    }
+  }
+
+  // Computes fp32 results, including bias and activation. `staged` is the copied input of the first row.
+  void compute_fused_rows(const output_chunk& chunk, const fused_panel& panel, const float* staged,
+                          const fused_results& results) const {
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    const size_t height = chunk.height(), width = chunk.width();
+    const bool is_single_row = can_merge_rows(conv_) && width == conv_.output_width();
+    kernels_.convolve_rows({.input = staged,
+                            .input_row_stride = staged_x_axis_.phase_length,
+                            .weights = panel.weights,
+                            .mac_list = mac_list_.data(),
+                            .mac_count = conv_.weights_per_output(),
+                            .channel_count = panel.channel_count,
+                            .row_count = is_single_row ? 1 : height,
+                            .row_length = is_single_row ? height * width : width,
+                            .out = results.data,
+                            .channel_stride = results.channel_stride,
+                            .row_stride = results.row_stride,
+                            .bias = panel.bias,
+                            .is_clamped = activation.is_clamped,
+                            .max_value = activation.max_value});
+    if (activation.is_supported) return;
+    for (size_t c = 0; c < panel.channel_count; ++c) {
+      float* const channel_results = results.data + static_cast<ptrdiff_t>(c) * results.channel_stride;
+      for_each_row(results.row_stride, height, width, [&](ptrdiff_t offset, size_t row_length) {
+        float* const row = channel_results + offset;
+        apply_bias_and_activation(VELTDataTypeFloat32, row, row, conv_.activation, row_length, no_bias);
+      });
+    }
   }
 
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
@@ -426,18 +597,20 @@ class few_outputs_convolution {
   std::vector<mac_offsets> mac_list_;
 };
 
+// --- Estimated times ---------------------------------------------------------------------------------
+
 // Returns the estimated time for copying the input to a buffer. Input rows that two adjacent chunks of the output need
 // are copied twice.
 float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                             float row_length) {
   const phased_axis y_axis(conv.y_axis, 1);
-  const auto phase_planes = static_cast<float>(conv.input_channels * y_axis.phase_count * staged_x_axis.phase_count),
-             overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
-  const float floats_per_row = phase_planes * row_length,
-              row_chunks =
-                  std::max(1.0f, size.output_rows * floats_per_row /
-                                     std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row)),
-              staged_rows = size.output_rows + row_chunks * overlapping_rows;
+  const auto phase_planes = static_cast<float>(conv.input_channels * y_axis.phase_count * staged_x_axis.phase_count);
+  const auto overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
+  const float floats_per_row = phase_planes * row_length;
+  const float floats_per_chunk =                         // without the rows that the next chunk copies, too
+      std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row);
+  const float row_chunks = std::max(1.0f, size.output_rows * floats_per_row / floats_per_chunk);
+  const float staged_rows = size.output_rows + row_chunks * overlapping_rows;
   return size.images_times_groups *
          estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, floats_per_row * staged_rows);
 }
@@ -447,24 +620,25 @@ float estimate_staging_time(const convolution& conv, const layer_size& size, con
 float estimate_working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                                   float row_length) {
   const phased_axis y_axis(conv.y_axis, 1);
-  const float staged_floats =
-      static_cast<float>(conv.input_channels * y_axis.phase_count * y_axis.phase_length * staged_x_axis.phase_count) *
-      row_length;
+  const size_t staged_rows =
+      conv.input_channels * y_axis.phase_count * y_axis.phase_length * staged_x_axis.phase_count;
+  const float staged_floats = static_cast<float>(staged_rows) * row_length;
   return std::min<float>(staged_floats, max_staged_floats) + panel_width * size.weights_per_output;
 }
 
 float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_x_axis(conv.x_axis, static_cast<size_t>(conv.x_axis.out_size));
-  const auto row_length = static_cast<float>(staged_x_axis.phase_length),
-             width = static_cast<float>(conv.x_axis.out_size);
-  const float sums_per_channel = (size.output_rows - 1) * row_length + width,
-              channel_tiles = size.output_channels < 3 ? size.output_channels
-                                                       : std::ceil(size.output_channels / max_channels_at_once),
-              cache_penalty = 1 + 1e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length),
-              mac_time = 0.31f * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
+  const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
+  const auto row_length = static_cast<float>(staged_x_axis.phase_length);
+  const float sums_per_channel = (size.output_rows - 1) * row_length + static_cast<float>(conv.x_axis.out_size);
+  const float channel_tiles =
+      size.output_channels < 3 ? size.output_channels : std::ceil(size.output_channels / max_channels_at_once);
+  const float cache_penalty = 1 + 1e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
+  const float mac_time = 0.31f * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
                          (size.output_channels + 3 * channel_tiles) * cache_penalty;
-  return size.images_times_groups * (mac_time + 0.28f * (sums_per_channel + 128) * size.output_channels) +
-         (can_read_input_directly(conv) ? 0 : estimate_staging_time(conv, size, staged_x_axis, row_length)) + 250;
+  const float write_time = 0.28f * (sums_per_channel + 128) * size.output_channels;
+  const float staging_time =
+      can_sum_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, staged_x_axis, row_length);
+  return size.images_times_groups * (mac_time + write_time) + staging_time + 250;
 }
 
 // Whether results can be stored as full blocks of positions: output rows have to be contiguous, and at least as long as
@@ -475,36 +649,37 @@ bool has_long_contiguous_rows(const convolution& conv) {
 }
 
 float estimate_fused_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_x_axis(conv.x_axis, static_cast<size_t>(conv.x_axis.out_size));
-  const auto width = static_cast<size_t>(conv.x_axis.out_size), height = static_cast<size_t>(conv.y_axis.out_size),
-             position_blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
-                                                    : height * ceil_div(width, positions_per_block);
-  const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3)),
-             channel_blocks = static_cast<float>(ceil_div(conv.output_channels, 8)),
-             row_length = static_cast<float>(round_up(staged_x_axis.phase_length, positions_per_block)),
-             cache_penalty = 1 + 2.7e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length),
-             mac_time = position_tiles * (2.15f * channel_blocks * (size.weights_per_output + 8) +
-                                          0.185f * size.output_channels * size.weights_per_output),
-             conversion_time =
-                 conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.output_positions : 0;
+  const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
+  const auto row_length = static_cast<float>(round_up(staged_x_axis.phase_length, positions_per_block));
+  // The kernel computes tiles of 3 blocks of positions and 8 output channels.
+  const size_t position_blocks = can_merge_rows(conv)
+                                     ? ceil_div(conv.output_plane_size(), positions_per_block)
+                                     : conv.output_height() * ceil_div(conv.output_width(), positions_per_block);
+  const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3));
+  const auto channel_tiles = static_cast<float>(ceil_div(conv.output_channels, 8));
+  const float cache_penalty = 1 + 2.7e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
+  const float mac_time = position_tiles * (2.15f * channel_tiles * (size.weights_per_output + 8) +
+                                           0.185f * size.output_channels * size.weights_per_output);
+  const float conversion_time =
+      conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.output_positions : 0;
   return size.images_times_groups * (cache_penalty * mac_time + conversion_time) +
          estimate_staging_time(conv, size, staged_x_axis, row_length) + 0.47f * size.floats_to_pack + 240;
 }
 
-template <bool FusesEpilogue> void convolve_few_outputs(const convolution& conv) {
+template <epilogue Epilogue> void convolve_few_outputs(const convolution& conv) {
   convolve_dilation_phases(
-      conv, [](const convolution& phase_conv) { few_outputs_convolution(phase_conv, FusesEpilogue).run(); });
+      conv, [](const convolution& phase_conv) { few_outputs_convolution(phase_conv, Epilogue).run(); });
 }
 
 }  // namespace
 
-constexpr convolution_algorithm small_kernels{"small kernels", convolve_few_outputs<false>,
+constexpr convolution_algorithm small_kernels{"small kernels", convolve_few_outputs<epilogue::separate>,
                                               supports_weight_panels | applies_normalization, nullptr,
                                               [](const convolution& conv) { return conv.has_small_kernel_order; }};
 constexpr convolution_algorithm few_outputs{
-    "lines", convolve_few_outputs<false>,
+    "lines", convolve_few_outputs<epilogue::separate>,
     supports_3d | supports_initial_bias | supports_weight_panels | applies_normalization, estimate_few_outputs_time};
-constexpr convolution_algorithm few_outputs_fused{"finished rows", convolve_few_outputs<true>,
+constexpr convolution_algorithm few_outputs_fused{"finished rows", convolve_few_outputs<epilogue::fused>,
                                                   supports_3d | uses_weight_panels | applies_normalization,
                                                   estimate_fused_time, has_long_contiguous_rows};
 
