@@ -87,8 +87,8 @@ void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size
                 out + slice * channels_per_slice);
 }
 
-// Copies `column_count` positions of a slice to `out`. `in` points to the first channel of the first position, or is null
-// if the slice is padding.
+// Copies `column_count` positions of a slice to `out`. `in` points to the first channel of the first position, or is
+// null if the slice is padding.
 void tiled_convolution::stage_slice(const void* in, size_t channels, size_t column_count, float* out) const {
   const size_t out_stride = tiling_.position_stride;
   if (!in) {

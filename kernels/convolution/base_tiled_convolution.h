@@ -21,8 +21,8 @@ inline constexpr size_t min_task_macs = size_t{1} << 19;      // minimum multipl
 inline constexpr size_t narrow_tile_columns = 12;             // Tiles with at most this many columns aren't split into
                                                               // narrower ones.
 
-// Returns the number of floats from one copied position to the next. Adds padding if the distance would be a multiple of
-// 1024 bytes, which would map all positions to the same cache sets.
+// Returns the number of floats from one copied position to the next. Adds padding if the distance would be a multiple
+// of 1024 bytes, which would map all positions to the same cache sets.
 inline constexpr size_t position_padding = 16;
 constexpr size_t padded_position_stride(size_t channels) {
   return channels % 256 == 0 ? channels + position_padding : channels;

@@ -130,8 +130,8 @@ void convolve_output_area(const convolution& conv, range rows, range columns, si
   restrict_outputs(area_conv.x_axis, columns);
   area_conv.output.data = conv.output.element_ptr(0, 0, rows.begin, columns.begin);
   // If only some output channels need the order channel_row_column, the first convolution computes all channels in the
-  // order row_channel_column, so that it begins with a full panel. The second convolution then overwrites the results of
-  // the channels that need channel_row_column.
+  // order row_channel_column, so that it begins with a full panel. The second convolution then overwrites the results
+  // of the channels that need channel_row_column.
   if (channel_major_outputs < conv.output_channels) {
     area_conv.accumulation = accumulation_order::row_channel_column;
     convolve_with(fastest_algorithm(area_conv), area_conv);

@@ -114,9 +114,9 @@ void fill_outputs_with_bias(const convolution& conv) {
   });
 }
 
-// Returns the convolution that computes some of the output rows phase, phase + dilation, phase + 2 * dilation, ... These
-// rows only use every `dilation`-th input row, so this convolution has no row dilation. `phase_rows` counts the output
-// rows of the phase.
+// Returns the convolution that computes some of the output rows phase, phase + dilation, phase + 2 * dilation, ...
+// These rows only use every `dilation`-th input row, so this convolution has no row dilation. `phase_rows` counts the
+// output rows of the phase.
 convolution extract_phase_rows(const convolution& conv, size_t phase, range phase_rows) {
   const int64_t dilation = conv.y_axis.dilation;
   const size_t first_output = phase + phase_rows.begin * static_cast<size_t>(dilation);

@@ -41,8 +41,8 @@ struct depthwise_chunk {
   size_t height() const { return rows.end - rows.begin; }
 };
 
-// Returns how many elements of an input row kernels without masked loads may read, from the first input element on: they
-// load the input for full vectors of 8 results.
+// Returns how many elements of an input row kernels without masked loads may read, from the first input element on:
+// they load the input for full vectors of 8 results.
 int64_t vector_access_length(const window_axis& axis) {
   constexpr int64_t vector_length = 8;
   const int64_t last_window_begin = (axis.out_size + vector_length - 1) * axis.step - axis.padding_before;
@@ -188,8 +188,9 @@ class depthwise_convolution {
     });
   }
 
-  // Calls copy_rows(channel, rows) for each of `channel_count` adjacent channels. `rows` are those of the first channel.
-  // If all rows of all channels have the same distance, calls copy_rows only once, for the rows of all channels.
+  // Calls copy_rows(channel, rows) for each of `channel_count` adjacent channels. `rows` are those of the first
+  // channel. If all rows of all channels have the same distance, calls copy_rows only once, for the rows of all
+  // channels.
   template <class F>
   static void for_each_channel_copy(row_view rows, const image_planes& planes, size_t channel_count, F&& copy_rows) {
     if (planes.channel_stride == static_cast<ptrdiff_t>(rows.row_count) * planes.row_stride) {
@@ -255,7 +256,8 @@ class depthwise_convolution {
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
              stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
   size_t left_padding_ = 0;              // floats before the data of a copied input row
-  size_t staged_row_stride_ = static_cast<size_t>(conv_.x_axis.in_size);  // floats from one copied input row to the next
+  // floats from one copied input row to the next
+  size_t staged_row_stride_ = static_cast<size_t>(conv_.x_axis.in_size);
   std::vector<float> zeros_;             // a row of padding
   std::vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
 };
@@ -296,8 +298,8 @@ float estimate_long_row_time(const convolution& conv, const layer_size& size) {
   return 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row * (size.weights_per_output + 4);
 }
 
-// Estimates the time of the three cases in depthwise_kernels.cpp. With short rows, each kernel call first computes masks
-// for the windows.
+// Estimates the time of the three cases in depthwise_kernels.cpp. With short rows, each kernel call first computes
+// masks for the windows.
 float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
   const bool shares_input = conv.output_channels > 1;
   const float sum_time =

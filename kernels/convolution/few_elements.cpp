@@ -40,7 +40,8 @@ range inputs_under_window(const window_axis& axis, int64_t output) {
           static_cast<size_t>(std::clamp<int64_t>(first + axis.window_size, 0, axis.in_size))};
 }
 
-// Multiplies a kernel row by an input element in column `column`, and adds the products to the results of an output row.
+// Multiplies a kernel row by an input element in column `column`, and adds the products to the results of an output
+// row.
 //
 // A result further left uses a tap further right. So `sums` has the results from right to left, unless the weights are
 // reversed: then the sums are in the same order as the weights in memory.

@@ -17,8 +17,8 @@ constexpr bool has_input_dilation(const convolution& conv) {
   return conv.input_row_dilation > 1 || conv.input_column_dilation > 1;
 }
 
-// Whether all values are finite, so that 0 * value is 0 for all of them. Compares the bits of the absolute values, which
-// have the same order as the values. NaN has higher bits than infinity.
+// Whether all values are finite, so that 0 * value is 0 for all of them. Compares the bits of the absolute values,
+// which have the same order as the values. NaN has higher bits than infinity.
 inline bool are_finite(const float* values, size_t n) {
   constexpr uint32_t infinity_bits = 0x7f800000;
   constexpr uint32_t bits_without_sign = 0x7fffffff;
