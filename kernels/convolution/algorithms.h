@@ -237,6 +237,12 @@ constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
   return index;
 }
 
+// Returns the chunk with index `chunk` if `total` elements are split into chunks of `chunk_size` elements. The last
+// chunk may be smaller.
+constexpr range fixed_size_chunk(size_t total, size_t chunk, size_t chunk_size) {
+  return {chunk * chunk_size, std::min(total, (chunk + 1) * chunk_size)};
+}
+
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
 // which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {

@@ -34,13 +34,10 @@ output_tile tiled_convolution::tile_of_task(size_t task) const {
   const size_t group = take_innermost_index(task, conv_.groups);
   const size_t image_tile = task;
 
-  const auto elements_of_tile = [](size_t tile, size_t tile_size, size_t element_count) {
-    return range{tile * tile_size, std::min(element_count, (tile + 1) * tile_size)};
-  };
   output_tile tile;
-  tile.images = elements_of_tile(image_tile, tiling_.tile_images, conv_.images);
-  tile.rows = elements_of_tile(row_tile, tiling_.tile_rows, height);
-  tile.columns = elements_of_tile(column_tile, tiling_.tile_columns, width);
+  tile.images = fixed_size_chunk(conv_.images, image_tile, tiling_.tile_images);
+  tile.rows = fixed_size_chunk(height, row_tile, tiling_.tile_rows);
+  tile.columns = fixed_size_chunk(width, column_tile, tiling_.tile_columns);
   tile.group = group;
 
   const size_t channels_per_unit = tiling_.splits_panels ? 1 : panel_width;

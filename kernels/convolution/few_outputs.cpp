@@ -124,10 +124,10 @@ class few_outputs_convolution {
     const size_t column_chunk = take_innermost_index(chunk_index, column_chunk_count());
     const size_t row_chunk = take_innermost_index(chunk_index, row_chunk_count());
     const size_t group = take_innermost_index(chunk_index, conv_.groups);
-    const size_t image = chunk_index, first_row = row_chunk * chunk_height_;
+    const size_t image = chunk_index;
     return {.image = image,
             .group = group,
-            .rows = {first_row, std::min(first_row + chunk_height_, conv_.output_height())},
+            .rows = fixed_size_chunk(conv_.output_height(), row_chunk, chunk_height_),
             .columns = even_chunk(conv_.output_width(), column_chunk, column_chunk_count())};
   }
 

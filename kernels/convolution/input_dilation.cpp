@@ -13,62 +13,86 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
-#include <utility>
 
 namespace velt {
 
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
-  if (input_dilation == 1) return {{axis}};
+  if (input_dilation == 1) return {{.axis = axis}};
+  // Every tap_stride-th tap of a window reads input elements, and the others read the zeros between them.
   const int64_t tap_stride = input_dilation / std::gcd(input_dilation, axis.dilation);
   std::vector<output_subset> phases;
   for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window_size); ++first_tap) {
-    const int64_t window_offset = axis.padding_before - first_tap * axis.dilation,
-                  first_output = (window_offset % input_dilation + input_dilation) % input_dilation;
+    const int64_t padding_before_tap = axis.padding_before - first_tap * axis.dilation;
+    const int64_t first_output = positive_modulo(padding_before_tap, input_dilation);
     if (first_output >= axis.out_size) continue;
-    phases.push_back({{undilated_length(axis, input_dilation), (axis.out_size - 1 - first_output) / input_dilation + 1,
-                       (axis.window_size - 1 - first_tap) / tap_stride + 1, 1,
-                       axis.dilation * tap_stride / input_dilation, (window_offset - first_output) / input_dilation},
-                      static_cast<size_t>(first_output),
-                      static_cast<size_t>(input_dilation),
-                      static_cast<size_t>(first_tap),
-                      static_cast<size_t>(tap_stride)});
+    const window_axis phase_axis = {.in_size = undilated_length(axis, input_dilation),
+                                    .out_size = (axis.out_size - 1 - first_output) / input_dilation + 1,
+                                    .window_size = (axis.window_size - 1 - first_tap) / tap_stride + 1,
+                                    .dilation = axis.dilation * tap_stride / input_dilation,
+                                    .padding_before = (padding_before_tap - first_output) / input_dilation};
+    phases.push_back({.axis = phase_axis,
+                      .first_output = static_cast<size_t>(first_output),
+                      .output_stride = static_cast<size_t>(input_dilation),
+                      .first_tap = static_cast<size_t>(first_tap),
+                      .tap_stride = static_cast<size_t>(tap_stride)});
   }
   return phases;
 }
 
-std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis, bool splits_by_tap) {
+// Appends an output that uses the taps from `first_tap` on. Extends the last subset if that has the same taps.
+static void append_output(std::vector<output_subset>& subsets, const window_axis& axis, int64_t output,
+                          int64_t first_tap, int64_t tap_count) {
+  const auto first_tap_index = static_cast<size_t>(first_tap);
+  if (!subsets.empty()) {
+    output_subset& last = subsets.back();
+    if (last.first_tap == first_tap_index && last.axis.window_size == tap_count) {
+      ++last.axis.out_size;
+      return;
+    }
+  }
+  const window_axis subset_axis = {.in_size = axis.in_size,
+                                   .out_size = 1,
+                                   .window_size = tap_count,
+                                   .step = axis.step,
+                                   .dilation = axis.dilation,
+                                   .padding_before =
+                                       axis.padding_before - output * axis.step - first_tap * axis.dilation};
+  subsets.push_back(
+      {.axis = subset_axis, .first_output = static_cast<size_t>(output), .first_tap = first_tap_index});
+}
+
+std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis) {
   std::vector<output_subset> subsets;
-  for (int64_t tap = 0; tap < (splits_by_tap ? axis.window_size : 1); ++tap)
+  for (int64_t output = 0; output < axis.out_size; ++output) {
+    const window_axis::taps valid = taps_in_input(axis, output);
+    if (valid.tap_count > 0) append_output(subsets, axis, output, valid.first_tap, valid.tap_count);
+  }
+  return subsets;
+}
+
+std::vector<output_subset> group_outputs_for_each_tap(const window_axis& axis) {
+  std::vector<output_subset> subsets;
+  for (int64_t tap = 0; tap < axis.window_size; ++tap)
     for (int64_t output = 0; output < axis.out_size; ++output) {
-      auto [first_tap, tap_count, first_input] = taps_in_input(axis, output);
-      if (splits_by_tap) tap_count = first_tap <= tap && tap < first_tap + tap_count, first_tap = tap;
-      if (tap_count == 0) continue;
-      const auto first_tap_index = static_cast<size_t>(first_tap);
-      if (!subsets.empty() && subsets.back().first_tap == first_tap_index &&
-          subsets.back().axis.window_size == tap_count)
-        ++subsets.back().axis.out_size;
-      else
-        subsets.push_back({{axis.in_size, 1, tap_count, axis.step, axis.dilation,
-                            axis.padding_before - output * axis.step - first_tap * axis.dilation},
-                           static_cast<size_t>(output),
-                           1,
-                           first_tap_index,
-                           1});
+      const window_axis::taps valid = taps_in_input(axis, output);
+      const bool is_in_input = valid.first_tap <= tap && tap < valid.first_tap + valid.tap_count;
+      if (is_in_input) append_output(subsets, axis, output, tap, 1);
     }
   return subsets;
 }
 
 namespace {
 
+// --- The algorithm separate_phases -------------------------------------------------------------------
+
 // Returns the weights that the outputs in the given subsets of rows and columns use, as [output channel][input
 // channel][row][column].
 std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
                                           const output_subset& column_subset) {
-  const auto height = static_cast<size_t>(conv.y_axis.window_size),
-             width = static_cast<size_t>(conv.x_axis.window_size);
+  const size_t height = conv.kernel_height(), width = conv.kernel_width();
+  const auto subset_taps = static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size);
   std::vector<float> weights;
-  weights.reserve(conv.groups * conv.output_channels * conv.input_channels *
-                  static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size));
+  weights.reserve(conv.all_output_channels() * conv.input_channels * subset_taps);
   for (size_t group = 0; group < conv.groups; ++group)
     for (size_t output_channel = 0; output_channel < conv.output_channels; ++output_channel)
       for (size_t input_channel = 0; input_channel < conv.input_channels; ++input_channel)
@@ -78,64 +102,82 @@ std::vector<float> extract_subset_weights(const convolution& conv, const output_
   return weights;
 }
 
+// Returns the axis of the phase with the most outputs and taps.
+window_axis largest_phase(const window_axis& axis, int64_t input_dilation) {
+  return {.in_size = undilated_length(axis, input_dilation),
+          .out_size = (axis.out_size + input_dilation - 1) / input_dilation,
+          .window_size = (axis.window_size + input_dilation - 1) / input_dilation};
+}
+
+// Returns the estimated time for storing the results of separate_phases. Results that exceed L2 are loaded again for
+// each phase, and short rows have a cost per row.
+float estimate_phase_write_time(const convolution& conv, const layer_size& size, float phase_count) {
+  constexpr float max_cached_floats = 1 << 20;
+  const float planes = size.images_times_groups * size.output_channels, row_count = planes * size.output_rows;
+  if (conv.input_column_dilation == 1) return conv.x_axis.out_size < int64_t{positions_per_block} ? 5 * row_count : 0;
+  const float result_count = planes * size.output_positions;
+  const float uncached_results = std::max(0.0f, result_count - max_cached_floats);
+  return 32 * row_count + 0.2f * (result_count + phase_count * uncached_results);
+}
+
 // Returns the estimated time of the algorithm separate_phases. With an input dilation of n, it computes n phases, each
 // of which has every n-th output. Multiplies the time of the largest phase by the number of weights relative to this
-// phase. Adds the time for storing the results: results that exceed L2 are loaded again for each phase, and short rows
-// have a cost per row.
+// phase, and adds the time for copying weights and storing results.
 float estimate_separate_phases_time(const convolution& conv, const layer_size& size) {
-  constexpr float max_cached_floats = 1 << 20;
+  const int64_t row_phases = std::min({conv.input_row_dilation, conv.y_axis.out_size, conv.y_axis.window_size});
+  const int64_t column_phases = std::min({conv.input_column_dilation, conv.x_axis.out_size, conv.x_axis.window_size});
+  const float phase_count = static_cast<float>(row_phases) * static_cast<float>(column_phases);
   convolution phase_conv = conv;
-  float phase_count = 1;
-  const auto reduce_to_phase = [&](window_axis& axis, int64_t& input_dilation) {
-    phase_count *= static_cast<float>(std::min({input_dilation, axis.out_size, axis.window_size}));
-    axis = {undilated_length(axis, input_dilation), (axis.out_size + input_dilation - 1) / input_dilation,
-            (axis.window_size + input_dilation - 1) / input_dilation};
-    input_dilation = 1;
-  };
-  phase_conv.output.column_stride *= conv.input_column_dilation,
-      phase_conv.output.row_stride *= conv.input_row_dilation;
-  reduce_to_phase(phase_conv.y_axis, phase_conv.input_row_dilation),
-      reduce_to_phase(phase_conv.x_axis, phase_conv.input_column_dilation);
+  phase_conv.y_axis = largest_phase(conv.y_axis, conv.input_row_dilation);
+  phase_conv.x_axis = largest_phase(conv.x_axis, conv.input_column_dilation);
+  phase_conv.output.row_stride *= conv.input_row_dilation;
+  phase_conv.output.column_stride *= conv.input_column_dilation;
+  phase_conv.input_row_dilation = 1;
+  phase_conv.input_column_dilation = 1;
   phase_conv.has_transposed_weights = false;
   const layer_size phase_size(phase_conv);
-  const float row_count = size.images_times_groups * size.output_channels * size.output_rows,
-              result_count = size.images_times_groups * size.output_channels * size.output_positions,
-              uncached_results = std::max(0.0f, result_count - max_cached_floats),
-              short_row_time = conv.x_axis.out_size < int64_t{positions_per_block} ? 5 * row_count : 0,
-              write_time = conv.input_column_dilation > 1
-                               ? 32 * row_count + 0.2f * (result_count + phase_count * uncached_results)
-                               : short_row_time;
+  const float phase_time = fastest_algorithm(phase_conv).estimate_time(phase_conv, phase_size);
+  const float relative_weights = size.weights_per_output / phase_size.weights_per_output;
   // The other threads wait while one thread copies the weights.
   const auto threads = static_cast<float>(resolve_thread_count(conv.threads));
-  return size.weights_per_output / phase_size.weights_per_output *
-             fastest_algorithm(phase_conv).estimate_time(phase_conv, phase_size) +
-         300 * phase_count + write_time + 4.4f * threads * size.groups * size.output_channels * size.weights_per_output;
+  const float weight_copy_time = 4.4f * threads * size.groups * size.output_channels * size.weights_per_output;
+  return relative_weights * phase_time + 300 * phase_count + estimate_phase_write_time(conv, size, phase_count) +
+         weight_copy_time;
+}
+
+// Computes the outputs in one phase of the rows and one phase of the columns.
+void convolve_separate_phase(const convolution& conv, const output_subset& row_phase,
+                             const output_subset& column_phase) {
+  const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
+  convolution phase_conv = conv;
+  phase_conv.y_axis = row_phase.axis;
+  phase_conv.x_axis = column_phase.axis;
+  phase_conv.input_row_dilation = 1;
+  phase_conv.input_column_dilation = 1;
+  phase_conv.output.data = conv.output.element_ptr(0, 0, row_phase.first_output, column_phase.first_output);
+  phase_conv.output.row_stride *= static_cast<ptrdiff_t>(row_phase.output_stride);
+  phase_conv.output.column_stride *= static_cast<ptrdiff_t>(column_phase.output_stride);
+  phase_conv.weights = weights.data();
+  phase_conv.has_transposed_weights = false;
+  phase_conv.has_weight_panels = false;
+  phase_conv.normalization = nullptr;                    // convolve_with normalizes the results of all phases
+  if (convolve(phase_conv)) throw std::bad_alloc();
 }
 
 void convolve_phases_separately(const convolution& conv) {
-  const std::vector<output_subset> row_phases = split_into_phases(conv.y_axis, conv.input_row_dilation),
-                                   column_phases = split_into_phases(conv.x_axis, conv.input_column_dilation);
-  const auto covers_all_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
-                                     int64_t input_dilation) {
-    return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out_size);
-  };
-  if (!covers_all_outputs(row_phases, conv.y_axis, conv.input_row_dilation) ||
-      !covers_all_outputs(column_phases, conv.x_axis, conv.input_column_dilation))
-    bias_only.compute(conv);
+  const std::vector<output_subset> row_phases = split_into_phases(conv.y_axis, conv.input_row_dilation);
+  const std::vector<output_subset> column_phases = split_into_phases(conv.x_axis, conv.input_column_dilation);
+  const int64_t max_row_phases = std::min(conv.input_row_dilation, conv.y_axis.out_size);
+  const int64_t max_column_phases = std::min(conv.input_column_dilation, conv.x_axis.out_size);
+  // Outputs whose windows contain no input elements are in no phase.
+  const bool covers_all_outputs = static_cast<int64_t>(row_phases.size()) == max_row_phases &&
+                                  static_cast<int64_t>(column_phases.size()) == max_column_phases;
+  if (!covers_all_outputs) bias_only.compute(conv);
   for (const output_subset& row_phase : row_phases)
-    for (const output_subset& column_phase : column_phases) {
-      const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
-      convolution phase_conv = conv;
-      phase_conv.y_axis = row_phase.axis, phase_conv.x_axis = column_phase.axis;
-      phase_conv.input_row_dilation = phase_conv.input_column_dilation = 1;
-      phase_conv.output.data = conv.output.element_ptr(0, 0, row_phase.first_output, column_phase.first_output);
-      phase_conv.output.row_stride *= static_cast<ptrdiff_t>(row_phase.output_stride),
-          phase_conv.output.column_stride *= static_cast<ptrdiff_t>(column_phase.output_stride);
-      phase_conv.weights = weights.data();
-      phase_conv.has_transposed_weights = phase_conv.has_weight_panels = false, phase_conv.normalization = nullptr;
-      if (convolve(phase_conv)) throw std::bad_alloc();
-    }
+    for (const output_subset& column_phase : column_phases) convolve_separate_phase(conv, row_phase, column_phase);
 }
+
+// --- The algorithm phases_as_channels ----------------------------------------------------------------
 
 // Whether the kernel size is a multiple of the input dilation n. Then all phases (sets of every n-th output) have the
 // same number of taps.
@@ -155,22 +197,21 @@ struct phase_block_axis {
 
   phase_block_axis(const window_axis& axis, int64_t input_dilation)
       : block_size(static_cast<size_t>(input_dilation)), output_count(static_cast<size_t>(axis.out_size)) {
-    const int64_t first_block_outputs = (axis.padding_before % input_dilation + input_dilation) % input_dilation,
-                  first_block_padding = input_dilation - 1 - first_block_outputs;
+    const int64_t first_block_outputs = positive_modulo(axis.padding_before, input_dilation);
+    const int64_t first_block_padding = input_dilation - 1 - first_block_outputs;
     leading_padding = static_cast<size_t>(first_block_padding);
-    block_axis = {undilated_length(axis, input_dilation),
-                  (axis.out_size + first_block_padding - 1) / input_dilation + 1,
-                  (axis.window_size + input_dilation - 1) / input_dilation,
-                  1,
-                  axis.dilation,
-                  (axis.padding_before - first_block_outputs) / input_dilation};
+    block_axis = {.in_size = undilated_length(axis, input_dilation),
+                  .out_size = (axis.out_size + first_block_padding - 1) / input_dilation + 1,
+                  .window_size = (axis.window_size + input_dilation - 1) / input_dilation,
+                  .dilation = axis.dilation,
+                  .padding_before = (axis.padding_before - first_block_outputs) / input_dilation};
   }
 
   // Returns which positions of the given blocks are outputs, counted from the start of the first block.
   range outputs_in_blocks(range block_range) const {
-    const size_t first_position = block_range.begin * block_size;
+    const size_t first_position = block_range.begin * block_size, end_position = block_range.end * block_size;
     return {std::max(first_position, leading_padding) - first_position,
-            std::min(block_range.end * block_size, leading_padding + output_count) - first_position};
+            std::min(end_position, leading_padding + output_count) - first_position};
   }
   // Returns the blocks in `block_range` whose position number `phase` is an output, instead of lying before the first
   // or after the last one.
@@ -190,38 +231,42 @@ class phase_channel_convolution {
       : conv_(conv), row_blocks_(conv.y_axis, conv.input_row_dilation),
         column_blocks_(conv.x_axis, conv.input_column_dilation), block_conv_(conv) {
     block_conv_.output_channels *= row_blocks_.block_size * column_blocks_.block_size;
-    block_conv_.y_axis = row_blocks_.block_axis, block_conv_.x_axis = column_blocks_.block_axis;
-    block_conv_.input_row_dilation = block_conv_.input_column_dilation = 1;
-    block_conv_.has_weight_panels = true, block_conv_.normalization = nullptr;
+    block_conv_.y_axis = row_blocks_.block_axis;
+    block_conv_.x_axis = column_blocks_.block_axis;
+    block_conv_.input_row_dilation = 1;
+    block_conv_.input_column_dilation = 1;
+    block_conv_.has_weight_panels = true;
     block_conv_.activation = {};
-    block_conv_.output = make_contiguous_planes(nullptr, conv.groups * block_conv_.output_channels,
+    block_conv_.normalization = nullptr;
+    block_conv_.output = make_contiguous_planes(nullptr, block_conv_.all_output_channels(),
                                                 block_conv_.y_axis.out_size, block_conv_.x_axis.out_size);
     algorithm_ = &fastest_algorithm(block_conv_);
     // The algorithm few_outputs computes one output channel after another. If all weights fit into L1, the weights of a
     // channel should be contiguous instead of packed in panels.
     constexpr size_t max_cached_weights = 1 << 13;
-    block_conv_.has_weight_panels = algorithm_ != &few_outputs ||
-                                    block_conv_.output_channels * block_conv_.weights_per_output() > max_cached_weights;
+    const bool fits_cache = block_conv_.output_channels * block_conv_.weights_per_output() <= max_cached_weights;
+    if (algorithm_ == &few_outputs && fits_cache) block_conv_.has_weight_panels = false;
   }
 
   // Returns the estimated time of this algorithm: for block_conv_ (the convolution without input dilation), for
-  // repacking the weights and for interleaving the results. During short copies by one thread, the other threads wait.
-  // With many output channels or few positions, this algorithm has little advantage over computing the phases
-  // separately, so its estimate is 15 % higher.
+  // repacking the weights and for interleaving the results.
   float estimate_time() const {
-    const layer_size size(conv_), block_conv_size(block_conv_);
+    const layer_size size(conv_), block_size(block_conv_);
     const float weight_run_count = size.weights_per_output * (size.groups + 4 / size.input_channels) *
-                                   (conv_.has_weight_panels ? 2 : size.output_channels),
-                output_planes =
-                    size.images_times_groups * size.output_channels * static_cast<float>(row_blocks_.block_size),
-                overhead = 1.2f * weight_run_count + 50 * output_planes +
-                           0.19f * block_conv_size.images_times_groups * block_conv_size.output_channels *
-                               block_conv_size.output_positions +
-                           640,
-                thread_wait_time =
-                    static_cast<float>(resolve_thread_count(conv_.threads) - 1) * std::min(overhead, 2e4f),
-                time = algorithm_->estimate_time(block_conv_, block_conv_size) + overhead + thread_wait_time;
-    return size.output_channels > 4 || block_conv_size.output_positions < 256 ? 1.15f * time : time;
+                                   (conv_.has_weight_panels ? 2 : size.output_channels);
+    const float output_planes =
+        size.images_times_groups * size.output_channels * static_cast<float>(row_blocks_.block_size);
+    const float interleaving_time =
+        0.19f * block_size.images_times_groups * block_size.output_channels * block_size.output_positions;
+    const float overhead = 1.2f * weight_run_count + 50 * output_planes + interleaving_time + 640;
+    // During short copies by one thread, the other threads wait.
+    const auto waiting_threads = static_cast<float>(resolve_thread_count(conv_.threads) - 1);
+    const float thread_wait_time = waiting_threads * std::min(overhead, 2e4f);
+    const float time = algorithm_->estimate_time(block_conv_, block_size) + overhead + thread_wait_time;
+    // With many output channels or few positions, this algorithm has little advantage over computing the phases
+    // separately.
+    const bool has_little_advantage = size.output_channels > 4 || block_size.output_positions < 256;
+    return has_little_advantage ? 1.15f * time : time;
   }
 
   // Computes the convolution. Returns false if the results are invalid, because an infinite or NaN element was
@@ -229,66 +274,77 @@ class phase_channel_convolution {
   bool try_run() {
     const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
     pack_block_weights(weights.get());
-    std::vector<float> bias;
-    for (size_t c = 0; conv_.bias && c < conv_.groups * block_conv_.output_channels; ++c)
-      bias.push_back(conv_.bias[c / block_conv_.output_channels * conv_.output_channels + c % conv_.output_channels]);
+    const std::vector<float> bias = repeat_bias();
     if (conv_.bias) block_conv_.bias = bias.data();
-    // Limits the number of results before interleaving, so that they are still in the caches when they are interleaved.
-    size_t remaining_positions =
-        available_threads(resolve_thread_count(conv_.threads)) * (max_buffered_floats / block_conv_.output_channels);
-    const auto take_chunk_size = [&](size_t element_count) {
-      const size_t count = std::clamp<size_t>(remaining_positions, 1, element_count);
-      remaining_positions /= count;
-      return count;
-    };
-    const auto width = static_cast<size_t>(column_blocks_.block_axis.out_size),
-               height = static_cast<size_t>(row_blocks_.block_axis.out_size);
-    const size_t chunk_columns = take_chunk_size(width), chunk_rows = take_chunk_size(height),
-                 chunk_groups = take_chunk_size(conv_.groups), chunk_images = take_chunk_size(conv_.images);
-    const platform::float_buffer buffer = platform::allocate_floats(
-        chunk_images * chunk_groups * block_conv_.output_channels * chunk_rows * chunk_columns);
-    const auto for_each_chunk = [this](size_t element_count, size_t chunk_size, auto&& visit_chunk) {
-      for (size_t i = 0; i < element_count && are_results_finite_; i += chunk_size)
-        visit_chunk(range{i, std::min(i + chunk_size, element_count)});
-    };
-    for_each_chunk(conv_.images, chunk_images, [&](range images) {
-      for_each_chunk(conv_.groups, chunk_groups, [&](range groups) {
-        for_each_chunk(height, chunk_rows, [&](range rows) {
-          for_each_chunk(width, chunk_columns, [&](range columns) {
-            convolve_chunk({images, groups, rows, columns}, buffer.get());
-          });
-        });
-      });
-    });
+
+    const chunk_size size = choose_chunk_size();
+    const size_t image_chunks = ceil_div(conv_.images, size.images), group_chunks = ceil_div(conv_.groups, size.groups);
+    const size_t height = block_conv_.output_height(), row_chunks = ceil_div(height, size.rows);
+    const size_t width = block_conv_.output_width(), column_chunks = ceil_div(width, size.columns);
+    const platform::float_buffer block_results = platform::allocate_floats(
+        size.images * size.groups * block_conv_.output_channels * size.rows * size.columns);
+    for (size_t i = 0; i < image_chunks * group_chunks * row_chunks * column_chunks && are_results_finite_; ++i) {
+      size_t chunk = i;
+      const range columns = fixed_size_chunk(width, take_innermost_index(chunk, column_chunks), size.columns);
+      const range rows = fixed_size_chunk(height, take_innermost_index(chunk, row_chunks), size.rows);
+      const range groups = fixed_size_chunk(conv_.groups, take_innermost_index(chunk, group_chunks), size.groups);
+      const range images = fixed_size_chunk(conv_.images, chunk, size.images);
+      convolve_chunk({.images = images, .groups = groups, .rows = rows, .columns = columns}, block_results.get());
+    }
     return are_results_finite_;
   }
 
  private:
   static constexpr size_t max_buffered_floats = size_t{1} << 17;   // maximum results in the buffer, per thread
 
+  // The biases of block_conv_, whose output channels are [group][phase][output channel].
+  std::vector<float> repeat_bias() const {
+    std::vector<float> bias;
+    if (!conv_.bias) return bias;
+    for (size_t c = 0; c < block_conv_.all_output_channels(); ++c) {
+      const size_t group = c / block_conv_.output_channels, output_channel = c % conv_.output_channels;
+      bias.push_back(conv_.bias[group * conv_.output_channels + output_channel]);
+    }
+    return bias;
+  }
+
+  // Limits the number of results before interleaving, so that they are still in the caches when they are interleaved.
+  struct chunk_size { size_t images, groups, rows, columns; };
+  chunk_size choose_chunk_size() const {
+    const size_t threads = available_threads(resolve_thread_count(conv_.threads));
+    const size_t max_positions = threads * (max_buffered_floats / block_conv_.output_channels);
+    const size_t columns = std::clamp<size_t>(max_positions, 1, block_conv_.output_width());
+    const size_t rows = std::clamp<size_t>(max_positions / columns, 1, block_conv_.output_height());
+    const size_t max_planes = max_positions / columns / rows;
+    const size_t groups = std::clamp<size_t>(max_planes, 1, conv_.groups);
+    const size_t images = std::clamp<size_t>(max_planes / groups, 1, conv_.images);
+    return {.images = images, .groups = groups, .rows = rows, .columns = columns};
+  }
+
+  // Some positions of block_conv_.
   struct block_chunk { range images, groups, rows, columns; };
 
   void convolve_chunk(const block_chunk& chunk, float* block_results) {
     convolution chunk_conv = block_conv_;
-    const auto restrict_axis = [](window_axis& axis, range blocks) {
-      axis.padding_before -= static_cast<int64_t>(blocks.begin);
-      axis.out_size = static_cast<int64_t>(blocks.end - blocks.begin);
-    };
-    restrict_axis(chunk_conv.y_axis, chunk.rows), restrict_axis(chunk_conv.x_axis, chunk.columns);
-    chunk_conv.images = chunk.images.end - chunk.images.begin,
+    restrict_outputs(chunk_conv.y_axis, chunk.rows);
+    restrict_outputs(chunk_conv.x_axis, chunk.columns);
+    chunk_conv.images = chunk.images.end - chunk.images.begin;
     chunk_conv.groups = chunk.groups.end - chunk.groups.begin;
     chunk_conv.input.data =
         conv_.input.element_ptr(chunk.images.begin, chunk.groups.begin * conv_.input_channels, 0, 0);
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
     if (chunk_conv.bias) chunk_conv.bias += chunk.groups.begin * block_conv_.output_channels;
-    chunk_conv.output = make_contiguous_planes(block_results, chunk_conv.groups * chunk_conv.output_channels,
+    chunk_conv.output = make_contiguous_planes(block_results, chunk_conv.all_output_channels(),
                                                chunk_conv.y_axis.out_size, chunk_conv.x_axis.out_size);
     if (convolve(chunk_conv)) throw std::bad_alloc();
     depth_to_space(chunk, chunk_conv.output);
   }
 
   // Returns the number of threads for copying `floats` values: 1 if the copy is too short for several threads.
-  size_t copy_thread_count(size_t floats) const { return floats < size_t{1} << 15 ? 1 : conv_.threads; }
+  size_t copy_thread_count(size_t floats) const {
+    constexpr size_t min_parallel_floats = size_t{1} << 15;
+    return floats < min_parallel_floats ? 1 : conv_.threads;
+  }
 
   size_t group_weight_floats() const {
     return packed_panel_floats(block_conv_.output_channels, block_conv_.weights_per_output(),
@@ -300,94 +356,126 @@ class phase_channel_convolution {
   struct weight_run { ptrdiff_t source_offset, target_offset; size_t count; };
 
   // Lists how to copy the weights of an input channel to the layout of block_conv_, the convolution without input
-  // dilation. The first output of a block uses the last taps of the kernel. If both layouts have panels, copies several
-  // output channels at a time. Otherwise copies one output channel after another, since their weights may be a power of
-  // two apart, and would then map to the same cache sets.
+  // dilation. If both layouts have panels, copies several output channels at a time. Otherwise copies one output
+  // channel after another, since their weights may be a power of two apart, and would then map to the same cache sets.
   std::vector<weight_run> list_weight_runs() const {
-    const auto height = static_cast<size_t>(conv_.y_axis.window_size),
-               width = static_cast<size_t>(conv_.x_axis.window_size),
-               block_width = static_cast<size_t>(block_conv_.x_axis.window_size),
-               channels_at_once = conv_.has_weight_panels && block_conv_.has_weight_panels ? conv_.output_channels : 1;
+    const bool copies_panels = conv_.has_weight_panels && block_conv_.has_weight_panels;
+    const size_t channels_at_once = copies_panels ? conv_.output_channels : 1;
     std::vector<weight_run> runs;
     runs.reserve(conv_.output_channels / channels_at_once * conv_.tap_count());
     for (size_t first_output = 0; first_output < conv_.output_channels; first_output += channels_at_once)
-      for (size_t row = 0; row < height; ++row)
-        for (size_t column = 0; column < width; ++column) {
-          const size_t row_phase = row_blocks_.block_size - 1 - row % row_blocks_.block_size,
-                       column_phase = column_blocks_.block_size - 1 - column % column_blocks_.block_size,
-                       phase_channel = (row_phase * column_blocks_.block_size + column_phase) * conv_.output_channels,
-                       block_tap = row / row_blocks_.block_size * block_width + column / column_blocks_.block_size;
-          for (size_t output_channel = first_output, count; output_channel < first_output + channels_at_once;
-               output_channel += count) {
-            count = std::min(first_output + channels_at_once - output_channel,
-                             panel_width - (phase_channel + output_channel) % panel_width);
-            runs.push_back(
-                {&weight_at(conv_, 0, output_channel, 0, row * width + column) - conv_.weights,
-                 &weight_at(block_conv_, 0, phase_channel + output_channel, 0, block_tap) - block_conv_.weights,
-                 count});
-          }
-        }
+      for (size_t row = 0; row < conv_.kernel_height(); ++row)
+        for (size_t column = 0; column < conv_.kernel_width(); ++column)
+          append_weight_runs(row, column, {first_output, first_output + channels_at_once}, runs);
     return runs;
+  }
+
+  // Lists the weights of a tap for some output channels.
+  void append_weight_runs(size_t row, size_t column, range output_channels, std::vector<weight_run>& runs) const {
+    const size_t block_height = row_blocks_.block_size, block_width = column_blocks_.block_size;
+    // The first output of a block uses the last taps of the kernel.
+    const size_t row_phase = block_height - 1 - row % block_height;
+    const size_t column_phase = block_width - 1 - column % block_width;
+    const size_t first_block_channel = (row_phase * block_width + column_phase) * conv_.output_channels;
+    const size_t tap = row * conv_.kernel_width() + column;
+    const size_t block_tap = row / block_height * block_conv_.kernel_width() + column / block_width;
+    size_t output_channel = output_channels.begin;
+    while (output_channel < output_channels.end) {
+      const size_t block_channel = first_block_channel + output_channel;
+      const size_t channels_left_in_panel = panel_width - block_channel % panel_width;
+      const size_t count = std::min(output_channels.end - output_channel, channels_left_in_panel);
+      runs.push_back(
+          {.source_offset = &weight_at(conv_, 0, output_channel, 0, tap) - conv_.weights,
+           .target_offset = &weight_at(block_conv_, 0, block_channel, 0, block_tap) - block_conv_.weights,
+           .count = count});
+      output_channel += count;
+    }
   }
 
   void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
-    const auto input_channel_weights = [](const convolution& conv, size_t group, size_t input_channel) {
-      return group_weights(conv, group) + (&weight_at(conv, 0, 0, input_channel, 0) - &weight_at(conv, 0, 0, 0, 0));
+    const auto input_channel_offset = [](const convolution& conv, size_t group, size_t input_channel) {
+      return &weight_at(conv, group, 0, input_channel, 0) - &weight_at(conv, 0, 0, 0, 0);
     };
     const size_t weight_count = conv_.groups * group_weight_floats();
     std::fill_n(weights, weight_count, 0.0f);
     parallel_apply(conv_.groups * conv_.input_channels, copy_thread_count(weight_count), [&](size_t i, size_t) {
       const size_t group = i / conv_.input_channels, input_channel = i % conv_.input_channels;
-      const float* const in = input_channel_weights(conv_, group, input_channel);
-      float* const out = weights + (input_channel_weights(block_conv_, group, input_channel) - weights);
-      for (const weight_run& run : runs)
-        for (size_t k = 0; k < run.count; ++k) (out + run.target_offset)[k] = (in + run.source_offset)[k];
+      const float* const in = conv_.weights + input_channel_offset(conv_, group, input_channel);
+      float* const out = weights + input_channel_offset(block_conv_, group, input_channel);
+      for (const weight_run& run : runs) {
+        const float* const source = in + run.source_offset;
+        float* const target = out + run.target_offset;
+        for (size_t k = 0; k < run.count; ++k) target[k] = source[k];
+      }
     });
   }
+
+  // Output rows of a channel that belong to the same phase. `image` and `group` are counted from the first ones of a
+  // chunk, and `rows` are rows of block_conv_.
+  struct phase_rows { size_t image, group, output_channel, row_phase; range rows; };
 
   // Interleaves the phases of some blocks into output rows, as many rows at a time as fit into L1. Also applies the
   // activation.
   void depth_to_space(const block_chunk& chunk, const image_planes& block_results) {
-    const size_t images = chunk.images.end - chunk.images.begin, groups = chunk.groups.end - chunk.groups.begin,
-                 height = chunk.rows.end - chunk.rows.begin,
-                 block_columns = static_cast<size_t>(block_results.row_stride),
-                 width = block_columns * column_blocks_.block_size,
-                 rows_per_chunk = std::clamp<size_t>((size_t{1} << 12) / width, 1, height),
-                 chunks = ceil_div(height, rows_per_chunk),
-                 planes = images * groups * conv_.output_channels * row_blocks_.block_size;
-    const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
-    parallel_apply(planes * chunks, copy_thread_count(planes * height * width), [&](size_t i, size_t) {
-      const auto next_index = [&](size_t size) { return std::exchange(i, i / size) % size; };
-      const size_t first_row = chunk.rows.begin + next_index(chunks) * rows_per_chunk,
-                   row_phase = next_index(row_blocks_.block_size), output_channel = next_index(conv_.output_channels),
-                   group = next_index(groups), image = i,
-                   channel = group * block_conv_.output_channels +
-                             row_phase * column_blocks_.block_size * conv_.output_channels + output_channel;
-      const range rows =
-          row_blocks_.blocks_with_output({first_row, std::min(first_row + rows_per_chunk, chunk.rows.end)}, row_phase);
-      if (rows.begin >= rows.end) return;
-      const size_t row_count = rows.end - rows.begin, value_count = row_count * width;
-      auto* results = static_cast<float*>(block_results.element_ptr(image, channel, rows.begin - chunk.rows.begin, 0));
-      if (column_blocks_.block_size > 1) {  // with a column dilation of 1, the rows are complete already
-        const float* const phase_planes =
-            std::exchange(results, static_cast<float*>(thread_scratch(value_count * sizeof(float))));
-        transpose_2d(sizeof(float), row_count * block_columns, column_blocks_.block_size, phase_planes,
-                     static_cast<size_t>(block_results.channel_stride) * conv_.output_channels, results,
-                     column_blocks_.block_size);
-      }
-      if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
-      apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, value_count, -0.0f);
-      write_fp32_rows(
-          from_fp32_, results + columns.begin, width,
-          {conv_.output.element_ptr(
-               chunk.images.begin + image, (chunk.groups.begin + group) * conv_.output_channels + output_channel,
-               rows.begin * row_blocks_.block_size + row_phase - row_blocks_.leading_padding,
-               chunk.columns.begin * column_blocks_.block_size + columns.begin - column_blocks_.leading_padding),
-           conv_.output.row_stride * conv_.input_row_dilation, conv_.output.column_stride, row_count,
-           columns.end - columns.begin});
+    constexpr size_t max_cached_floats = size_t{1} << 12;
+    const size_t images = chunk.images.end - chunk.images.begin, groups = chunk.groups.end - chunk.groups.begin;
+    const size_t height = chunk.rows.end - chunk.rows.begin;
+    const size_t width = (chunk.columns.end - chunk.columns.begin) * column_blocks_.block_size;
+    const size_t rows_at_once = std::clamp<size_t>(max_cached_floats / width, 1, height);
+    const size_t row_chunks = ceil_div(height, rows_at_once);
+    const size_t planes = images * groups * conv_.output_channels * row_blocks_.block_size;
+    parallel_apply(planes * row_chunks, copy_thread_count(planes * height * width), [&](size_t i, size_t) {
+      const range rows = fixed_size_chunk(height, take_innermost_index(i, row_chunks), rows_at_once);
+      const size_t row_phase = take_innermost_index(i, row_blocks_.block_size);
+      const size_t output_channel = take_innermost_index(i, conv_.output_channels);
+      const size_t group = take_innermost_index(i, groups), image = i;
+      const range block_rows{chunk.rows.begin + rows.begin, chunk.rows.begin + rows.end};
+      interleave_phase_rows(chunk, block_results,
+                            {.image = image,
+                             .group = group,
+                             .output_channel = output_channel,
+                             .row_phase = row_phase,
+                             .rows = row_blocks_.blocks_with_output(block_rows, row_phase)});
     });
+  }
+
+  void interleave_phase_rows(const block_chunk& chunk, const image_planes& block_results, const phase_rows& phase) {
+    if (phase.rows.begin >= phase.rows.end) return;
+    const size_t column_phases = column_blocks_.block_size;
+    const size_t block_positions = (phase.rows.end - phase.rows.begin) * (chunk.columns.end - chunk.columns.begin);
+    const size_t value_count = block_positions * column_phases;
+    const size_t block_channel = phase.group * block_conv_.output_channels +
+                                 phase.row_phase * column_phases * conv_.output_channels + phase.output_channel;
+    auto* results = static_cast<float*>(
+        block_results.element_ptr(phase.image, block_channel, phase.rows.begin - chunk.rows.begin, 0));
+    if (column_phases > 1) {                             // otherwise, the rows are complete already
+      const float* const phase_planes = results;
+      const size_t phase_stride = static_cast<size_t>(block_results.channel_stride) * conv_.output_channels;
+      results = static_cast<float*>(thread_scratch(value_count * sizeof(float)));
+      transpose_2d(sizeof(float), block_positions, column_phases, phase_planes, phase_stride, results, column_phases);
+    }
+    if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
+    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, value_count, no_bias);
+    write_phase_rows(chunk, phase, results);
+  }
+
+  // Stores results [row][column], which also have the positions of a block before the first and after the last output.
+  void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
+    const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
+    const size_t width = (chunk.columns.end - chunk.columns.begin) * column_blocks_.block_size;
+    const size_t image = chunk.images.begin + phase.image;
+    const size_t channel = (chunk.groups.begin + phase.group) * conv_.output_channels + phase.output_channel;
+    const size_t first_row = phase.rows.begin * row_blocks_.block_size + phase.row_phase - row_blocks_.leading_padding;
+    const size_t first_column =
+        chunk.columns.begin * column_blocks_.block_size + columns.begin - column_blocks_.leading_padding;
+    write_fp32_rows(from_fp32_, results + columns.begin, width,
+                    {.data = conv_.output.element_ptr(image, channel, first_row, first_column),
+                     .row_stride = conv_.output.row_stride * conv_.input_row_dilation,
+                     .column_stride = conv_.output.column_stride,
+                     .row_count = phase.rows.end - phase.rows.begin,
+                     .row_length = columns.end - columns.begin});
   }
 
   const convolution& conv_;
@@ -402,37 +490,43 @@ void convolve_phases_as_channels(const convolution& conv) {
   if (!phase_channel_convolution(conv).try_run()) convolve_phases_separately(conv);
 }
 
-// Whether phases_as_channels supports a layer and can be faster than separate_phases:
-// - With many output channels, each phase fills the SIMD lanes by itself, so separate_phases is faster.
-// - With few input channels, multiplying by the zeros that are appended to the kernel takes too long.
-// - These zeros could also change sums that start with a bias of -0.
+// Whether phases_as_channels supports a layer and can be faster than separate_phases.
 bool can_compute_phases_as_channels(const convolution& conv) {
   const auto supports_axis = [](const window_axis& axis, int64_t input_dilation) {
     return input_dilation == 1 || (axis.window_size >= input_dilation && axis.dilation == 1);
   };
-  return has_input_dilation(conv) && conv.output_channels < panel_width &&
-         supports_axis(conv.y_axis, conv.input_row_dilation) &&
-         supports_axis(conv.x_axis, conv.input_column_dilation) &&
-         (has_equal_phases(conv) ||
-          (conv.initial_sum == sum_start::zero && conv.input_channels >= conv.output_channels)) &&
-         !upsampling.supports_shape(conv);
+  if (!has_input_dilation(conv) || !supports_axis(conv.y_axis, conv.input_row_dilation) ||
+      !supports_axis(conv.x_axis, conv.input_column_dilation))
+    return false;
+  // With many output channels, each phase fills the SIMD lanes by itself, so separate_phases is faster.
+  if (conv.output_channels >= panel_width) return false;
+  // With few input channels, multiplying by the zeros that are appended to the kernel takes too long. These zeros could
+  // also change sums that start with a bias of -0.
+  const bool can_append_zeros =
+      conv.input_channels >= conv.output_channels && conv.initial_sum == sum_start::zero;
+  if (!has_equal_phases(conv) && !can_append_zeros) return false;
+  return !upsampling.supports_shape(conv);
 }
 
 float estimate_phase_channel_time(const convolution& conv, const layer_size&) {
   return phase_channel_convolution(conv).estimate_time();
 }
 
-}  // namespace
-
 // Measurements show that separate_phases is never faster than phases_as_channels if columns are dilated, there are
 // several input channels, and no zeros have to be appended to the kernel.
+bool can_separate_phases_be_faster(const convolution& conv) {
+  if (!has_input_dilation(conv)) return false;
+  const bool is_always_slower =
+      conv.input_column_dilation > 1 && conv.input_channels > 1 && has_equal_phases(conv);
+  return !is_always_slower || !can_compute_phases_as_channels(conv);
+}
+
+}  // namespace
+
 constexpr convolution_algorithm separate_phases{
     "parts between gaps", convolve_phases_separately,
     supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_separate_phases_time,
-    [](const convolution& conv) {
-      return has_input_dilation(conv) && !(conv.input_column_dilation > 1 && conv.input_channels > 1 &&
-                                           has_equal_phases(conv) && can_compute_phases_as_channels(conv));
-    }};
+    can_separate_phases_be_faster};
 constexpr convolution_algorithm phases_as_channels{
     "blocks between gaps", convolve_phases_as_channels,
     supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_phase_channel_time,

@@ -52,7 +52,9 @@ struct output_subset {
 // Omits phases whose windows contain no input elements.
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation);
 // Splits the outputs of an axis without input dilation into ranges whose windows have the same taps inside the input.
-// With `splits_by_tap`, returns a range for each tap instead: the outputs for which the tap is inside the input.
-std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis, bool splits_by_tap);
+std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis);
+// Returns a range of outputs for each tap of an axis without input dilation: those for which the tap is inside the
+// input.
+std::vector<output_subset> group_outputs_for_each_tap(const window_axis& axis);
 
 }  // namespace velt

@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <utility>
 #include <vector>
 
 namespace velt {
@@ -24,9 +23,12 @@ constexpr size_t max_subset_positions = 256;           // maximum positions that
 // positions.
 constexpr size_t max_staged_tile_floats = 2 * max_tile_input_floats;
 
+// --- Tiles -------------------------------------------------------------------------------------------
+
+// Returns the number of input elements from the first window of `outputs` adjacent outputs to the end of the last one.
 size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilation) {
-  return ceil_div((outputs - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis)),
-                   static_cast<size_t>(input_dilation));
+  const int64_t dilated_span = (static_cast<int64_t>(outputs) - 1) * axis.step + window_span(axis);
+  return ceil_div(static_cast<size_t>(dilated_span), static_cast<size_t>(input_dilation));
 }
 
 output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
@@ -39,88 +41,119 @@ output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, s
           .tile_columns = columns,
           .staged_rows = staged_span(conv.y_axis, rows, conv.input_row_dilation),
           .staged_columns = staged_span(conv.x_axis, columns, conv.input_column_dilation),
-          // Avoids distances that are a multiple of 1024 bytes, which would map all positions to the same cache sets.
-          .position_stride = conv.input_channels % 256 ? conv.input_channels : conv.input_channels + 16,
+          .position_stride = padded_position_stride(conv.input_channels),
           .skips_padding = skips_padding};
 }
 
 // Returns the maximum number of floats that are copied from the input for a tile. The remaining floats in the buffer
 // are padding, which is rarely read if there is much of it.
 size_t staged_input_floats(const convolution& conv, const output_tiling& tiling) {
-  const auto input_length = [](const window_axis& axis, int64_t input_dilation) {
-    return static_cast<size_t>(undilated_length(axis, input_dilation));
-  };
-  return tiling.tile_images * std::min(tiling.staged_rows, input_length(conv.y_axis, conv.input_row_dilation)) *
-         std::min(tiling.staged_columns, input_length(conv.x_axis, conv.input_column_dilation)) *
-         tiling.position_stride;
+  const auto input_height = static_cast<size_t>(undilated_length(conv.y_axis, conv.input_row_dilation));
+  const auto input_width = static_cast<size_t>(undilated_length(conv.x_axis, conv.input_column_dilation));
+  return tiling.tile_images * std::min(tiling.staged_rows, input_height) *
+         std::min(tiling.staged_columns, input_width) * tiling.position_stride;
 }
 
 // Returns the average number of products per result, without products with the zeros of dilated input.
 size_t average_macs_per_output(const convolution& conv) {
-  const auto phases_per_window = std::min(conv.input_row_dilation, conv.y_axis.window_size) *
-                             std::min(conv.input_column_dilation, conv.x_axis.window_size);
+  const int64_t phases_per_window = std::min(conv.input_row_dilation, conv.y_axis.window_size) *
+                                    std::min(conv.input_column_dilation, conv.x_axis.window_size);
   return ceil_div(conv.weights_per_output(), static_cast<size_t>(phases_per_window));
 }
 
 // Returns the estimated time of a thread for a tile: for copying the input, adding products and storing results. The
 // unit is the time of 32 multiply-accumulates.
-// - A weight costs as much as three positions when it is loaded for the first time, or as much as ten if it has to be
-//   packed.
-// - An output plane costs 400 units if other threads write other rows of it.
 size_t estimate_tile_cost(const convolution& conv, const output_tiling& tiling, size_t panels) {
-  const bool splits_images = tiling.tile_rows < static_cast<size_t>(conv.y_axis.out_size);
-  return tiling.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
-         panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
-                   tiling.position_count() * (average_macs_per_output(conv) + 16));
+  constexpr size_t packed_weight_cost = 3, unpacked_weight_cost = 10;  // for loading a weight for the first time
+  constexpr size_t position_write_cost = 16;
+  constexpr size_t shared_plane_cost = 400;              // if other threads write other rows of an output plane
+  const size_t weight_cost = conv.has_weight_panels ? packed_weight_cost : unpacked_weight_cost;
+  const size_t panel_cost = weight_cost * conv.weights_per_output() +
+                            tiling.position_count() * (average_macs_per_output(conv) + position_write_cost);
+  const bool splits_images = tiling.tile_rows < conv.output_height();
+  const size_t sharing_cost = splits_images ? panels * panel_width * shared_plane_cost : 0;
+  return tiling.staged_floats() / 3 + sharing_cost + panels * panel_cost;
 }
 
 // Returns the number of images in a tile: several if images are small.
 size_t images_per_tile(const convolution& conv) {
-  return std::min(conv.images,
-                  ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size)));
+  return std::min(conv.images, ceil_div(max_tile_positions / 2, conv.output_plane_size()));
 }
 
 size_t useful_thread_count(const convolution& conv) {
-  const size_t results = conv.images * conv.groups * conv.output_channels *
-                         static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size);
-  return results * average_macs_per_output(conv) < 2 * min_task_macs
-             ? 1
-             : available_threads(resolve_thread_count(conv.threads));
+  const size_t results = conv.images * conv.all_output_channels() * conv.output_plane_size();
+  const bool is_parallel = results * average_macs_per_output(conv) >= 2 * min_task_macs;
+  return is_parallel ? available_threads(resolve_thread_count(conv.threads)) : 1;
 }
 
 // Chooses the size of the tiles so that all threads finish at the same time, and few input rows are copied for two
 // tiles.
-output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
-  const auto height = static_cast<size_t>(conv.y_axis.out_size), width = static_cast<size_t>(conv.x_axis.out_size);
-  const size_t panels = ceil_div(conv.output_channels, panel_width), threads = useful_thread_count(conv);
-  size_t columns = width <= max_tile_positions ? width : ceil_div(width, ceil_div(width, max_tile_positions));
-  while (staged_input_floats(conv, make_tiling(conv, 1, 1, columns, skips_padding)) > max_staged_tile_floats &&
-         columns > 12)
-    columns = (columns + 1) / 2;
-  const size_t tiles_per_row = ceil_div(width, columns);
-  output_tiling best;
-  size_t min_cost = SIZE_MAX;
-  const auto consider_tile = [&](size_t images, size_t tile_rows) {
-    output_tiling tiling = make_tiling(conv, images, tile_rows, columns, skips_padding);
-    if (staged_input_floats(conv, tiling) > max_staged_tile_floats && (images > 1 || tile_rows > 1)) return;
-    const size_t tile_count = ceil_div(conv.images, images) * ceil_div(height, tile_rows) * tiles_per_row * conv.groups;
-    for (size_t panels_per_split = panels, previous_panels = 0; panels_per_split != previous_panels;
-         previous_panels = panels_per_split,
-                panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
-      const size_t splits = ceil_div(panels, panels_per_split),
-                   cost = estimate_time_of_chunks(tile_count * splits, threads) *
-                          estimate_tile_cost(conv, tiling, panels_per_split);
-      if (cost < min_cost) min_cost = cost, best = tiling, best.channel_splits = splits;
+class tiling_planner {
+ public:
+  tiling_planner(const convolution& conv, bool skips_padding)
+      : conv_(conv), skips_padding_(skips_padding), threads_(useful_thread_count(conv)),
+        panels_(ceil_div(conv.output_channels, panel_width)), tile_columns_(choose_tile_columns()) {}
+
+  output_tiling choose_tiling() {
+    const size_t height = conv_.output_height();
+    for (size_t images = images_per_tile(conv_); images > 1; --images) consider_tiles(images, height);
+    size_t previous_rows = 0;
+    for (size_t row_splits = 1; row_splits <= height; ++row_splits) {
+      // With more tiles than that, only more input rows would be copied twice.
+      const bool has_enough_tiles = row_splits > 4 * threads_;
+      if (has_enough_tiles && min_cost_ != SIZE_MAX) break;
+      const size_t tile_rows = ceil_div(height, row_splits);
+      if (tile_rows != previous_rows) consider_tiles(1, tile_rows);
+      previous_rows = tile_rows;
     }
-  };
-  for (size_t images = images_per_tile(conv); images > 1; --images) consider_tile(images, height);
-  // Stops when there are enough tiles for all threads, since smaller tiles would only copy more input rows twice.
-  for (size_t row_splits = 1, tile_rows = 0;
-       row_splits <= height && (row_splits <= 4 * threads || min_cost == SIZE_MAX); ++row_splits)
-    if (std::exchange(tile_rows, ceil_div(height, row_splits)) != ceil_div(height, row_splits))
-      consider_tile(1, tile_rows);
-  return best;
-}
+    return best_;
+  }
+
+ private:
+  size_t choose_tile_columns() const {
+    const size_t width = conv_.output_width();
+    size_t columns = ceil_div(width, ceil_div(width, max_tile_positions));
+    const auto fits_cache = [&] {
+      return staged_input_floats(conv_, make_tiling(conv_, 1, 1, columns, skips_padding_)) <= max_staged_tile_floats;
+    };
+    while (columns > narrow_tile_columns && !fits_cache()) columns = (columns + 1) / 2;
+    return columns;
+  }
+
+  void consider_tiles(size_t images, size_t tile_rows) {
+    const output_tiling tiling = make_tiling(conv_, images, tile_rows, tile_columns_, skips_padding_);
+    const bool can_be_smaller = images > 1 || tile_rows > 1;
+    if (can_be_smaller && staged_input_floats(conv_, tiling) > max_staged_tile_floats) return;
+    size_t panels_per_task = panels_;
+    consider_tasks(tiling, panels_per_task);
+    // Several threads can compute different panels of the same tile.
+    while (threads_ > 1 && panels_per_task > 1) {
+      panels_per_task = (panels_per_task + 1) / 2;
+      consider_tasks(tiling, panels_per_task);
+    }
+  }
+
+  void consider_tasks(const output_tiling& tiling, size_t panels_per_task) {
+    const size_t tile_count = ceil_div(conv_.images, tiling.tile_images) *
+                              ceil_div(conv_.output_height(), tiling.tile_rows) *
+                              ceil_div(conv_.output_width(), tiling.tile_columns) * conv_.groups;
+    const size_t channel_splits = ceil_div(panels_, panels_per_task);
+    const size_t cost = estimate_time_of_chunks(tile_count * channel_splits, threads_) *
+                        estimate_tile_cost(conv_, tiling, panels_per_task);
+    if (cost >= min_cost_) return;
+    min_cost_ = cost;
+    best_ = tiling;
+    best_.channel_splits = channel_splits;
+  }
+
+  const convolution& conv_;
+  const bool skips_padding_;
+  const size_t threads_, panels_, tile_columns_;
+  output_tiling best_;
+  size_t min_cost_ = SIZE_MAX;
+};
+
+// --- Positions that use the same weights -------------------------------------------------------------
 
 // Output positions whose sums use the same weights. All positions are a single subset, unless the input is dilated or
 // padding is skipped.
@@ -131,11 +164,11 @@ struct position_subset {
 std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& row_subsets,
                                              const std::vector<output_subset>& column_subsets) {
   std::vector<position_subset> subsets;
-  for (const output_subset& row_subset : row_subsets)
-    for (const output_subset& column_subset : column_subsets)
-      subsets.push_back(
-          {row_subset, column_subset,
-           conv.input_channels * static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size)});
+  for (const output_subset& rows : row_subsets)
+    for (const output_subset& columns : column_subsets) {
+      const auto taps = static_cast<size_t>(rows.axis.window_size * columns.axis.window_size);
+      subsets.push_back({.row_subset = rows, .column_subset = columns, .mac_count = conv.input_channels * taps});
+    }
   return subsets;
 }
 
@@ -152,43 +185,61 @@ bool can_skip_padding(const convolution& conv) {
   return conv.input_channels >= 32 && !has_input_dilation(conv) && conv.initial_sum == sum_start::zero;
 }
 
+// Returns the taps that no subset uses.
+std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<position_subset>& subsets) {
+  std::vector<bool> used_taps(conv.tap_count());
+  for (const position_subset& subset : subsets) {
+    const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
+    for (int64_t k = 0; k < rows.axis.window_size; ++k) {
+      const size_t first_tap = rows.tap_index(k) * conv.kernel_width() + columns.first_tap;
+      std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(first_tap), columns.axis.window_size, true);
+    }
+  }
+  std::vector<size_t> unused_taps;
+  for (size_t tap = 0; tap < used_taps.size(); ++tap)
+    if (!used_taps[tap]) unused_taps.push_back(tap);
+  return unused_taps;
+}
+
+// Whether skipping padding has a shorter estimated time. The unit is the time of 32 multiply-accumulates (MACs).
+bool is_faster_without_padding(const convolution& conv, const unpadded_subsets& unpadded) {
+  constexpr size_t subset_macs = 32, subset_positions = 2;             // costs of a subset for each position and MAC
+  constexpr size_t listed_mac_cost = 3;                                // each tile has to list the MACs of all subsets
+  const size_t images = images_per_tile(conv), position_count = images * conv.output_plane_size();
+  const size_t position_chunks = ceil_div(position_count, max_tile_positions);
+  size_t mac_time = listed_mac_cost * unpadded.unused_taps.size() * conv.input_channels, listed_mac_count = 0;
+  for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
+    const size_t positions = images * static_cast<size_t>(rows.axis.out_size * columns.axis.out_size);
+    mac_time += (mac_count + subset_macs) * (positions + subset_positions * position_chunks);
+    listed_mac_count += mac_count;
+  }
+  const size_t planes = ceil_div(conv.images, images) * conv.groups;
+  const size_t panels = planes * ceil_div(conv.output_channels, panel_width);
+  const size_t list_count = std::max(planes, useful_thread_count(conv));
+  const size_t time_without_padding = panels * mac_time + listed_mac_cost * list_count * listed_mac_count;
+  const size_t time_with_padding =
+      conv.weights_per_output() * (panels * position_count + listed_mac_cost * list_count);
+  return time_without_padding < time_with_padding;
+}
+
 // Groups the output positions by the weights that they use if padding is skipped. Returns no subsets if skipping
-// padding has a longer estimated time. A subset costs as much as two more positions per chunk, and as 32 more MACs.
-// Each tile also has to list the MACs of all subsets: listing a MAC costs as much as computing three.
+// padding isn't faster.
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
-  const size_t images = images_per_tile(conv),
-               position_count = images * static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size),
-               position_chunks = ceil_div(position_count, max_tile_positions),
-               width = static_cast<size_t>(conv.x_axis.window_size);
   // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
   // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
-  unpadded_subsets unpadded{combine_subsets(conv, group_outputs_by_valid_taps(conv.y_axis, adds_row_by_row),
-                                            group_outputs_by_valid_taps(conv.x_axis, false)),
-                            {}};
-  std::vector<bool> used_taps(conv.tap_count());
-  size_t mac_time = 0, listed_mac_count = 0;
-  for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
-    mac_time +=
-        (mac_count + 32) *
-            (images * static_cast<size_t>(rows.axis.out_size * columns.axis.out_size) + 2 * position_chunks);
-    listed_mac_count += mac_count;
-    for (int64_t k = 0; k < rows.axis.window_size; ++k)
-      std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap_index(k) * width + columns.first_tap),
-                  columns.axis.window_size, true);
-  }
-  for (size_t tap = 0; tap < used_taps.size(); ++tap)
-    if (!used_taps[tap]) unpadded.unused_taps.push_back(tap);
-  mac_time += 3 * unpadded.unused_taps.size() * conv.input_channels;
-  const size_t planes = ceil_div(conv.images, images) * conv.groups,
-               panels = planes * ceil_div(conv.output_channels, panel_width),
-               mac_list_cost = 3 * std::max(planes, useful_thread_count(conv));
-  if (unpadded.subsets.empty() || panels * mac_time + mac_list_cost * listed_mac_count >=
-                                      conv.weights_per_output() * (panels * position_count + mac_list_cost))
-    return {};
+  const std::vector<output_subset> row_subsets =
+      adds_row_by_row ? group_outputs_for_each_tap(conv.y_axis) : group_outputs_by_valid_taps(conv.y_axis);
+  unpadded_subsets unpadded;
+  unpadded.subsets = combine_subsets(conv, row_subsets, group_outputs_by_valid_taps(conv.x_axis));
+  if (unpadded.subsets.empty()) return {};
+  unpadded.unused_taps = find_unused_taps(conv, unpadded.subsets);
+  if (!is_faster_without_padding(conv, unpadded)) return {};
   return unpadded;
 }
+
+// --- Results -----------------------------------------------------------------------------------------
 
 // The scratch buffers of a thread for a tile.
 struct tile_scratch {
@@ -205,16 +256,17 @@ class panel_convolution : tiled_convolution {
  public:
   // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
-      : tiled_convolution(conv, plan_tiling(conv, !unpadded.subsets.empty())),
+      : tiled_convolution(conv, tiling_planner(conv, !unpadded.subsets.empty()).choose_tiling()),
         subsets_(tiling_.skips_padding ? unpadded.subsets
                                        : combine_subsets(conv, split_into_phases(conv.y_axis, conv.input_row_dilation),
                                                          split_into_phases(conv.x_axis, conv.input_column_dilation))) {
     if (unpadded.unused_taps.empty()) return;
     for (const size_t tap : unpadded.unused_taps)
-      for (size_t c = 0; c < conv.input_channels; ++c)
-        unused_weight_macs_.push_back({static_cast<int32_t>((c * conv.tap_count() + tap) * panel_width), 0});
-    unused_weight_macs_.insert(unused_weight_macs_.end(), mac_prefetch_distance,
-                               mac_offsets(unused_weight_macs_.back()));
+      for (size_t c = 0; c < conv.input_channels; ++c) {
+        const size_t weight_offset = (c * conv.tap_count() + tap) * panel_width;
+        unused_weight_macs_.push_back({.vector_offset = static_cast<int32_t>(weight_offset), .scalar_offset = 0});
+      }
+    repeat_last_mac(unused_weight_macs_);
   }
 
   // Computes the convolution. Returns false if the results are invalid, because padding was skipped although a weight
@@ -226,78 +278,95 @@ class panel_convolution : tiled_convolution {
 
  private:
   void compute_tile(const output_tile& tile) {
-    // Each position subset is summed separately, and should have enough positions to fill the registers. So a chunk of
-    // rows has more positions if there are several subsets. But the positions of the largest subset, which may have one
-    // more row than the others, have to fit into an array of max_subset_positions.
-    const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation),
-               column_dilation = static_cast<size_t>(conv_.input_column_dilation);
-    const size_t subset_count = std::min(row_dilation, tile.height()) * std::min(column_dilation, tile.width()),
-                 max_chunk_positions = max_tile_positions * std::min<size_t>(subset_count, 4),
-                 max_listed_rows = max_subset_positions / ceil_div(tile.width(), column_dilation) * row_dilation,
-                 max_rows = std::clamp<size_t>(max_chunk_positions / tile.width(), 1, max_listed_rows),
-                 chunk_rows = ceil_div(tile.height(), ceil_div(tile.height(), max_rows));
-    const tile_scratch scratch = allocate_scratch(tile, tile.position_count() / tile.height() * chunk_rows);
+    const size_t rows_at_once = count_rows_at_once(tile);
+    const tile_scratch scratch = allocate_scratch(tile, tile.position_count() / tile.height() * rows_at_once);
     mac_offsets* mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
       build_mac_list(subset, mac_list);
       mac_list += subset.mac_count + mac_prefetch_distance;
     }
     stage_windows(tile, scratch);
+    const bool is_first_tile = tile.images.begin == 0 && tile.rows.begin == 0 && tile.columns.begin == 0;
     for (size_t panel = tile.panels.begin; panel < tile.panels.end; ++panel) {
       const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.weight_panel);
-      if (!unused_weight_macs_.empty() && tile.images.begin + tile.rows.begin + tile.columns.begin == 0)
-        detect_non_finite_unused_weights(weights);
-      for (size_t y = tile.rows.begin; y < tile.rows.end; y += chunk_rows) {
+      if (is_first_tile && !unused_weight_macs_.empty()) detect_non_finite_unused_weights(weights);
+      for (size_t y = tile.rows.begin; y < tile.rows.end; y += rows_at_once) {
         output_tile chunk = tile;
-        chunk.rows = {y, std::min(y + chunk_rows, tile.rows.end)};
-        compute_sums(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
+        chunk.rows = {y, std::min(y + rows_at_once, tile.rows.end)};
+        const float* const* const window_ptrs = scratch.window_ptrs + (y - tile.rows.begin) * tile.width();
+        compute_sums(chunk, panel, weights, window_ptrs, scratch);
         write_position_major_sums(chunk, panel, scratch.sums, scratch.sum_scratch);
       }
     }
   }
 
+  // Returns the number of tile rows that are summed together. Each position subset is summed separately, and should
+  // have enough positions to fill the registers. So there are more rows if there are several subsets. But the positions
+  // of the largest subset, which may have one more row than the others, have to fit into an array of
+  // max_subset_positions.
+  size_t count_rows_at_once(const output_tile& tile) const {
+    const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation);
+    const auto column_dilation = static_cast<size_t>(conv_.input_column_dilation);
+    const size_t subset_count = std::min(row_dilation, tile.height()) * std::min(column_dilation, tile.width());
+    const size_t max_positions = max_tile_positions * std::min<size_t>(subset_count, 4);
+    const size_t max_rows_per_subset = max_subset_positions / ceil_div(tile.width(), column_dilation);
+    const size_t max_rows =
+        std::clamp<size_t>(max_positions / tile.width(), 1, max_rows_per_subset * row_dilation);
+    const size_t chunk_count = ceil_div(tile.height(), max_rows);
+    return ceil_div(tile.height(), chunk_count);
+  }
+
   // Lists the MACs for the results at a subset of the positions, and repeats the last MAC mac_prefetch_distance times.
   // Weight offsets are relative to the start of a panel, and input offsets to the start of a window.
   void build_mac_list(const position_subset& subset, mac_offsets* next_mac) const {
-    const output_subset &row_subset = subset.row_subset, &column_subset = subset.column_subset;
-    const auto height = static_cast<size_t>(conv_.y_axis.window_size),
-               width = static_cast<size_t>(conv_.x_axis.window_size),
-               row_dilation = static_cast<size_t>(row_subset.axis.dilation),
-               column_dilation = static_cast<size_t>(column_subset.axis.dilation),
-               window_slices = static_cast<size_t>(conv_.z_axis.window_size),
-               channels_per_slice = conv_.input_channels / window_slices;
+    const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
     convolution subset_conv = conv_;
-    subset_conv.y_axis.window_size = row_subset.axis.window_size,
-    subset_conv.x_axis.window_size = column_subset.axis.window_size;
-    for_each_weight(subset_conv, conv_.accumulation,
-                    [&, position_stride = tiling_.position_stride, row_length = tiling_.staged_columns](
-                        size_t c, size_t tap_row, size_t tap_column) {
-                      const size_t weight_index =
-                                       (c * height + row_subset.first_tap + tap_row * row_subset.tap_stride) * width +
-                                       column_subset.first_tap + tap_column * column_subset.tap_stride,
-                                   staged_position = tap_row * row_dilation * row_length + tap_column * column_dilation,
-                                   // The index of the channel in the copied input.
-                          channel = window_slices == 1 ? c : c % window_slices * channels_per_slice + c / window_slices;
-                      *next_mac++ = {static_cast<int32_t>(weight_index * panel_width),
-                                     static_cast<int32_t>(staged_position * position_stride + channel)};
-                    });
+    subset_conv.y_axis.window_size = rows.axis.window_size;
+    subset_conv.x_axis.window_size = columns.axis.window_size;
+    // Locals, since the compiler would reload members after each store.
+    const size_t kernel_height = conv_.kernel_height(), kernel_width = conv_.kernel_width();
+    const size_t position_stride = tiling_.position_stride;
+    const size_t tap_row_stride = static_cast<size_t>(rows.axis.dilation) * tiling_.staged_columns;
+    const auto tap_column_stride = static_cast<size_t>(columns.axis.dilation);
+    const auto window_slices = static_cast<size_t>(conv_.z_axis.window_size);
+    const size_t channels_per_slice = conv_.input_channels / window_slices;
+    for_each_weight(subset_conv, conv_.accumulation, [&](size_t c, size_t tap_row, size_t tap_column) {
+      const size_t kernel_row = rows.first_tap + tap_row * rows.tap_stride;
+      const size_t kernel_column = columns.first_tap + tap_column * columns.tap_stride;
+      const size_t weight_index = (c * kernel_height + kernel_row) * kernel_width + kernel_column;
+      const size_t staged_position = tap_row * tap_row_stride + tap_column * tap_column_stride;
+      // The copied input has all channels of a slice before those of the next slice.
+      const size_t staged_channel =
+          window_slices == 1 ? c : c % window_slices * channels_per_slice + c / window_slices;
+      *next_mac = {.vector_offset = static_cast<int32_t>(weight_index * panel_width),
+                   .scalar_offset = static_cast<int32_t>(staged_position * position_stride + staged_channel)};
+      ++next_mac;
+    });
     std::fill_n(next_mac, mac_prefetch_distance, next_mac[-1]);
   }
 
+  // Allocates the buffers for a tile, with sums for `position_count` positions.
   tile_scratch allocate_scratch(const output_tile& tile, size_t position_count) const {
-    const size_t staged_floats = round_up(tiling_.staged_floats(), 16), panel_floats = panel_scratch_floats(conv_),
-                 sum_floats = position_count * panel_width;
-    const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0,
-                 window_ptr_count = std::max(tile.position_count(), subsets_.size() * window_ptr_stride);
+    const size_t staged_floats = round_up(tiling_.staged_floats(), 16), panel_floats = panel_scratch_floats(conv_);
+    const size_t sum_floats = position_count * panel_width;
+    const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0;
+    const size_t window_ptr_count = std::max(tile.position_count(), subsets_.size() * window_ptr_stride);
     size_t mac_count = 0;
     for (const position_subset& subset : subsets_) mac_count += subset.mac_count + mac_prefetch_distance;
-    auto* const scratch_memory =
-        static_cast<float*>(thread_scratch((staged_floats + panel_floats + 2 * sum_floats) * sizeof(float) +
-                                           mac_count * sizeof(mac_offsets) + window_ptr_count * sizeof(float*)));
-    float* const sums = scratch_memory + staged_floats + panel_floats;
-    auto* const mac_list = reinterpret_cast<mac_offsets*>(sums + 2 * sum_floats);
-    return {scratch_memory, scratch_memory + staged_floats, sums, sums + sum_floats, mac_list,
-            reinterpret_cast<const float**>(mac_list + mac_count), window_ptr_stride};
+    const size_t float_count = staged_floats + panel_floats + 2 * sum_floats;
+    void* const memory = thread_scratch(float_count * sizeof(float) + mac_count * sizeof(mac_offsets) +
+                                        window_ptr_count * sizeof(float*));
+    auto* const staged = static_cast<float*>(memory);
+    float* const weight_panel = staged + staged_floats;
+    float* const sums = weight_panel + panel_floats;
+    auto* const mac_list = reinterpret_cast<mac_offsets*>(staged + float_count);
+    return {.staged = staged,
+            .weight_panel = weight_panel,
+            .sums = sums,
+            .sum_scratch = sums + sum_floats,
+            .mac_list = mac_list,
+            .window_ptrs = reinterpret_cast<const float**>(mac_list + mac_count),
+            .window_ptr_stride = window_ptr_stride};
   }
 
   // Computes the sums of the output channels in a weight panel, for all positions of a tile. `window_ptrs` points to
@@ -311,15 +380,17 @@ class panel_convolution : tiled_convolution {
     const bool has_initial_value = conv_.initial_sum != sum_start::zero || active_lanes < panel_width;
     if (has_initial_value) initialize_sums(tile, panel, scratch.sums);
     for_each_partial_sum(conv_, subsets_.front().mac_count, [&](size_t first_mac, size_t mac_count) {
+      const bool is_first_sum = first_mac == 0;
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = window_ptrs,
                                    .column_count = tile.position_count(),
                                    .mac_list = scratch.mac_list + first_mac,
                                    .mac_count = mac_count,
-                                   .sums = first_mac ? scratch.sum_scratch : scratch.sums,
-                                   .accumulate = !first_mac && has_initial_value,
+                                   .sums = is_first_sum ? scratch.sums : scratch.sum_scratch,
+                                   .accumulate = is_first_sum && has_initial_value,
                                    .active_lanes = active_lanes});
-      for (size_t i = 0; first_mac && i < sum_floats; ++i) scratch.sums[i] += scratch.sum_scratch[i];
+      if (is_first_sum) return;
+      for (size_t i = 0; i < sum_floats; ++i) scratch.sums[i] += scratch.sum_scratch[i];
     });
   }
 
@@ -329,28 +400,30 @@ class panel_convolution : tiled_convolution {
                            const tile_scratch& scratch) {
     // Positions whose windows contain no input are in no subset, and keep these initial values.
     initialize_sums(tile, panel, scratch.sums);
-    const mac_offsets* next_mac_list = scratch.mac_list;
+    const mac_offsets* mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
       const float* scalars[max_subset_positions];
       float* sums[max_subset_positions];
       size_t position_count = 0;
       for_each_position(tile, subset, [&](size_t i, size_t, size_t) {
-        scalars[position_count] = window_ptrs[i], sums[position_count++] = scratch.sums + i * panel_width;
+        scalars[position_count] = window_ptrs[i];
+        sums[position_count] = scratch.sums + i * panel_width;
+        ++position_count;
       });
+      if (position_count > 0) {
+        kernels_.add_outer_products({.vectors = weights,
+                                     .scalars = scalars,
+                                     .column_count = position_count,
+                                     .mac_list = mac_list,
+                                     .mac_count = subset.mac_count,
+                                     .sums = nullptr,
+                                     .accumulate = true,
+                                     .column_sums = sums,
+                                     .active_lanes = channels_in_panel(panel)});
+        if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
+      }
+      mac_list += subset.mac_count + mac_prefetch_distance;
       window_ptrs += scratch.window_ptr_stride;
-      const mac_offsets* const mac_list =
-          std::exchange(next_mac_list, next_mac_list + subset.mac_count + mac_prefetch_distance);
-      if (position_count == 0) continue;
-      kernels_.add_outer_products({.vectors = weights,
-                                   .scalars = scalars,
-                                   .column_count = position_count,
-                                   .mac_list = mac_list,
-                                   .mac_count = subset.mac_count,
-                                   .sums = nullptr,
-                                   .accumulate = true,
-                                   .column_sums = sums,
-                                   .active_lanes = channels_in_panel(panel)});
-      if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
     }
   }
 
@@ -364,7 +437,8 @@ class panel_convolution : tiled_convolution {
   // Marks the results as invalid if a weight that is always in the padding is infinite or NaN. Multiplies these weights
   // by 0 and checks the sum. Called for the first tile only.
   void detect_non_finite_unused_weights(const float* weights) {
-    const float zero = 0, *const scalars = &zero;
+    const float zero = 0;
+    const float* const scalars = &zero;
     float sums[panel_width];
     kernels_.add_outer_products({.vectors = weights,
                                  .scalars = &scalars,
@@ -378,54 +452,55 @@ class panel_convolution : tiled_convolution {
   // Calls visit_position(index in the tile, row, column) for all positions of a tile that belong to a subset.
   template <class F>
   static void for_each_position(const output_tile& tile, const position_subset& subset, F&& visit_position) {
-    const size_t end_row = std::min(tile.rows.end, subset.row_subset.end_output()),
-                 end_column = std::min(tile.columns.end, subset.column_subset.end_output());
-    size_t first_position = 0;
-    for (size_t i = tile.images.begin; i < tile.images.end; ++i, first_position += tile.height() * tile.width())
-      for (size_t y = subset.row_subset.first_output_at_or_after(tile.rows.begin); y < end_row;
-           y += subset.row_subset.output_stride)
-        for (size_t x = subset.column_subset.first_output_at_or_after(tile.columns.begin); x < end_column;
-             x += subset.column_subset.output_stride)
+    const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
+    const size_t first_row = rows.first_output_at_or_after(tile.rows.begin);
+    const size_t first_column = columns.first_output_at_or_after(tile.columns.begin);
+    const size_t end_row = std::min(tile.rows.end, rows.end_output());
+    const size_t end_column = std::min(tile.columns.end, columns.end_output());
+    size_t first_position = 0;           // of an image
+    for (size_t image = tile.images.begin; image < tile.images.end; ++image) {
+      for (size_t y = first_row; y < end_row; y += rows.output_stride)
+        for (size_t x = first_column; x < end_column; x += columns.output_stride)
           visit_position(first_position + (y - tile.rows.begin) * tile.width() + x - tile.columns.begin, y, x);
+      first_position += tile.height() * tile.width();
+    }
   }
 
-  size_t channels_in_panel(size_t panel) const {
-    return std::min(panel_width, conv_.output_channels - panel * panel_width);
-  }
-
+  // Sets the sums of all positions to the initial values of the channels in a panel, and those of unused lanes to 0.
   void initialize_sums(const output_tile& tile, size_t panel, float* sums) const {
-    const size_t first_channel = panel * panel_width, channels = channels_in_panel(panel);
+    const size_t first_channel = tile.group * conv_.output_channels + panel * panel_width;
     std::fill_n(sums, panel_width, 0.0f);
-    for (size_t c = 0; c < channels; ++c)
-      sums[c] = channel_initial_sum(conv_, tile.group * conv_.output_channels + first_channel + c);
+    for (size_t c = 0; c < channels_in_panel(panel); ++c) sums[c] = channel_initial_sum(conv_, first_channel + c);
     for (size_t i = 1; i < tile.position_count(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
   // Copies the input of a tile to the buffer `staged`, and stores the address of each position's window.
   void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
-    const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images,
-                 positions_per_image = tile.height() * tile.width();
+    const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images;
+    const size_t positions_per_image = tile.height() * tile.width();
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
       stage_input(tile, i, tiling_.staged_rows, tiling_.staged_columns,
                   scratch.staged + (i - tile.images.begin) * image_floats);
     const int64_t first_input_row = first_input_index(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin,
-                                                      conv_.input_row_dilation),
-                  first_input_column = first_input_index(staged_axis(conv_.x_axis, tile.columns.begin),
+                                                      conv_.input_row_dilation);
+    const int64_t first_input_column = first_input_index(staged_axis(conv_.x_axis, tile.columns.begin),
                                                          tile.columns.begin, conv_.input_column_dilation);
-    const auto window_start = [](const output_subset& subset, size_t output, int64_t first_input) {
-      return static_cast<size_t>(first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride) -
-                                 first_input);
-    };
     const float** window_ptrs = scratch.window_ptrs;
     for (const position_subset& subset : subsets_) {
       for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
-        window_ptrs[i] = scratch.staged + i / positions_per_image * image_floats +
-                         (window_start(subset.row_subset, y, first_input_row) * tiling_.staged_columns +
-                          window_start(subset.column_subset, x, first_input_column)) *
-                             tiling_.position_stride;
+        const auto row = static_cast<size_t>(window_start(subset.row_subset, y) - first_input_row);
+        const auto column = static_cast<size_t>(window_start(subset.column_subset, x) - first_input_column);
+        const size_t staged_position = row * tiling_.staged_columns + column;
+        window_ptrs[i] =
+            scratch.staged + i / positions_per_image * image_floats + staged_position * tiling_.position_stride;
       });
       window_ptrs += scratch.window_ptr_stride;
     }
+  }
+
+  // Returns the first input element under the window of an output, which is an index in the original axis.
+  static int64_t window_start(const output_subset& subset, size_t output) {
+    return first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride);
   }
 
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
@@ -433,6 +508,8 @@ class panel_convolution : tiled_convolution {
   std::vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
   std::atomic<bool> are_results_finite_ = true;
 };
+
+// --- Estimated times ---------------------------------------------------------------------------------
 
 // Both fractions are 1, unless padding is skipped and windows are mostly padding. taps: the average fraction of a
 // window's taps that are inside the input. weights: the fraction of the weights that at least one window uses.
@@ -442,32 +519,30 @@ non_padding_fractions find_non_padding_fractions(const convolution& conv) {
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
   for (const window_axis& axis : {conv.y_axis, conv.x_axis}) {
     if (axis.window_size <= axis.in_size || axis.in_size < 1) continue;
+    const auto used_taps = static_cast<float>(axis.in_size + axis.out_size - 1);
+    const auto window_length = static_cast<float>(axis.window_size * axis.dilation);
     fractions.taps *= estimate_non_padding_tap_fraction(axis);
-    fractions.weights *= std::min(1.0f, static_cast<float>(axis.in_size + axis.out_size - 1) /
-                                            static_cast<float>(axis.window_size * axis.dilation));
+    fractions.weights *= std::min(1.0f, used_taps / window_length);
   }
   return fractions;
 }
 
 float estimate_many_outputs_time(const convolution& conv, const layer_size& size) {
-  // Maximum number of weights per output channel for which panels stay in the caches.
-  constexpr float max_cached_weights = 2048;
-  const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
-             rows = static_cast<float>(conv.y_axis.in_size);
+  const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation);
+  const auto rows = static_cast<float>(conv.y_axis.in_size), columns = static_cast<float>(conv.x_axis.in_size);
+  const float staging_time = 32 * rows + 0.13f * size.input_channels * rows * columns / dilation;
+
   const non_padding_fractions non_padding = find_non_padding_fractions(conv);
-  // Whether each position uses other weights, so that loaded weights aren't reused for several positions.
-  const bool has_distinct_windows = non_padding.taps < 1;
-  const float staging_time =
-                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.x_axis.in_size) / dilation,
-              position_time =
-                  (has_distinct_windows ? 0.7f : 0.31f) * non_padding.taps * size.weights_per_output / dilation + 11,
-              weight_load_time =
-                  has_distinct_windows
-                      ? 3.8f * std::max(0.0f, non_padding.weights * size.weights_per_output - max_cached_weights)
-                      : 0;
-  return size.images_times_groups *
-             (staging_time + size.panels * (size.output_positions * position_time + weight_load_time) + 350) +
-         0.08f * size.floats_to_pack + 175;
+  float mac_time = 0.31f, weight_load_time = 0;
+  if (non_padding.taps < 1) {
+    // Each position uses other weights, so loaded weights aren't reused for several positions.
+    constexpr float max_cached_weights = 2048;           // per output channel, for which panels stay in the caches
+    mac_time = 0.7f;
+    weight_load_time = 3.8f * std::max(0.0f, non_padding.weights * size.weights_per_output - max_cached_weights);
+  }
+  const float position_time = mac_time * non_padding.taps * size.weights_per_output / dilation + 11;
+  const float panel_time = size.output_positions * position_time + weight_load_time;
+  return size.images_times_groups * (staging_time + size.panels * panel_time + 350) + 0.08f * size.floats_to_pack + 175;
 }
 
 // Computes a convolution without the products with padding. Returns false if that isn't faster, or if the results are
@@ -477,19 +552,20 @@ bool try_convolve_unpadded(const convolution& conv) {
   return !unpadded.subsets.empty() && panel_convolution(conv, unpadded).try_run();
 }
 void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).try_run(); }
+void convolve_dilation_phase(const convolution& conv) {
+  if (!try_convolve_unpadded(conv)) convolve_padded(conv);
+}
 
 void convolve_many_outputs(const convolution& conv) {
   // If the input of a whole image fits into a tile, skips padding in the whole convolution. Splitting dilated rows into
   // several convolutions first would only load the weights more often.
+  constexpr size_t images = 1;
+  constexpr bool skips_padding = true;
   const output_tiling image_tiling =
-      make_tiling(conv, 1, static_cast<size_t>(conv.y_axis.out_size), static_cast<size_t>(conv.x_axis.out_size), true);
-  if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
-    if (!try_convolve_unpadded(conv)) convolve_dilation_phases(conv, convolve_padded);
-    return;
-  }
-  convolve_dilation_phases(conv, [](const convolution& phase_conv) {
-    if (!try_convolve_unpadded(phase_conv)) convolve_padded(phase_conv);
-  });
+      make_tiling(conv, images, conv.output_height(), conv.output_width(), skips_padding);
+  const bool fits_into_tile = staged_input_floats(conv, image_tiling) <= max_staged_tile_floats;
+  if (!fits_into_tile) return convolve_dilation_phases(conv, convolve_dilation_phase);
+  if (!try_convolve_unpadded(conv)) convolve_dilation_phases(conv, convolve_padded);
 }
 
 }  // namespace
