@@ -23,88 +23,122 @@ int64_t staged_length(const window_axis& axis) {
 
 class interleaved_convolution {
  public:
-  explicit interleaved_convolution(const convolution& conv)
-      : conv_(conv) {
+  explicit interleaved_convolution(const convolution& conv) : conv_(conv) {
     element_offsets_.reserve(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size));
-    windows_.reserve(static_cast<size_t>(conv.y_axis.out_size * conv.x_axis.out_size));
     for (int64_t y = 0; y < conv.y_axis.in_size; ++y)
       for (int64_t x = 0; x < conv.x_axis.in_size; ++x)
         element_offsets_.push_back(staged_offset(y + conv.y_axis.padding_before, x + conv.x_axis.padding_before));
+    windows_.reserve(conv.output_plane_size());
     for (int64_t y = 0; y < conv.y_axis.out_size; ++y) {
-      const auto [first_tap, tap_count, first_input_row] = taps_in_input(conv.y_axis, y);
-      const auto first_row = static_cast<int32_t>(first_tap),
-                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.y_axis.window_size));
+      const window_axis::taps valid_rows = taps_in_input(conv.y_axis, y);
+      const int64_t end_row = std::min(valid_rows.first_tap + valid_rows.tap_count, conv.y_axis.window_size);
       for (int64_t x = 0; x < conv.x_axis.out_size; ++x)
-        windows_.push_back({staged_offset(y * conv.y_axis.step, x * conv.x_axis.step), first_row, end_row});
+        windows_.push_back({.offset = staged_offset(y * conv.y_axis.step, x * conv.x_axis.step),
+                            .first_row = static_cast<int32_t>(valid_rows.first_tap),
+                            .end_row = static_cast<int32_t>(end_row)});
     }
   }
 
   void run() const {
-    const size_t channel_blocks_per_image = ceil_div(conv_.groups * conv_.output_channels, interleaved_channels),
-                 channel_block_count = conv_.images * channel_blocks_per_image,
-                 macs = windows_.size() * conv_.tap_count() * interleaved_channels,
-                 channel_blocks_per_task = std::clamp<size_t>(min_task_channel_macs / macs, 1, channel_block_count);
-    parallel_apply(ceil_div(channel_block_count, channel_blocks_per_task), conv_.threads, [&](size_t task, size_t) {
-      const auto staged_elements = static_cast<size_t>(staged_length(conv_.y_axis) * staged_length(conv_.x_axis)),
-                 scratch_positions = staged_elements + conv_.tap_count() + windows_.size() +
-                                     std::max(element_offsets_.size(), windows_.size());
-      auto* const scratch =
-          static_cast<float*>(thread_scratch(scratch_positions * interleaved_channels * sizeof(float)));
-      std::fill_n(scratch, staged_elements * interleaved_channels, 0.0f);
-      for (size_t channel_block = task * channel_blocks_per_task;
-           channel_block < std::min(channel_block_count, (task + 1) * channel_blocks_per_task); ++channel_block)
-        convolve_channels(channel_block / channel_blocks_per_image,
-                          channel_block % channel_blocks_per_image * interleaved_channels, scratch,
-                          scratch + staged_elements * interleaved_channels);
+    const size_t block_count = conv_.images * channel_blocks_per_image();
+    const size_t macs_per_block = windows_.size() * conv_.tap_count() * interleaved_channels;
+    const size_t blocks_per_task = std::clamp<size_t>(min_task_channel_macs / macs_per_block, 1, block_count);
+    parallel_apply(ceil_div(block_count, blocks_per_task), conv_.threads, [&](size_t task, size_t) {
+      convolve_channel_blocks(fixed_size_chunk(block_count, task, blocks_per_task));
     });
   }
 
  private:
+  // A channel block has up to 16 adjacent output channels of an image.
+  size_t channel_blocks_per_image() const { return ceil_div(conv_.all_output_channels(), interleaved_channels); }
+
   int32_t staged_offset(int64_t row, int64_t column) const {
     return static_cast<int32_t>((row * staged_length(conv_.x_axis) + column) * int64_t{interleaved_channels});
   }
 
-  // Computes up to 16 adjacent output channels. If the input isn't fp32, converts its planes to fp32 copies in
-  // `scratch` first. If the output isn't fp32, computes the results in `scratch`, and converts them at the end.
-  void convolve_channels(size_t image, size_t first_output_channel, float* staged, float* scratch) const {
-    struct fp32_plane_view {
-      float* data;
-      ptrdiff_t stride;
-    };
-    const size_t channel_count =
-                     std::min(interleaved_channels, conv_.groups * conv_.output_channels - first_output_channel),
-                 input_size = element_offsets_.size(), output_size = windows_.size(),
-                 first_input = first_output_channel / conv_.output_channels;
-    float* const fp32_copies = scratch + (conv_.tap_count() + output_size) * interleaved_channels;
-    const auto find_fp32_planes = [&](const image_planes& planes, size_t first_channel,
-                                      size_t size) -> fp32_plane_view {
-      if (planes.type != VELTDataTypeFloat32) return {fp32_copies, static_cast<ptrdiff_t>(size)};
-      return {static_cast<float*>(planes.element_ptr(image, first_channel, 0, 0)),
-              planes.channel_stride};
-    };
-    const fp32_plane_view input_planes = find_fp32_planes(conv_.input, first_input, input_size),
-                          output_planes = find_fp32_planes(conv_.output, first_output_channel, output_size);
-    const kernel_activation activation = kernel_activation_of(conv_.activation);
-    float initial_sums[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
-    for (size_t c = 0; c < channel_count; ++c)
-      initial_sums[c] = channel_initial_sum(conv_, first_output_channel + c),
-      final_biases[c] = final_bias(conv_, first_output_channel + c);
-    const auto input_index = [&](size_t c) {
-      return (first_output_channel + std::min(c, channel_count - 1)) / conv_.output_channels - first_input;
-    };
+  void convolve_channel_blocks(range channel_blocks) const {
+    const auto staged_elements = static_cast<size_t>(staged_length(conv_.y_axis) * staged_length(conv_.x_axis));
+    const size_t scratch_elements = conv_.tap_count() + windows_.size();
+    const size_t converted_elements = std::max(element_offsets_.size(), windows_.size());
+    const size_t floats = (staged_elements + scratch_elements + converted_elements) * interleaved_channels;
+    auto* const staged = static_cast<float*>(thread_scratch(floats * sizeof(float)));
+    float* const kernel_scratch = staged + staged_elements * interleaved_channels;
+    float* const converted_planes = kernel_scratch + scratch_elements * interleaved_channels;
+    // The kernel never writes to the padding, so it stays 0 for all channel blocks.
+    std::fill_n(staged, staged_elements * interleaved_channels, 0.0f);
+    for (size_t block = channel_blocks.begin; block < channel_blocks.end; ++block) {
+      const size_t image = block / channel_blocks_per_image();
+      const size_t first_channel = block % channel_blocks_per_image() * interleaved_channels;
+      convolve_channels(image, first_channel, staged, kernel_scratch, converted_planes);
+    }
+  }
+
+  // Planes with contiguous fp32 elements, one for each channel.
+  struct fp32_planes {
+    float* data;
+    ptrdiff_t stride;
+  };
+
+  // Computes up to 16 adjacent output channels. If the output isn't fp32, computes the results in `converted_planes`,
+  // and converts them at the end. The input may use the same buffer, since the kernel copies it to `staged` first.
+  void convolve_channels(size_t image, size_t first_channel, float* staged, float* kernel_scratch,
+                         float* converted_planes) const {
+    const size_t channel_count = std::min(interleaved_channels, conv_.all_output_channels() - first_channel);
+    const size_t plane_size = windows_.size();
+    const fp32_planes input = read_input_planes(image, first_channel, channel_count, converted_planes);
+    void* const results = conv_.output.element_ptr(image, first_channel, 0, 0);
+    if (conv_.output.type == VELTDataTypeFloat32) {
+      const fp32_planes output = {.data = static_cast<float*>(results), .stride = conv_.output.channel_stride};
+      convolve_planes(first_channel, channel_count, input, output, staged, kernel_scratch);
+    } else {
+      const fp32_planes output = {.data = converted_planes, .stride = static_cast<ptrdiff_t>(plane_size)};
+      convolve_planes(first_channel, channel_count, input, output, staged, kernel_scratch);
+      // The "rows" of this view are the planes of the channels.
+      write_fp32_rows(from_fp32_, converted_planes, plane_size,
+                      {.data = results,
+                       .row_stride = conv_.output.channel_stride,
+                       .row_count = channel_count,
+                       .row_length = plane_size});
+    }
+    apply_normalization(conv_, first_channel, results, plane_size, channel_count);
+  }
+
+  // Returns the input planes of some output channels: in place, or converted copies in `converted_planes`.
+  fp32_planes read_input_planes(size_t image, size_t first_channel, size_t channel_count,
+                                float* converted_planes) const {
+    const size_t first_input = first_channel / conv_.output_channels, plane_size = element_offsets_.size();
+    void* const input = conv_.input.element_ptr(image, first_input, 0, 0);
+    if (conv_.input.type == VELTDataTypeFloat32)
+      return {.data = static_cast<float*>(input), .stride = conv_.input.channel_stride};
+    const size_t last_input = (first_channel + channel_count - 1) / conv_.output_channels;
+    // The "rows" of this view are the planes of the channels.
+    const row_view planes = {.data = input,
+                             .row_stride = conv_.input.channel_stride,
+                             .row_count = last_input - first_input + 1,
+                             .row_length = plane_size};
+    read_rows_as_fp32(to_fp32_, planes, converted_planes, plane_size);
+    return {.data = converted_planes, .stride = static_cast<ptrdiff_t>(plane_size)};
+  }
+
+  // Computes fp32 results, including bias and activation. `input` begins with the plane of the first output channel.
+  void convolve_planes(size_t first_channel, size_t channel_count, const fp32_planes& input, const fp32_planes& output,
+                       float* staged, float* kernel_scratch) const {
     const float* channel_inputs[interleaved_channels];
-    for (size_t c = 0; c < interleaved_channels; ++c)
-      channel_inputs[c] = input_planes.data + static_cast<ptrdiff_t>(input_index(c)) * input_planes.stride;
-    if (input_planes.data == fp32_copies)
-      read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
-                         input_index(channel_count) + 1, input_size},
-                        fp32_copies, input_size);
+    float initial_sums[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
+    for (size_t c = 0; c < interleaved_channels; ++c) {
+      const size_t channel = first_channel + std::min(c, channel_count - 1);   // unused lanes repeat the last channel
+      const size_t input_index = channel / conv_.output_channels - first_channel / conv_.output_channels;
+      channel_inputs[c] = input.data + static_cast<ptrdiff_t>(input_index) * input.stride;
+      initial_sums[c] = channel_initial_sum(conv_, channel);
+      final_biases[c] = final_bias(conv_, channel);
+    }
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    const bool has_padded_rows = conv_.y_axis.padding_before > 0 || padding_after(conv_.y_axis) > 0;
     kernels_.convolve({.channel_count = channel_count,
                        .in = channel_inputs,
-                       .out = output_planes.data,
-                       .out_channel_stride = output_planes.stride,
-                       .weights = conv_.weights + first_output_channel * conv_.tap_count(),
+                       .out = output.data,
+                       .out_channel_stride = output.stride,
+                       .weights = conv_.weights + first_channel * conv_.tap_count(),
                        .has_flipped_weights = conv_.has_transposed_weights,
                        .y_axis = conv_.y_axis,
                        .x_axis = conv_.x_axis,
@@ -113,21 +147,16 @@ class interleaved_convolution {
                        .row_stride = staged_length(conv_.x_axis) * static_cast<ptrdiff_t>(interleaved_channels),
                        .initial_sums = initial_sums,
                        .final_biases = final_biases,
-                       .skips_padding = conv_.initial_sum == sum_start::zero &&
-                                        (conv_.y_axis.padding_before > 0 || padding_after(conv_.y_axis) > 0),
+                       .skips_padding = conv_.initial_sum == sum_start::zero && has_padded_rows,
                        .is_clamped = activation.is_clamped,
                        .max_value = activation.max_value,
                        .staged = staged,
-                       .scratch = scratch});
-    for (size_t c = 0; !activation.is_supported && c < channel_count; ++c) {
-      float* const plane = output_planes.data + static_cast<ptrdiff_t>(c) * output_planes.stride;
-      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, output_size, -0.0f);
+                       .scratch = kernel_scratch});
+    if (activation.is_supported) return;
+    for (size_t c = 0; c < channel_count; ++c) {
+      float* const plane = output.data + static_cast<ptrdiff_t>(c) * output.stride;
+      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, windows_.size(), no_bias);
     }
-    void* const results = conv_.output.element_ptr(image, first_output_channel, 0, 0);
-    if (output_planes.data == fp32_copies)
-      write_fp32_rows(from_fp32_, fp32_copies, output_size,
-                      {results, conv_.output.channel_stride, 1, channel_count, output_size});
-    apply_normalization(conv_, first_output_channel, results, output_size, channel_count);
   }
 
   const convolution& conv_;
@@ -142,41 +171,44 @@ bool has_small_contiguous_planes(const convolution& conv) {
   const auto is_contiguous = [](const image_planes& planes, int64_t height, int64_t width) {
     return planes.column_stride == 1 && (height == 1 || planes.row_stride == width);
   };
+  if (conv.input_channels != 1 || !is_contiguous(conv.input, conv.y_axis.in_size, conv.x_axis.in_size) ||
+      !is_contiguous(conv.output, conv.y_axis.out_size, conv.x_axis.out_size))
+    return false;
   const double staged_elements =
       static_cast<double>(staged_length(conv.y_axis)) * static_cast<double>(staged_length(conv.x_axis));
-  return conv.input_channels == 1 && is_contiguous(conv.input, conv.y_axis.in_size, conv.x_axis.in_size) &&
-         is_contiguous(conv.output, conv.y_axis.out_size, conv.x_axis.out_size) &&
-         staged_elements * interleaved_channels <= max_staged_floats;
+  return staged_elements * interleaved_channels <= max_staged_floats;
 }
 
-// Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
-// Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
-// skipped.
+// Returns the number of channel blocks whose time counts. A thread computes blocks of 16 channels, so threads are idle
+// if there are few blocks: then each thread that could be useful counts as a block.
+float count_channel_blocks(const convolution& conv, const layer_size& size) {
+  const auto channel_blocks =
+      static_cast<float>(conv.images * ceil_div(conv.all_output_channels(), interleaved_channels));
+  const float useful_tasks = size.images_times_groups * size.output_channels * size.output_positions *
+                             size.weights_per_output / (2 * min_task_channel_macs);
+  if (useful_tasks <= channel_blocks) return channel_blocks;
+  const auto threads = static_cast<float>(available_threads(resolve_thread_count(conv.threads)));
+  return std::max(channel_blocks, std::min(useful_tasks, threads));
+}
+
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
+  // Kernel rows in the padding take no time if they are skipped.
+  const bool skips_padding = conv.initial_sum == sum_start::zero && is_mostly_padding(conv);
+  const float row_fraction = skips_padding ? estimate_non_padding_tap_fraction(conv.y_axis) : 1;
+  const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size);
+  const float block_time = 2.2f * elements +
+                           size.output_positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
+                           1.4f * size.weights_per_output + 72;
+  // Planes that exceed L1 are loaded again for every few results.
   constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
-  const float row_fraction = conv.initial_sum == sum_start::zero && is_mostly_padding(conv)
-                                 ? estimate_non_padding_tap_fraction(conv.y_axis)
-                                 : 1;
-  const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size),
-             load_count = size.output_positions * row_fraction *
-                          static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7)),
-             conversion_time = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.output_positions) : 0,
-             cache_miss_time = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements
-                                   ? 2.1f * elements + 0.05f * load_count
-                                   : 0,
-             channel_block_time = 2.2f * elements +
-                                  size.output_positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
-                                  1.4f * size.weights_per_output + 72,
-             useful_tasks = size.images_times_groups * size.output_channels * size.output_positions *
-                            size.weights_per_output / (2 * min_task_channel_macs);
-  auto channel_block_count =
-      static_cast<float>(conv.images * ceil_div(conv.groups * conv.output_channels, interleaved_channels));
-  if (useful_tasks > channel_block_count)
-    channel_block_count =
-        std::max(channel_block_count,
-                 std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
-  return select_kernels_for_cpu(interleaved_table).slowdown * channel_block_count *
-             (channel_block_time + cache_miss_time + conversion_time) +
+  const bool exceeds_cache = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements;
+  const float load_count = size.output_positions * row_fraction *
+                           static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7));
+  const float cache_miss_time = exceeds_cache ? 2.1f * elements + 0.05f * load_count : 0;
+  const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
+  const float conversion_time = needs_conversion ? 0.9f * (elements + size.output_positions) : 0;
+  return select_kernels_for_cpu(interleaved_table).slowdown * count_channel_blocks(conv, size) *
+             (block_time + cache_miss_time + conversion_time) +
          elements + size.output_positions + 300;
 }
 
