@@ -308,8 +308,8 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
 // Returns the index of the first input element at or after the start of an output's window. The zeros between the
 // elements of a dilated input aren't counted. The index can be negative if the window starts in the padding.
 constexpr int64_t first_input_index(const window_axis& axis, size_t first_output, int64_t input_dilation = 1) {
-  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
-  return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;
+  const int64_t window_begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
+  return divide_rounding_up(window_begin, input_dilation);
 }
 
 // Some successive input positions, which may begin or end in the padding.

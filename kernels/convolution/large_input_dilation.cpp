@@ -8,6 +8,7 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace velt {
@@ -19,33 +20,40 @@ constexpr size_t blocks_at_once = 48;
 class dilated_row_convolution {
  public:
   explicit dilated_row_convolution(const convolution& conv)
-      : conv_(conv), window_width_(static_cast<size_t>(conv.x_axis.window_size)),
-        dilation_(static_cast<size_t>(conv.input_column_dilation)),
+      : conv_(conv), window_width_(conv.kernel_width()), dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
         staged_elements_per_channel_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
     // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
-    // others.
-    const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_,
-                 longer_phases_end = conv.has_transposed_weights ? dilation_ : longer_phase_count;
-    if (longer_phase_count)
-      add_phase_group({longer_phases_end - longer_phase_count, longer_phases_end}, taps_per_phase + 1);
-    add_phase_group(
-        conv.has_transposed_weights ? range{0, dilation_ - longer_phase_count} : range{longer_phase_count, dilation_},
-        taps_per_phase);
+    // others: the first ones, or the last ones if the weights are reversed.
+    const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_;
+    if (conv.has_transposed_weights) {
+      const size_t first_longer_phase = dilation_ - longer_phase_count;
+      add_phase_group({first_longer_phase, dilation_}, taps_per_phase + 1);
+      add_phase_group({0, first_longer_phase}, taps_per_phase);
+    } else {
+      add_phase_group({0, longer_phase_count}, taps_per_phase + 1);
+      add_phase_group({longer_phase_count, dilation_}, taps_per_phase);
+    }
   }
 
   void run() const {
-    const auto row_count = static_cast<size_t>(conv_.y_axis.out_size);
-    const size_t chunks_per_row = (block_count_ + blocks_at_once - 1) / blocks_at_once,
-                 channels = conv_.groups * conv_.output_channels,
-                 macs = conv_.input_channels * window_width_ * block_count_ * row_count * channels * conv_.images;
-    parallel_apply(conv_.images * channels * row_count * chunks_per_row, macs < 1 << 18 ? 1 : conv_.threads,
-                   [&](size_t i, size_t) {
-                     const size_t row_index = i / chunks_per_row, plane = row_index / row_count;
-                     compute_blocks(plane / channels, plane % channels, row_index % row_count,
-                                    i % chunks_per_row * blocks_at_once);
-                   });
+    constexpr size_t min_parallel_macs = size_t{1} << 18;
+    const size_t height = conv_.output_height(), channels = conv_.all_output_channels();
+    const size_t chunks_per_row = ceil_div(block_count_, blocks_at_once);
+    const size_t row_count = conv_.images * channels * height;
+    const size_t macs = conv_.input_channels * window_width_ * block_count_ * row_count;
+    const size_t threads = macs < min_parallel_macs ? 1 : conv_.threads;
+    parallel_apply(row_count * chunks_per_row, threads, [&](size_t i, size_t) {
+      const range blocks = fixed_size_chunk(block_count_, take_innermost_index(i, chunks_per_row), blocks_at_once);
+      const size_t row = take_innermost_index(i, height);
+      const size_t channel = take_innermost_index(i, channels), image = i;
+      compute_blocks({.image = image,
+                      .channel = channel,
+                      .row = row,
+                      .first_block = first_block_ + static_cast<int64_t>(blocks.begin),
+                      .block_count = blocks.end - blocks.begin});
+    });
   }
 
  private:
@@ -53,98 +61,122 @@ class dilated_row_convolution {
 
   // Adds a group of phases that have the same number of taps, and lists the multiply-accumulates of a phase.
   void add_phase_group(range phases, size_t taps_per_phase) {
-    std::vector<mac_offsets>& mac_list = phase_groups_.emplace_back(phases).mac_list;
+    if (phases.begin == phases.end) return;
+    phase_group group = {.phases = phases, .mac_list = {}};
     convolution phase_conv = conv_;
     phase_conv.x_axis.window_size = static_cast<int64_t>(taps_per_phase);
     for_each_weight(phase_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
-      const size_t weight_offset = conv_.has_transposed_weights ? (c * conv_.output_channels + 1) * window_width_ -
-                                                                      (tap_in_phase + 1) * dilation_
-                                                                : c * window_width_ + tap_in_phase * dilation_;
-      mac_list.push_back(
-          {static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_elements_per_channel_ + tap_in_phase)});
+      const size_t input_offset = c * staged_elements_per_channel_ + tap_in_phase;
+      group.mac_list.push_back({.vector_offset = static_cast<int32_t>(weight_offset(c, tap_in_phase)),
+                                .scalar_offset = static_cast<int32_t>(input_offset)});
     });
-    mac_list.insert(mac_list.end(), mac_prefetch_distance, mac_offsets(mac_list.back()));
+    repeat_last_mac(group.mac_list);
+    phase_groups_.push_back(std::move(group));
+  }
+
+  // Returns the offset of the weights that all phases use for an input element. Reversed weights begin with the last
+  // tap.
+  size_t weight_offset(size_t c, size_t tap_in_phase) const {
+    if (!conv_.has_transposed_weights) return c * window_width_ + tap_in_phase * dilation_;
+    const size_t kernel_end = (c * conv_.output_channels + 1) * window_width_;
+    return kernel_end - (tap_in_phase + 1) * dilation_;
   }
 
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
   // result padding_before + b * dilation.
   int64_t last_block() const {
-    const int64_t last_output = conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before;
-    return last_output < 0 ? last_output / conv_.input_column_dilation
-                           : (last_output + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
+    return divide_rounding_up(conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before, conv_.input_column_dilation);
   }
 
-  void compute_blocks(size_t image, size_t channel, size_t row, size_t chunk_begin) const {
-    const size_t block_count = std::min(blocks_at_once, block_count_ - chunk_begin),
-                 group = channel / conv_.output_channels;
-    auto* const staged = static_cast<float*>(thread_scratch(
-        (conv_.input_channels * staged_elements_per_channel_ + block_count * dilation_) * sizeof(float)));
-    float* const sums = staged + conv_.input_channels * staged_elements_per_channel_;
-    stage_input(image, group, row, first_block_ + static_cast<int64_t>(chunk_begin), staged);
-    const size_t first_kernel = conv_.has_transposed_weights ? group * conv_.input_channels * conv_.output_channels +
-                                                                   channel % conv_.output_channels
-                                                             : channel * conv_.input_channels;
+  // Some blocks of an output row. A block has the results that use the same input elements.
+  struct row_blocks {
+    size_t image, channel, row;
+    int64_t first_block;
+    size_t block_count;
+  };
+
+  void compute_blocks(const row_blocks& blocks) const {
+    const size_t block_count = blocks.block_count, staged_floats = conv_.input_channels * staged_elements_per_channel_;
+    auto* const staged =
+        static_cast<float*>(thread_scratch((staged_floats + block_count * dilation_) * sizeof(float)));
+    float* const sums = staged + staged_floats;
+    stage_input(blocks, staged);
+    // `sums` has the blocks in the order of the taps, as write_results describes.
     const float* window_ptrs[blocks_at_once];
     for (size_t i = 0; i < block_count; ++i)
       window_ptrs[i] = staged + (conv_.has_transposed_weights ? i : block_count - 1 - i);
-    const float initial_sum = channel_initial_sum(conv_, channel);
+    const float* const weights = first_kernel(blocks.channel);
+    const float initial_sum = channel_initial_sum(conv_, blocks.channel);
     for (const auto& [phases, mac_list] : phase_groups_)
       for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
         // If the number of results isn't a multiple of panel_width, the last vectors overlap the previous ones.
         const size_t first_phase = std::min(phase, phases.end - panel_width);
-        for (size_t i = 0; conv_.initial_sum != sum_start::zero && i < block_count; ++i)
-          std::fill_n(sums + i * dilation_ + first_phase, panel_width, initial_sum);
-        kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_width_ + first_phase,
+        const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
+        if (starts_with_bias)
+          for (size_t i = 0; i < block_count; ++i)
+            std::fill_n(sums + i * dilation_ + first_phase, panel_width, initial_sum);
+        kernels_.add_outer_products({.vectors = weights + first_phase,
                                      .scalars = window_ptrs,
                                      .column_count = block_count,
                                      .mac_list = mac_list.data(),
                                      .mac_count = mac_list.size() - mac_prefetch_distance,
                                      .sums = sums + first_phase,
-                                     .accumulate = conv_.initial_sum != sum_start::zero,
+                                     .accumulate = starts_with_bias,
                                      .column_stride = dilation_});
       }
-    write_results(image, channel, row, chunk_begin, block_count, sums);
+    write_results(blocks, sums);
+  }
+
+  // Returns the weights between the first input channel of a group and an output channel.
+  const float* first_kernel(size_t channel) const {
+    if (!conv_.has_transposed_weights) return conv_.weights + channel * conv_.input_channels * window_width_;
+    const size_t group = channel / conv_.output_channels, output_channel = channel % conv_.output_channels;
+    const size_t kernel_index = group * conv_.input_channels * conv_.output_channels + output_channel;
+    return conv_.weights + kernel_index * window_width_;
   }
 
   // Copies the input elements that some blocks of results use, as [input channel][element].
-  void stage_input(size_t image, size_t group, size_t row, int64_t first_element, float* out) const {
-    const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation),
-                  end_element = first_element + static_cast<int64_t>(staged_elements_per_channel_),
-                  first_input = std::clamp<int64_t>(first_element, 0, input_length);
-    const auto input_count = static_cast<size_t>(std::clamp(end_element, first_input, input_length) - first_input);
+  void stage_input(const row_blocks& blocks, float* out) const {
+    const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation);
+    const int64_t first_element = blocks.first_block;
+    const int64_t end_element = first_element + static_cast<int64_t>(staged_elements_per_channel_);
+    const int64_t first_input = std::clamp<int64_t>(first_element, 0, input_length);
+    const int64_t end_input = std::clamp(end_element, first_input, input_length);
     std::fill_n(out, conv_.input_channels * staged_elements_per_channel_, 0.0f);
-    for (size_t c = 0; input_count && c < conv_.input_channels; ++c)
-      read_rows_as_fp32(
-          to_fp32_,
-          {conv_.input.element_ptr(image, group * conv_.input_channels + c, row, static_cast<size_t>(first_input)), 0,
-           conv_.input.column_stride, 1, input_count},
-          out + c * staged_elements_per_channel_ + (first_input - first_element), 0);
+    if (first_input == end_input) return;
+    const size_t first_channel = blocks.channel / conv_.output_channels * conv_.input_channels;
+    // The "rows" of this view are the input channels.
+    const row_view channels = {
+        .data = conv_.input.element_ptr(blocks.image, first_channel, blocks.row, static_cast<size_t>(first_input)),
+        .row_stride = conv_.input.channel_stride,
+        .column_stride = conv_.input.column_stride,
+        .row_count = conv_.input_channels,
+        .row_length = static_cast<size_t>(end_input - first_input)};
+    read_rows_as_fp32(to_fp32_, channels, out + (first_input - first_element), staged_elements_per_channel_);
   }
 
-  // Applies bias and activation, and stores the results of some blocks. A block has the results that use the same input
-  // elements. `sums` is in the order of the taps. This is the reverse order of the results, unless the weights are
-  // reversed.
-  void write_results(size_t image, size_t channel, size_t row, size_t chunk_begin, size_t block_count,
-                     float* sums) const {
-    const int64_t end_position = conv_.x_axis.padding_before +
-                                 (first_block_ + static_cast<int64_t>(chunk_begin + block_count) - 1) *
-                                     conv_.input_column_dilation +
-                                 1,
-                  first_position = end_position - static_cast<int64_t>(block_count * dilation_),
-                  first_output = std::max<int64_t>(first_position, 0),
-                  end_output = std::min(end_position, conv_.x_axis.out_size);
+  // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
+  // reverse order of the results, unless the weights are reversed.
+  void write_results(const row_blocks& blocks, float* sums) const {
+    const auto sum_count = static_cast<int64_t>(blocks.block_count * dilation_);
+    const int64_t last_block = blocks.first_block + static_cast<int64_t>(blocks.block_count) - 1;
+    const int64_t end_position = conv_.x_axis.padding_before + last_block * conv_.input_column_dilation + 1;
+    const int64_t first_position = end_position - sum_count;
+    // The first and the last block of a row may also have positions that aren't outputs.
+    const int64_t first_output = std::max<int64_t>(first_position, 0);
+    const int64_t end_output = std::min(end_position, conv_.x_axis.out_size);
     const auto result_count = static_cast<size_t>(end_output - first_output);
-    float* const results =
-        sums + (conv_.has_transposed_weights ? first_output - first_position : end_position - end_output);
+    const bool is_left_to_right = conv_.has_transposed_weights;
+    float* const results = sums + (is_left_to_right ? first_output - first_position : end_position - end_output);
     apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, result_count,
-                              final_bias(conv_, channel));
-    void* const out = conv_.output.element_ptr(
-        image, channel, row, static_cast<size_t>(conv_.has_transposed_weights ? first_output : end_output - 1));
-    write_fp32_rows(from_fp32_, results, 0,
-                    {out, 0, conv_.has_transposed_weights ? conv_.output.column_stride : -conv_.output.column_stride, 1,
-                     result_count});
-    apply_normalization(conv_, channel,
-                        conv_.output.element_ptr(image, channel, row, static_cast<size_t>(first_output)), result_count);
+                              final_bias(conv_, blocks.channel));
+    const auto output = [&](int64_t column) {
+      return conv_.output.element_ptr(blocks.image, blocks.channel, blocks.row, static_cast<size_t>(column));
+    };
+    if (is_left_to_right)
+      write_fp32_row(from_fp32_, results, result_count, output(first_output), conv_.output.column_stride);
+    else write_fp32_row(from_fp32_, results, result_count, output(end_output - 1), -conv_.output.column_stride);
+    apply_normalization(conv_, blocks.channel, output(first_output), result_count);
   }
 
   const convolution& conv_;
@@ -152,7 +184,7 @@ class dilated_row_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;
-  const int64_t first_block_;
+  const int64_t first_block_;            // its results may use an input element before the first one
   const size_t block_count_, staged_elements_per_channel_;
   std::vector<phase_group> phase_groups_;
 };
@@ -160,13 +192,14 @@ class dilated_row_convolution {
 // Whether the results between two input elements fill the SIMD lanes. If some of these results have one more tap than
 // the others, both groups have to fill the lanes.
 bool has_large_dilation(const convolution& conv) {
-  constexpr int64_t min_dilation = panel_width;
-  const int64_t dilation = conv.input_column_dilation, remainder = conv.x_axis.window_size % dilation;
-  return dilation >= min_dilation &&
-         (remainder == 0 || (remainder >= min_dilation && dilation - remainder >= min_dilation)) &&
-         conv.x_axis.window_size >= dilation && conv.x_axis.dilation == 1 && conv.x_axis.padding_before >= 0 &&
-         conv.input_row_dilation == 1 && conv.y_axis.window_size == 1 && conv.y_axis.padding_before == 0 &&
-         conv.y_axis.out_size <= conv.y_axis.in_size;
+  const bool has_independent_rows = conv.input_row_dilation == 1 && conv.y_axis.window_size == 1 &&
+                                    conv.y_axis.padding_before == 0 && conv.y_axis.out_size <= conv.y_axis.in_size;
+  if (!has_independent_rows || conv.x_axis.dilation != 1 || conv.x_axis.padding_before < 0) return false;
+  constexpr int64_t min_results = panel_width;
+  const int64_t dilation = conv.input_column_dilation;
+  if (dilation < min_results || conv.x_axis.window_size < dilation) return false;
+  const int64_t longer_results = conv.x_axis.window_size % dilation, shorter_results = dilation - longer_results;
+  return longer_results == 0 || (longer_results >= min_results && shorter_results >= min_results);
 }
 
 float estimate_large_dilation_time(const convolution& conv, const layer_size& size) {

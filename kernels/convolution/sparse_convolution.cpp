@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <limits>
 #include <new>
-#include <span>
 #include <vector>
 
 namespace velt {
@@ -29,8 +28,8 @@ class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& conv) : conv_(conv) {
     staged_row_length_ = static_cast<size_t>(conv.x_axis.out_size + window_span(conv.x_axis) - 1);
-    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.y_axis.out_size), staged_row_length_,
-                                        [&](size_t rows) { return chunk_height_ = rows, staged_floats(); });
+    chunk_height_ = choose_chunk_height(conv.output_height(), staged_row_length_,
+                                        [&](size_t rows) { return conv.input_channels * plane_floats(rows); });
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     list_taps();
   }
@@ -38,94 +37,119 @@ class sparse_convolution {
   // Splits the output into chunks of rows. If there are too few chunks for all threads, also splits the output
   // channels. Each task copies the input that it needs.
   void run() const {
-    const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.y_axis.out_size), chunk_height_),
-                 threads = resolve_thread_count(conv_.threads);
-    const size_t chunk_count = conv_.images * row_chunks,
-                 macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * staged_row_length_;
     constexpr size_t min_chunk_macs = size_t{1} << 18;
-    const size_t channel_splits = std::clamp<size_t>(
-        macs / min_chunk_macs, 1, std::min(conv_.output_channels, ceil_div(2 * threads, chunk_count)));
-    parallel_apply(chunk_count * channel_splits, chunk_count * macs < min_chunk_macs ? 1 : threads,
-                   [&](size_t i, size_t) {
-                     const size_t channel_split = i % channel_splits, chunk = i / channel_splits;
-                     compute_rows(chunk / row_chunks, chunk % row_chunks * chunk_height_,
-                                  even_chunk(conv_.output_channels, channel_split, channel_splits));
-                   });
+    const size_t row_chunks = ceil_div(conv_.output_height(), chunk_height_), chunk_count = conv_.images * row_chunks;
+    const size_t chunk_macs = weight_count() * chunk_height_ * staged_row_length_;
+    const size_t threads = chunk_count * chunk_macs < min_chunk_macs ? 1 : resolve_thread_count(conv_.threads);
+    const size_t max_channel_splits =
+        std::min(conv_.output_channels, ceil_div(2 * resolve_thread_count(conv_.threads), chunk_count));
+    const size_t channel_splits = std::clamp<size_t>(chunk_macs / min_chunk_macs, 1, max_channel_splits);
+    parallel_apply(chunk_count * channel_splits, threads, [&](size_t i, size_t) {
+      const size_t channel_split = take_innermost_index(i, channel_splits);
+      const size_t row_chunk = take_innermost_index(i, row_chunks), image = i;
+      compute_rows(image, row_chunk * chunk_height_, even_chunk(conv_.output_channels, channel_split, channel_splits));
+    });
   }
 
  private:
-  size_t staged_rows() const { return chunk_height_ + static_cast<size_t>(window_span(conv_.y_axis)) - 1; }
+  size_t weight_count() const { return conv_.sparse->channel_ends[conv_.output_channels - 1]; }
+
+  // Returns the number of input rows that are copied for `output_rows` output rows.
+  size_t staged_rows(size_t output_rows) const {
+    return output_rows + static_cast<size_t>(window_span(conv_.y_axis)) - 1;
+  }
   // Returns the number of floats that are copied of an input channel. For 1 x 1 kernels, it is rounded up so that each
   // copied channel starts at a cache line.
-  size_t plane_floats() const {
-    return round_up(staged_rows() * staged_row_length_, conv_.tap_count() == 1 ? positions_per_block : 1);
+  size_t plane_floats(size_t output_rows) const {
+    return round_up(staged_rows(output_rows) * staged_row_length_, conv_.tap_count() == 1 ? positions_per_block : 1);
   }
-  size_t staged_floats() const { return conv_.input_channels * plane_floats(); }
+  size_t staged_floats() const { return conv_.input_channels * plane_floats(chunk_height_); }
 
   void list_taps() {
-    const auto row_dilation = static_cast<uint32_t>(conv_.y_axis.dilation),
-               column_dilation = static_cast<uint32_t>(conv_.x_axis.dilation),
-               channel_stride = static_cast<uint32_t>(plane_floats()),
-               row_length = static_cast<uint32_t>(staged_row_length_);
-    const std::span weights(conv_.sparse->weights, conv_.sparse->channel_ends[conv_.output_channels - 1]);
-    tap_buffer_ = platform::allocate_floats(weights.size() * sizeof(tap) / sizeof(float));
+    const auto row_stride = static_cast<uint32_t>(conv_.y_axis.dilation) * static_cast<uint32_t>(staged_row_length_);
+    const auto column_stride = static_cast<uint32_t>(conv_.x_axis.dilation);
+    const auto channel_stride = static_cast<uint32_t>(plane_floats(chunk_height_));
+    tap_buffer_ = platform::allocate_floats(weight_count() * sizeof(tap) / sizeof(float));
     taps_ = reinterpret_cast<tap*>(tap_buffer_.get());
-    tap* next_tap = taps_;
-    for (const auto& [input, row, column, value] : weights)
-      *next_tap++ = {input * channel_stride + row * row_dilation * row_length + column * column_dilation, value};
+    for (size_t i = 0; i < weight_count(); ++i) {
+      const sparse_weight& weight = conv_.sparse->weights[i];
+      taps_[i] = {.offset = weight.input_channel * channel_stride + weight.row * row_stride +
+                            weight.column * column_stride,
+                  .weight = weight.value};
+    }
   }
 
+  // Computes some output rows, as many output channels at a time as have max_sums.
   void compute_rows(size_t image, size_t first_row, range channels) const {
-    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.y_axis.out_size) - first_row);
+    const size_t row_count = std::min(chunk_height_, conv_.output_height() - first_row);
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
-    const size_t sums_per_channel = round_up(
-        (row_count - 1) * staged_row_length_ + static_cast<size_t>(conv_.x_axis.out_size), positions_per_block);
+    const size_t sums_per_channel =
+        round_up((row_count - 1) * staged_row_length_ + conv_.output_width(), positions_per_block);
     const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
-    auto* const staged = static_cast<float*>(
-        thread_scratch((staged_floats() + positions_per_block + channels_at_once * sums_per_channel) * sizeof(float)));
-    float* const all_sums = staged + staged_floats() + positions_per_block;
-    // A multiple of the 64 positions that the kernel computes together.
-    const size_t positions_at_once = round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), 64);
+    const size_t input_floats = staged_floats() + positions_per_block;
+    auto* const staged =
+        static_cast<float*>(thread_scratch((input_floats + channels_at_once * sums_per_channel) * sizeof(float)));
+    float* const sums = staged + input_floats;
     stage_input(image, first_row, staged);
+    for (size_t first_channel = channels.begin; first_channel < channels.end; first_channel += channels_at_once) {
+      const range group{first_channel, std::min(first_channel + channels_at_once, channels.end)};
+      sum_channels(group, staged, sums, sums_per_channel);
+      for (size_t channel = group.begin; channel < group.end; ++channel)
+        write_results(image, channel, first_row, row_count, sums + (channel - group.begin) * sums_per_channel,
+                      sums_per_channel);
+    }
+  }
+
+  // Computes the sums [channel][position] of some output channels. All channels read the same part of the input before
+  // the next part, so that it stays in the caches.
+  void sum_channels(range channels, const float* staged, float* sums, size_t sums_per_channel) const {
+    constexpr size_t kernel_positions = 64;              // positions that the kernel computes together
+    const size_t positions_at_once =
+        round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), kernel_positions);
     const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     const auto sum_taps = conv_.sparse->has_fp16_sums ? kernels.sum_taps_fp16 : kernels.sum_taps;
-    for (size_t first_channel = channels.begin, end_channel; first_channel < channels.end;
-         first_channel = end_channel) {
-      end_channel = std::min(first_channel + channels_at_once, channels.end);
-      std::fill_n(all_sums, (end_channel - first_channel) * sums_per_channel, 0.0f);
-      for (size_t i = 0; i < sums_per_channel; i += positions_at_once)
-        for (size_t channel = first_channel; channel < end_channel; ++channel) {
-          const size_t first_tap = channel == 0 ? 0 : conv_.sparse->channel_ends[channel - 1];
-          sum_taps(taps_ + first_tap, conv_.sparse->channel_ends[channel] - first_tap, staged + i,
-                   std::min(positions_at_once, sums_per_channel - i),
-                   all_sums + (channel - first_channel) * sums_per_channel + i);
-        }
-      for (size_t channel = first_channel; channel < end_channel; ++channel) {
-        float* const sums = all_sums + (channel - first_channel) * sums_per_channel;
-        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sums_per_channel,
-                                  conv_.bias ? conv_.bias[channel] : 0);
-        write_fp32_rows(from_fp32_, sums, staged_row_length_,
-                        {conv_.output.element_ptr(image, channel, first_row, 0), conv_.output.row_stride,
-                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.x_axis.out_size)});
+    std::fill_n(sums, (channels.end - channels.begin) * sums_per_channel, 0.0f);
+    for (size_t i = 0; i < sums_per_channel; i += positions_at_once) {
+      const size_t position_count = std::min(positions_at_once, sums_per_channel - i);
+      for (size_t channel = channels.begin; channel < channels.end; ++channel) {
+        const size_t first_tap = channel == 0 ? 0 : conv_.sparse->channel_ends[channel - 1];
+        const size_t tap_count = conv_.sparse->channel_ends[channel] - first_tap;
+        float* const channel_sums = sums + (channel - channels.begin) * sums_per_channel;
+        sum_taps(taps_ + first_tap, tap_count, staged + i, position_count, channel_sums + i);
       }
     }
   }
 
+  // Applies bias and activation to the sums of a channel, and stores the results.
+  void write_results(size_t image, size_t channel, size_t first_row, size_t row_count, float* sums,
+                     size_t sum_count) const {
+    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
+                              conv_.bias ? conv_.bias[channel] : 0);
+    write_fp32_rows(from_fp32_, sums, staged_row_length_,
+                    {.data = conv_.output.element_ptr(image, channel, first_row, 0),
+                     .row_stride = conv_.output.row_stride,
+                     .column_stride = conv_.output.column_stride,
+                     .row_count = row_count,
+                     .row_length = conv_.output_width()});
+  }
+
   void stage_input(size_t image, size_t first_row, float* out) const {
-    const padded_range input_rows = input_range(conv_.y_axis, first_row, staged_rows()),
-                       input_columns = input_range(conv_.x_axis, 0, staged_row_length_);
+    const padded_range input_rows = input_range(conv_.y_axis, first_row, staged_rows(chunk_height_));
+    const padded_range input_columns = input_range(conv_.x_axis, 0, staged_row_length_);
+    const range rows = input_rows.non_padding, columns = input_columns.non_padding;
     std::fill_n(out, staged_floats() + positions_per_block, 0.0f);
-    if (input_rows.non_padding.begin == input_rows.non_padding.end ||
-        input_columns.non_padding.begin == input_columns.non_padding.end)
-      return;
-    const size_t height = input_rows.non_padding.end - input_rows.non_padding.begin,
-                 width = input_columns.non_padding.end - input_columns.non_padding.begin;
-    out += input_rows.non_padding.begin * staged_row_length_ + input_columns.non_padding.begin;
-    for (size_t c = 0; c < conv_.input_channels; ++c, out += plane_floats())
+    if (rows.begin == rows.end || columns.begin == columns.end) return;
+    for (size_t c = 0; c < conv_.input_channels; ++c) {
+      float* const plane = out + c * plane_floats(chunk_height_);
+      const void* const in = conv_.input.element_ptr(image, c, input_rows.first_input, input_columns.first_input);
       read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, c, input_rows.first_input, input_columns.first_input),
-                         conv_.input.row_stride, conv_.input.column_stride, height, width},
-                        out, staged_row_length_);
+                        {.data = const_cast<void*>(in),
+                         .row_stride = conv_.input.row_stride,
+                         .column_stride = conv_.input.column_stride,
+                         .row_count = rows.end - rows.begin,
+                         .row_length = columns.end - columns.begin},
+                        plane + rows.begin * staged_row_length_ + columns.begin, staged_row_length_);
+    }
   }
 
   const convolution& conv_;

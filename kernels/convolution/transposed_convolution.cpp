@@ -33,7 +33,9 @@ input_run find_tap_inputs(const window_axis& axis, int64_t tap) {
     return std::clamp<int64_t>((output - tap_offset + axis.step - 1) / axis.step, 0, axis.in_size);
   };
   const int64_t first_input = count_inputs_before(0);
-  return {first_input, std::max(first_input, count_inputs_before(axis.out_size)), first_input * axis.step + tap_offset};
+  return {.first_input = first_input,
+          .end_input = std::max(first_input, count_inputs_before(axis.out_size)),
+          .first_output = first_input * axis.step + tap_offset};
 }
 
 // Computes a transposed convolution, one image at a time. A matrix product multiplies the input by the weights, and the
@@ -45,19 +47,24 @@ class gemm_col2im {
         plane_size_(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size)),
         products_(new float[checked_product({conv.output_channels, tap_count_, plane_size_})]) {
     if (conv.output.type == VELTDataTypeFloat32) return;
-    const ptrdiff_t row_stride = conv.x_axis.out_size, slice_stride = conv.y_axis.out_size * row_stride,
-                    channel_stride = conv.z_axis.out_size * slice_stride;
-    sum_buffer_.reset(new float[conv.groups * conv.output_channels * static_cast<size_t>(channel_stride)]);
-    sum_planes_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel_stride, row_stride, 1, slice_stride};
+    const ptrdiff_t row_stride = conv.x_axis.out_size, slice_stride = conv.y_axis.out_size * row_stride;
+    const ptrdiff_t channel_stride = conv.z_axis.out_size * slice_stride;
+    sum_buffer_.reset(new float[conv.all_output_channels() * static_cast<size_t>(channel_stride)]);
+    sum_planes_ = {.data = sum_buffer_.get(),
+                   .type = VELTDataTypeFloat32,
+                   .image_stride = 0,                    // all images use the same buffer, one after another
+                   .channel_stride = channel_stride,
+                   .row_stride = row_stride,
+                   .slice_stride = slice_stride};
   }
 
   void compute_image(size_t image) {
-    const size_t channels = conv_.groups * conv_.output_channels;
+    const size_t channels = conv_.all_output_channels();
     parallel_apply(channels, thread_count(), [&](size_t c, size_t) { clear_sums(image, c); });
     for (size_t group = 0; group < conv_.groups; ++group)
       // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
       // last input slice.
-      for (int64_t slice = conv_.z_axis.in_size; slice-- > 0;) {
+      for (int64_t slice = conv_.z_axis.in_size - 1; slice >= 0; --slice) {
         multiply_by_weights(image, group, static_cast<size_t>(slice));
         parallel_apply(conv_.output_channels, thread_count(),
                        [&](size_t output_channel, size_t) { scatter_products(image, group, output_channel, slice); });
@@ -67,7 +74,8 @@ class gemm_col2im {
 
  private:
   size_t thread_count() const {
-    return conv_.output_channels * tap_count_ * plane_size_ < size_t{1} << 15 ? 1 : conv_.threads;
+    constexpr size_t min_parallel_products = size_t{1} << 15;
+    return conv_.output_channels * tap_count_ * plane_size_ < min_parallel_products ? 1 : conv_.threads;
   }
 
   template <class F> void for_each_row(F&& visit_row) const {
@@ -88,45 +96,56 @@ class gemm_col2im {
   // Computes the products [output channel][tap][row][column] of an input slice.
   void multiply_by_weights(size_t image, size_t group, size_t slice) const {
     const auto width = static_cast<size_t>(conv_.x_axis.in_size), height = static_cast<size_t>(conv_.y_axis.in_size);
-    const bool is_dense = conv_.input.row_stride == conv_.x_axis.in_size * conv_.input.column_stride;
-    const size_t product_columns = conv_.output_channels * tap_count_, positions = is_dense ? plane_size_ : width;
-    const view weights =
-        matrix_view(conv_.weights + group * conv_.input_channels * product_columns, VELTDataTypeFloat32,
-                    conv_.input_channels, product_columns, static_cast<ptrdiff_t>(product_columns), 1);
-    for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
-      if (gemm_batch(
-              matrix_view(conv_.input.element_ptr(image, group * conv_.input_channels, y, 0, slice), conv_.input.type,
-                          positions, conv_.input_channels, conv_.input.column_stride, conv_.input.channel_stride),
-              weights,
-              matrix_view(products_.get() + y * width, VELTDataTypeFloat32, positions, product_columns, 1,
-                          static_cast<ptrdiff_t>(plane_size_)),
-              {}, 1, 0, {}, conv_.threads))
-        throw std::bad_alloc();
+    const bool has_contiguous_rows = conv_.input.row_stride == conv_.x_axis.in_size * conv_.input.column_stride;
+    if (has_contiguous_rows) return multiply_positions(image, group, slice, 0, plane_size_);
+    for (size_t y = 0; y < height; ++y) multiply_positions(image, group, slice, y, width);
+  }
+
+  // Computes the products of `position_count` adjacent input positions, from the start of row `y` on.
+  void multiply_positions(size_t image, size_t group, size_t slice, size_t y, size_t position_count) const {
+    const size_t product_columns = conv_.output_channels * tap_count_;
+    const void* const input_data = conv_.input.element_ptr(image, group * conv_.input_channels, y, 0, slice);
+    const float* const weight_data = conv_.weights + group * conv_.input_channels * product_columns;
+    float* const product_data = products_.get() + y * static_cast<size_t>(conv_.x_axis.in_size);
+    const view input = matrix_view(input_data, conv_.input.type, position_count, conv_.input_channels,
+                                   conv_.input.column_stride, conv_.input.channel_stride);
+    const view weights = matrix_view(weight_data, VELTDataTypeFloat32, conv_.input_channels, product_columns,
+                                     static_cast<ptrdiff_t>(product_columns), 1);
+    const view products = matrix_view(product_data, VELTDataTypeFloat32, position_count, product_columns, 1,
+                                      static_cast<ptrdiff_t>(plane_size_));
+    const view no_matrix_bias{};
+    const loop_nest<3> single_product{};
+    constexpr float alpha = 1, beta = 0;
+    if (gemm_batch(input, weights, products, no_matrix_bias, alpha, beta, single_product, conv_.threads))
+      throw std::bad_alloc();
   }
 
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
     const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
+    const size_t channel = group * conv_.output_channels + output_channel;
     for (int64_t kz = 0; kz < conv_.z_axis.window_size; ++kz) {
       const int64_t z = slice * conv_.z_axis.step - conv_.z_axis.padding_before + kz * conv_.z_axis.dilation;
       const bool is_valid_output = z >= 0 && z < conv_.z_axis.out_size;
       for (int64_t ky = 0; ky < conv_.y_axis.window_size; ++ky)
-        for (int64_t kx = 0; kx < conv_.x_axis.window_size; ++kx, products += plane_size_)
-          if (is_valid_output)
-            scatter_plane(products, image, group * conv_.output_channels + output_channel, static_cast<size_t>(z), ky,
-                          kx);
+        for (int64_t kx = 0; kx < conv_.x_axis.window_size; ++kx) {
+          if (is_valid_output) scatter_plane(products, image, channel, static_cast<size_t>(z), ky, kx);
+          products += plane_size_;
+        }
     }
   }
 
+  // Adds the products of an input slice and a tap to their outputs in slice `z`.
   void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
     const input_run rows = find_tap_inputs(conv_.y_axis, ky), columns = find_tap_inputs(conv_.x_axis, kx);
     if (columns.first_input == columns.end_input) return;
     const ptrdiff_t step = conv_.x_axis.step * sum_planes_.column_stride;
-    for (int64_t y = rows.first_input, out_row = rows.first_output; y < rows.end_input;
-         ++y, out_row += conv_.y_axis.step) {
+    for (int64_t y = rows.first_input; y < rows.end_input; ++y) {
+      const int64_t output_row = rows.first_output + (y - rows.first_input) * conv_.y_axis.step;
       float* const out =
-          sum_ptr(image, channel, z, static_cast<size_t>(out_row), static_cast<size_t>(columns.first_output));
+          sum_ptr(image, channel, z, static_cast<size_t>(output_row), static_cast<size_t>(columns.first_output));
       const float* const in = products + y * conv_.x_axis.in_size + columns.first_input;
       const int64_t n = columns.end_input - columns.first_input;
+      // The constant step lets the compiler vectorize the loop.
       if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
       else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
     }

@@ -50,19 +50,19 @@ class upsampling_convolution {
         row_stride_(x_axis_.staged_length(x_axis_.max_phase_outputs)),
         chunk_height_(choose_chunk_height(y_axis_.max_phase_outputs, row_stride_,
                                           [&](size_t rows) { return y_axis_.staged_length(rows) * row_stride_; })) {
-    for (const output_subset& y : y_axis_.phases)
-      for (const output_subset& x : x_axis_.phases) build_mac_list(y, x);
+    for (const output_subset& row_phase : y_axis_.phases)
+      for (const output_subset& column_phase : x_axis_.phases)
+        phases_.push_back(list_phase_macs(row_phase, column_phase));
   }
 
   void run() const {
-    const size_t planes = conv_.images * conv_.groups,
-                 output_count = planes * static_cast<size_t>(conv_.y_axis.out_size * conv_.x_axis.out_size),
-                 threads =
-                     output_count < min_parallel_outputs ? 1 : available_threads(resolve_thread_count(conv_.threads)),
-                 tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
-    parallel_apply(tasks, threads, [&](size_t i, size_t) {
-      const auto [begin, end] = even_chunk(planes, i, tasks);
-      for (size_t plane = begin; plane < end; ++plane)
+    const size_t planes = conv_.images * conv_.groups;
+    const bool is_parallel = planes * conv_.output_plane_size() >= min_parallel_outputs;
+    const size_t threads = is_parallel ? available_threads(resolve_thread_count(conv_.threads)) : 1;
+    const size_t tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
+    parallel_apply(tasks, threads, [&](size_t task, size_t) {
+      const range task_planes = even_chunk(planes, task, tasks);
+      for (size_t plane = task_planes.begin; plane < task_planes.end; ++plane)
         for (size_t first_row = 0; first_row < y_axis_.max_phase_outputs; first_row += chunk_height_)
           compute_rows(plane / conv_.groups, plane % conv_.groups, first_row);
     });
@@ -76,81 +76,99 @@ class upsampling_convolution {
     ptrdiff_t input_offset;              // floats from the start of the copied input to the first window
   };
 
-  void build_mac_list(const output_subset& row_phase, const output_subset& column_phase) {
+  phase_macs list_phase_macs(const output_subset& row_phase, const output_subset& column_phase) const {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
-    phase_macs phase{{}, (static_cast<ptrdiff_t>(y_axis_.padding_before) - row_phase.axis.padding_before) * row_stride +
-                             static_cast<ptrdiff_t>(x_axis_.padding_before) - column_phase.axis.padding_before};
+    const ptrdiff_t first_row = static_cast<ptrdiff_t>(y_axis_.padding_before) - row_phase.axis.padding_before;
+    const ptrdiff_t first_column = static_cast<ptrdiff_t>(x_axis_.padding_before) - column_phase.axis.padding_before;
+    phase_macs macs = {.mac_list = {}, .input_offset = first_row * row_stride + first_column};
     for (int64_t row_tap = 0; row_tap < row_phase.axis.window_size; ++row_tap)
       for (int64_t column_tap = 0; column_tap < column_phase.axis.window_size; ++column_tap) {
-        const size_t tap = row_phase.tap_index(row_tap) * static_cast<size_t>(conv_.x_axis.window_size) +
-                           column_phase.tap_index(column_tap);
-        phase.mac_list.push_back({static_cast<int32_t>(row_tap * row_phase.axis.dilation * row_stride +
-                                                       column_tap * column_phase.axis.dilation),
-                                  static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
+        const size_t tap = row_phase.tap_index(row_tap) * conv_.kernel_width() + column_phase.tap_index(column_tap);
+        const ptrdiff_t input_offset =
+            row_tap * row_phase.axis.dilation * row_stride + column_tap * column_phase.axis.dilation;
+        const ptrdiff_t weight_offset = &weight_at(conv_, 0, 0, 0, tap) - conv_.weights;
+        macs.mac_list.push_back({.vector_offset = static_cast<int32_t>(input_offset),
+                                 .scalar_offset = static_cast<int32_t>(weight_offset)});
       }
-    phases_.push_back(std::move(phase));
+    return macs;
   }
 
   // Computes some output rows of a channel. With an input row dilation of n, the output rows form n phases, each with
   // every n-th row. Computes the same number of rows in each phase, from its row `first_row` on.
   void compute_rows(size_t image, size_t channel, size_t first_row) const {
-    const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
-                 height = static_cast<size_t>(conv_.y_axis.out_size),
-                 width = static_cast<size_t>(conv_.x_axis.out_size),
-                 staged_floats = round_up(y_axis_.staged_length(chunk_height_) * row_stride_, positions_per_block) +
-                                 2 * positions_per_block;
-    const bool writes_directly = can_store_directly(conv_);
-    auto* const staged = static_cast<float*>(
-        thread_scratch((staged_floats + (writes_directly ? 0 : chunk_height_ * width)) * sizeof(float)));
+    constexpr size_t overrun = 2 * positions_per_block;  // floats that kernels may read after the last position
+    const size_t staged_floats =
+        round_up(y_axis_.staged_length(chunk_height_) * row_stride_, positions_per_block) + overrun;
+    const size_t result_floats = can_store_directly(conv_) ? 0 : chunk_height_ * conv_.output_width();
+    auto* const staged = static_cast<float*>(thread_scratch((staged_floats + result_floats) * sizeof(float)));
     stage_input(image, channel, first_row, staged, staged_floats);
-    const kernel_activation activation = kernel_activation_of(conv_.activation);
-    const float* const weights = conv_.weights + channel * conv_.tap_count();
+
+    const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation);
     for (size_t row_phase = 0; row_phase < y_axis_.phases.size(); ++row_phase) {
-      const size_t first_output_row = row_phase + first_row * row_dilation,
-                   rows = first_output_row < height
-                              ? std::min(chunk_height_, ceil_div(height - first_output_row, row_dilation))
-                              : 0;
-      const auto phase_args = [&](size_t column_phase) -> phase_pair_args::phase {
-        const auto& [mac_list, input_offset] = phases_[2 * row_phase + column_phase];
-        return {staged + input_offset, mac_list.data(), mac_list.size()};
-      };
-      if (rows == 0) continue;
-      void* const out = conv_.output.element_ptr(image, channel, first_output_row, 0);
-      const ptrdiff_t row_stride = conv_.output.row_stride * conv_.input_row_dilation;
-      float* const sums = writes_directly ? static_cast<float*>(out) : staged + staged_floats;
-      kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
-                                     .weights = weights,
-                                     .input_row_stride = row_stride_,
-                                     .row_count = rows,
-                                     .row_length = width,
-                                     .out = sums,
-                                     .row_stride = writes_directly ? row_stride : static_cast<ptrdiff_t>(width),
-                                     .initial_sum = channel_initial_sum(conv_, channel),
-                                     .final_bias = final_bias(conv_, channel),
-                                     .is_clamped = activation.is_clamped,
-                                     .max_value = activation.max_value});
-      if (!writes_directly) {
-        if (!activation.is_supported)
-          apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, rows * width, 0);
-        write_fp32_rows(from_fp32_, sums, width, {out, row_stride, conv_.output.column_stride, rows, width});
+      const size_t first_output_row = row_phase + first_row * row_dilation;
+      if (first_output_row >= conv_.output_height()) continue;
+      const size_t remaining_rows = ceil_div(conv_.output_height() - first_output_row, row_dilation);
+      const row_view output = {.data = conv_.output.element_ptr(image, channel, first_output_row, 0),
+                               .row_stride = conv_.output.row_stride * conv_.input_row_dilation,
+                               .column_stride = conv_.output.column_stride,
+                               .row_count = std::min(chunk_height_, remaining_rows),
+                               .row_length = conv_.output_width()};
+      if (can_store_directly(conv_))
+        compute_phase_rows(channel, row_phase, staged, output, static_cast<float*>(output.data), output.row_stride);
+      else compute_converted_rows(channel, row_phase, staged, output, staged + staged_floats);
+      if (!conv_.normalization) continue;
+      for (size_t r = 0; r < output.row_count; ++r) {
+        void* const row = conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation, 0);
+        apply_normalization(conv_, channel, row, output.row_length);
       }
-      for (size_t r = 0; conv_.normalization && r < rows; ++r)
-        apply_normalization(conv_, channel,
-                            conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation, 0), width);
     }
   }
 
+  // Computes the rows of a phase in the buffer `results`, and then converts them to the output.
+  void compute_converted_rows(size_t channel, size_t row_phase, const float* staged, const row_view& output,
+                              float* results) const {
+    const size_t width = output.row_length;
+    compute_phase_rows(channel, row_phase, staged, output, results, static_cast<ptrdiff_t>(width));
+    if (!kernel_activation_of(conv_.activation).is_supported)
+      apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, output.row_count * width, 0);
+    write_fp32_rows(from_fp32_, results, width, output);
+  }
+
+  // Computes fp32 results for the rows of `output`, and stores them at `results`. Also applies the bias, and the
+  // activation if the kernel supports it.
+  void compute_phase_rows(size_t channel, size_t row_phase, const float* staged, const row_view& output,
+                          float* results, ptrdiff_t row_stride) const {
+    const kernel_activation activation = kernel_activation_of(conv_.activation);
+    const auto phase_args = [&](size_t column_phase) -> phase_pair_args::phase {
+      const phase_macs& macs = phases_[2 * row_phase + column_phase];
+      return {.input = staged + macs.input_offset, .mac_list = macs.mac_list.data(), .mac_count = macs.mac_list.size()};
+    };
+    kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
+                                   .weights = conv_.weights + channel * conv_.tap_count(),
+                                   .input_row_stride = row_stride_,
+                                   .row_count = output.row_count,
+                                   .row_length = output.row_length,
+                                   .out = results,
+                                   .row_stride = row_stride,
+                                   .initial_sum = channel_initial_sum(conv_, channel),
+                                   .final_bias = final_bias(conv_, channel),
+                                   .is_clamped = activation.is_clamped,
+                                   .max_value = activation.max_value});
+  }
+
+  // Copies the input rows for `chunk_height_` rows of each phase, from their row `first_row` on.
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
     std::fill_n(out, float_count, 0.0f);
-    const size_t zero_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0,
-                 first_input_row = first_row + zero_rows - y_axis_.padding_before,
-                 rows = y_axis_.staged_length(chunk_height_) - zero_rows;
+    const size_t padding_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0;
+    const size_t first_input_row = first_row + padding_rows - y_axis_.padding_before;
     if (first_input_row >= y_axis_.input_length) return;
-    read_rows_as_fp32(to_fp32_,
-                      {conv_.input.element_ptr(image, channel, first_input_row, 0), conv_.input.row_stride,
-                       conv_.input.column_stride, std::min(rows, y_axis_.input_length - first_input_row),
-                       std::min(x_axis_.input_length, row_stride_ - x_axis_.padding_before)},
-                      out + zero_rows * row_stride_ + x_axis_.padding_before, row_stride_);
+    const size_t max_rows = y_axis_.staged_length(chunk_height_) - padding_rows;
+    const row_view input_rows = {.data = conv_.input.element_ptr(image, channel, first_input_row, 0),
+                                 .row_stride = conv_.input.row_stride,
+                                 .column_stride = conv_.input.column_stride,
+                                 .row_count = std::min(max_rows, y_axis_.input_length - first_input_row),
+                                 .row_length = std::min(x_axis_.input_length, row_stride_ - x_axis_.padding_before)};
+    read_rows_as_fp32(to_fp32_, input_rows, out + padding_rows * row_stride_ + x_axis_.padding_before, row_stride_);
   }
 
   const convolution& conv_;
@@ -160,26 +178,28 @@ class upsampling_convolution {
   const upsampled_axis y_axis_, x_axis_;
   const size_t row_stride_;              // floats from one copied input row to the next
   const size_t chunk_height_;            // rows of each phase that are computed together
-  std::vector<phase_macs> phases_;       // [row phase][column phase]
+  std::vector<phase_macs> phases_;       // [row phase][column phase], with two column phases
 };
 
 // Whether each channel is upsampled to twice its width, and all windows contain an input element. The padding must not
 // be long, since everything between the first window and the input is copied.
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
-    return std::gcd(axis.dilation, input_dilation) == 1 && axis.window_size >= input_dilation &&
-           axis.out_size >= input_dilation && axis.padding_before < window_span(axis) &&
-           -axis.padding_before < axis.in_size;
+    const bool has_taps_in_every_phase =
+        std::gcd(axis.dilation, input_dilation) == 1 && axis.window_size >= input_dilation;
+    const bool has_short_padding = axis.padding_before < window_span(axis) && -axis.padding_before < axis.in_size;
+    return has_taps_in_every_phase && has_short_padding && axis.out_size >= input_dilation;
   };
-  return conv.input_channels == 1 && conv.output_channels == 1 && conv.input_column_dilation == 2 &&
-         conv.x_axis.out_size < 1 << 13 && has_input_in_every_window(conv.y_axis, conv.input_row_dilation) &&
+  constexpr int64_t max_width = 1 << 13;
+  const bool is_depthwise = conv.input_channels == 1 && conv.output_channels == 1;
+  return is_depthwise && conv.input_column_dilation == 2 && conv.x_axis.out_size < max_width &&
+         has_input_in_every_window(conv.y_axis, conv.input_row_dilation) &&
          has_input_in_every_window(conv.x_axis, conv.input_column_dilation);
 }
 
 float estimate_upsampling_time(const convolution& conv, const layer_size& size) {
-  return 0.036f * size.images_times_groups * size.output_positions *
-             (size.weights_per_output / static_cast<float>(2 * conv.input_row_dilation) + 7) +
-         900;
+  const float taps_per_output = size.weights_per_output / static_cast<float>(2 * conv.input_row_dilation);
+  return 0.036f * size.images_times_groups * size.output_positions * (taps_per_output + 7) + 900;
 }
 
 }  // namespace
