@@ -24,32 +24,37 @@ float estimate_single_windows_time(const convolution&, const layer_size& size) {
   return size.images_times_groups * size.output_channels * (0.8f * size.weights_per_output + 4) + 80;
 }
 
+// Returns the result of a channel, with its bias but without the activation.
+float sum_single_window(const convolution& conv, size_t image, size_t channel) {
+  const void* const input = conv.input.element_ptr(image, channel / conv.output_channels, 0, 0);
+  const auto* const plane = static_cast<const float*>(input);
+  const ptrdiff_t row_stride = conv.y_axis.dilation * conv.input.row_stride;
+  const ptrdiff_t column_stride = conv.x_axis.dilation * conv.input.column_stride;
+  const float* weight = conv.weights + channel * conv.tap_count();
+  float sum = channel_initial_sum(conv, channel);
+  for (int64_t y = 0; y < conv.y_axis.window_size; ++y)
+    for (int64_t x = 0; x < conv.x_axis.window_size; ++x) {
+      sum += plane[y * row_stride + x * column_stride] * *weight;
+      ++weight;
+    }
+  return sum + final_bias(conv, channel);
+}
+
 void convolve_single_windows(const convolution& conv) {
   constexpr size_t min_task_macs = size_t{1} << 16;
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.output_channels, weights_per_channel = conv.tap_count(),
-               channels_per_task = std::clamp<size_t>(min_task_macs / weights_per_channel, 1, channels),
-               tasks_per_image = ceil_div(channels, channels_per_task);
-  parallel_apply(conv.images * tasks_per_image, conv.threads, [&](size_t i, size_t) {
-    const size_t image = i / tasks_per_image, first_channel = i % tasks_per_image * channels_per_task,
-                 channel_count = std::min(channels_per_task, channels - first_channel);
-    auto* const sums = static_cast<float*>(thread_scratch(channel_count * sizeof(float)));
-    for (size_t c = 0; c < channel_count; ++c) {
-      const auto* const plane =
-          static_cast<const float*>(conv.input.element_ptr(image, (first_channel + c) / conv.output_channels, 0, 0));
-      const float* weight = conv.weights + (first_channel + c) * weights_per_channel;
-      float sum = channel_initial_sum(conv, first_channel + c);
-      for (int64_t y = 0; y < conv.y_axis.window_size; ++y)
-        for (int64_t x = 0; x < conv.x_axis.window_size; ++x)
-          sum += plane[y * conv.y_axis.dilation * conv.input.row_stride +
-                       x * conv.x_axis.dilation * conv.input.column_stride] *
-                 *weight++;
-      sums[c] = sum + final_bias(conv, first_channel + c);
-    }
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, channel_count, -0.0f);
-    write_fp32_rows(
-        from_fp32, sums, 0,
-        {conv.output.element_ptr(image, first_channel, 0, 0), 0, conv.output.channel_stride, 1, channel_count});
+  const size_t channels = conv.all_output_channels();
+  const size_t channels_per_task = std::clamp<size_t>(min_task_macs / conv.tap_count(), 1, channels);
+  const size_t tasks_per_image = ceil_div(channels, channels_per_task);
+  parallel_apply(conv.images * tasks_per_image, conv.threads, [&](size_t task, size_t) {
+    const size_t image = task / tasks_per_image;
+    const range task_channels = fixed_size_chunk(channels, task % tasks_per_image, channels_per_task);
+    const size_t channel_count = task_channels.end - task_channels.begin;
+    auto* const results = static_cast<float*>(thread_scratch(channel_count * sizeof(float)));
+    for (size_t c = 0; c < channel_count; ++c) results[c] = sum_single_window(conv, image, task_channels.begin + c);
+    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv.activation, channel_count, no_bias);
+    write_fp32_row(from_fp32, results, channel_count, conv.output.element_ptr(image, task_channels.begin, 0, 0),
+                   conv.output.channel_stride);
   });
 }
 

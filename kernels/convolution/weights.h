@@ -4,6 +4,7 @@
 
 #include "foundation/view.h"
 #include "kernels/convolution/convolution.h"
+#include "kernels/convolution/term_kernels.h"
 #include "platform/large_pages.h"
 
 namespace velt {
@@ -21,7 +22,7 @@ void pack_output_channels(const view& weights, size_t width, float* panels);
 
 // Returns the size of the buffer that get_or_pack_panel needs, in floats: 0 if the weights are packed already.
 inline size_t panel_scratch_floats(const convolution& conv) {
-  return conv.has_weight_panels ? 0 : packed_panel_floats(1, conv.weights_per_output(), 32);
+  return conv.has_weight_panels ? 0 : packed_panel_floats(1, conv.weights_per_output(), panel_width);
 }
 // Returns a weight panel of a group. If the weights aren't packed, packs the panel into `scratch`. Each thread packs
 // the panels that it uses, so that they are in its own caches.
@@ -29,9 +30,10 @@ const float* get_or_pack_panel(const convolution& conv, size_t group, size_t pan
 
 // Returns the address of a group's first weight, for any layout of the weights.
 inline const float* group_weights(const convolution& conv, size_t group) {
-  return conv.weights + group * (conv.has_weight_panels
-                                     ? packed_panel_floats(conv.output_channels, conv.weights_per_output(), 32)
-                                     : conv.output_channels * conv.weights_per_output());
+  const size_t weights_per_output = conv.weights_per_output();
+  if (conv.has_weight_panels)
+    return conv.weights + group * packed_panel_floats(conv.output_channels, weights_per_output, panel_width);
+  return conv.weights + group * conv.output_channels * weights_per_output;
 }
 
 // Returns a weight, for any layout of the weights. Relative to the first weight of its output channel, a weight has the
@@ -40,11 +42,15 @@ inline const float& weight_at(const convolution& conv, size_t group, size_t outp
                               size_t tap) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();
   const float* const weights = group_weights(conv, group);
-  if (conv.has_weight_panels)
-    return weights[(output_channel / 32 * weights_per_output + input_channel * taps + tap) * 32 + output_channel % 32];
-  return conv.has_transposed_weights
-             ? weights[(input_channel * conv.output_channels + output_channel + 1) * taps - 1 - tap]
-             : weights[output_channel * weights_per_output + input_channel * taps + tap];
+  if (conv.has_weight_panels) {
+    const size_t panel = output_channel / panel_width, lane = output_channel % panel_width;
+    return weights[(panel * weights_per_output + input_channel * taps + tap) * panel_width + lane];
+  }
+  if (conv.has_transposed_weights) {
+    const size_t kernel_end = (input_channel * conv.output_channels + output_channel + 1) * taps;
+    return weights[kernel_end - 1 - tap];
+  }
+  return weights[output_channel * weights_per_output + input_channel * taps + tap];
 }
 
 // Pack weights once for many calls of `convolve`.

@@ -29,23 +29,29 @@ struct winograd_plan {
   size_t tile_splits = 1, panel_splits = 1;
 
   explicit winograd_plan(const convolution& conv)
-      : tiles_per_row(ceil_div(conv.x_axis.out_size, winograd_output_tile)),
-        tiles_per_column(ceil_div(conv.y_axis.out_size, winograd_output_tile)),
+      : tiles_per_row(ceil_div(conv.output_width(), winograd_output_tile)),
+        tiles_per_column(ceil_div(conv.output_height(), winograd_output_tile)),
         tiles(conv.images * tiles_per_row * tiles_per_column), panels(ceil_div(conv.output_channels, panel_width)) {
-    const size_t threads = std::min<size_t>(32, available_threads(resolve_thread_count(conv.threads))),
-                 channels = round_up(conv.input_channels, 16);
+    constexpr size_t max_threads = 32;                   // limits how many splits are compared
+    const size_t threads = std::min(max_threads, available_threads(resolve_thread_count(conv.threads)));
+    const size_t channels = round_up(conv.input_channels, 16);
     // With more tiles in a task, weights are transformed less often. But the transformed input should stay in the
     // caches.
-    const size_t max_tiles = std::max<size_t>(12, (size_t{3} << 17) / (winograd_elements * (channels + panel_width)));
-    const size_t min_splits = ceil_div(tiles, max_tiles);
+    constexpr size_t max_cached_floats = size_t{3} << 17;
+    const size_t cached_tiles = max_cached_floats / (winograd_elements * (channels + panel_width));
+    const size_t min_tile_splits = ceil_div(tiles, std::max<size_t>(12, cached_tiles));
+    const size_t max_tile_splits = std::min(tiles, min_tile_splits + threads);
     size_t min_cost = SIZE_MAX;
-    for (size_t panel_split_count = 1; panel_split_count <= std::min(panels, threads); ++panel_split_count)
-      for (size_t tile_split_count = min_splits; tile_split_count <= std::min(tiles, min_splits + threads);
-           ++tile_split_count) {
-        const size_t cost =
-            estimate_time_of_chunks(tile_split_count * panel_split_count * conv.groups, threads) *
-            estimate_task_cost(ceil_div(tiles, tile_split_count), ceil_div(panels, panel_split_count), channels);
-        if (cost < min_cost) min_cost = cost, tile_splits = tile_split_count, panel_splits = panel_split_count;
+    for (size_t panel_count = 1; panel_count <= std::min(panels, threads); ++panel_count)
+      for (size_t tile_count = min_tile_splits; tile_count <= max_tile_splits; ++tile_count) {
+        const size_t task_cost =
+            estimate_task_cost(ceil_div(tiles, tile_count), ceil_div(panels, panel_count), channels);
+        const size_t cost = estimate_time_of_chunks(tile_count * panel_count * conv.groups, threads) * task_cost;
+        if (cost < min_cost) {
+          min_cost = cost;
+          tile_splits = tile_count;
+          panel_splits = panel_count;
+        }
       }
   }
 
@@ -53,8 +59,8 @@ struct winograd_plan {
   // Returns the measured cost of a task. The unit is the time for the products of one tile, one panel and one input
   // channel.
   static size_t estimate_task_cost(size_t tiles, size_t panels, size_t channels) {
-    const size_t product_cost = tiles * panels * channels, weight_transform_cost = 5 * panels * channels,
-                 input_transform_cost = tiles * channels / 2, output_transform_cost = 30 * tiles * panels;
+    const size_t product_cost = tiles * panels * channels, weight_transform_cost = 5 * panels * channels;
+    const size_t input_transform_cost = tiles * channels / 2, output_transform_cost = 30 * tiles * panels;
     return product_cost + weight_transform_cost + input_transform_cost + output_transform_cost;
   }
 };
@@ -62,95 +68,139 @@ struct winograd_plan {
 class winograd_convolution : tiled_convolution {
  public:
   explicit winograd_convolution(const convolution& conv)
-      : tiled_convolution(
-            conv, {.position_stride = round_up(conv.input_channels, 16) + (conv.input_channels % 256 ? 0 : 16)}),
+      : tiled_convolution(conv, {.position_stride = padded_position_stride(round_up(conv.input_channels, 16))}),
         winograd_plan_(conv) {
     for (size_t c = 0; c < conv.input_channels; ++c)
-      mac_list_.push_back({static_cast<int32_t>(c * panel_width), static_cast<int32_t>(c)});
-    mac_list_.insert(mac_list_.end(), mac_prefetch_distance, mac_list_.back());
+      mac_list_.push_back({.vector_offset = static_cast<int32_t>(c * panel_width),
+                           .scalar_offset = static_cast<int32_t>(c)});
+    repeat_last_mac(mac_list_);
   }
 
   void run() const {
     const size_t tile_splits = winograd_plan_.tile_splits, panel_splits = winograd_plan_.panel_splits;
-    parallel_apply(conv_.groups * tile_splits * panel_splits, conv_.threads, [&](size_t i, size_t) {
-      compute_tiles(i / panel_splits / tile_splits,
-                    even_chunk(winograd_plan_.tiles, i / panel_splits % tile_splits, tile_splits),
-                    even_chunk(winograd_plan_.panels, i % panel_splits, panel_splits));
+    parallel_apply(conv_.groups * tile_splits * panel_splits, conv_.threads, [&](size_t task, size_t) {
+      const size_t panel_split = take_innermost_index(task, panel_splits);
+      const size_t tile_split = take_innermost_index(task, tile_splits), group = task;
+      compute_tiles(group, even_chunk(winograd_plan_.tiles, tile_split, tile_splits),
+                    even_chunk(winograd_plan_.panels, panel_split, panel_splits));
     });
   }
 
  private:
-  // Calls visit_tile_row(output_tile, index of the first Winograd tile, number of Winograd tiles) for each row of
-  // adjacent Winograd tiles.
-  template <class F> void for_each_tile_row(size_t group, range tiles, F&& visit_tile_row) const {
-    for (size_t tile = tiles.begin, count; tile < tiles.end; tile += count) {
-      const size_t tile_column = tile % winograd_plan_.tiles_per_row,
-                   tile_row_index = tile / winograd_plan_.tiles_per_row % winograd_plan_.tiles_per_column,
-                   image = tile / winograd_plan_.tiles_per_row / winograd_plan_.tiles_per_column;
-      count = std::min(tiles.end - tile, winograd_plan_.tiles_per_row - tile_column);
-      output_tile tile_row;
-      tile_row.group = group;
-      tile_row.images = {image, image + 1};
-      tile_row.rows = {tile_row_index * winograd_output_tile,
-                       std::min<size_t>(conv_.y_axis.out_size, (tile_row_index + 1) * winograd_output_tile)};
-      tile_row.columns = {tile_column * winograd_output_tile,
-                          std::min<size_t>(conv_.x_axis.out_size, (tile_column + count) * winograd_output_tile)};
-      visit_tile_row(tile_row, tile - tiles.begin, count);
+  // A Winograd tile has 6 x 6 results. Its input and its products are transformed to 64 elements.
+  static constexpr size_t input_tile_size = winograd_output_tile + 2;
+
+  // The scratch buffers of a thread for some tiles and a panel of output channels. The transformed elements of all
+  // tiles are in 64 arrays, one for each element. Strides are in floats, from one of these arrays to the next.
+  struct tile_buffers {
+    float* staged;                       // the copied input for a row of tiles
+    float *input, *weights, *sums;       // transformed elements
+    size_t input_stride, weight_stride, sum_stride;
+    float *results, *transposed_results;
+    float* weight_panel;
+    const float** tile_inputs;           // for each tile, one of its transformed elements
+  };
+
+  tile_buffers allocate_buffers(size_t tile_count) const {
+    const size_t max_width = std::min(tile_count, winograd_plan_.tiles_per_row) * winograd_output_tile;
+    const size_t staged_floats = input_tile_size * (max_width + 2) * tiling_.position_stride;
+    const size_t result_floats = winograd_output_tile * max_width * panel_width;
+    tile_buffers buffers;
+    buffers.input_stride = round_up(tile_count * tiling_.position_stride, 16) + cache_set_padding;
+    buffers.weight_stride = conv_.input_channels * panel_width + cache_set_padding;
+    buffers.sum_stride = tile_count * panel_width + cache_set_padding;
+    const size_t input_floats = winograd_elements * buffers.input_stride;
+    const size_t weight_floats = winograd_column_pair * buffers.weight_stride;
+    const size_t sum_floats = winograd_elements * buffers.sum_stride;
+    const size_t float_count = staged_floats + input_floats + sum_floats + weight_floats + 2 * result_floats +
+                               panel_scratch_floats(conv_);
+    void* const memory = thread_scratch(float_count * sizeof(float) + tile_count * sizeof(float*));
+    buffers.staged = static_cast<float*>(memory);
+    buffers.input = buffers.staged + staged_floats;
+    buffers.sums = buffers.input + input_floats;
+    buffers.weights = buffers.sums + sum_floats;
+    buffers.results = buffers.weights + weight_floats;
+    buffers.transposed_results = buffers.results + result_floats;
+    buffers.weight_panel = buffers.transposed_results + result_floats;
+    buffers.tile_inputs = reinterpret_cast<const float**>(buffers.staged + float_count);
+    return buffers;
+  }
+
+  void compute_tiles(size_t group, range tiles, range panels) const {
+    const size_t tile_count = tiles.end - tiles.begin;
+    const tile_buffers buffers = allocate_buffers(tile_count);
+    for_each_tile_row(group, tiles, [&](const output_tile& tile_row, size_t first_tile, size_t row_tiles) {
+      transform_input(tile_row, first_tile, row_tiles, buffers);
+    });
+    for (size_t panel = panels.begin; panel < panels.end; ++panel) {
+      multiply_elements(group, panel, tile_count, buffers);
+      for_each_tile_row(group, tiles, [&](const output_tile& tile_row, size_t first_tile, size_t row_tiles) {
+        transform_output(tile_row, first_tile, row_tiles, buffers);
+        write_position_major_sums(tile_row, panel, buffers.results, buffers.transposed_results);
+      });
     }
   }
 
-  void compute_tiles(size_t group, range tile_range, range panels) const {
-    const size_t tiles = tile_range.end - tile_range.begin,
-                 max_width = std::min(tiles, winograd_plan_.tiles_per_row) * winograd_output_tile,
-                 staged_floats = (winograd_output_tile + 2) * (max_width + 2) * tiling_.position_stride,
-                 input_element_stride = round_up(tiles * tiling_.position_stride, 16) + cache_set_padding,
-                 weight_element_stride = conv_.input_channels * panel_width + cache_set_padding,
-                 sum_element_stride = tiles * panel_width + cache_set_padding,
-                 result_floats = winograd_output_tile * max_width * panel_width;
-    float* const staged = static_cast<float*>(thread_scratch(
-        (staged_floats + winograd_elements * (input_element_stride + sum_element_stride) +
-         winograd_column_pair * weight_element_stride + 2 * result_floats + panel_scratch_floats(conv_)) *
-            sizeof(float) +
-        tiles * sizeof(float*)));
-    float *const transformed_input = staged + staged_floats,
-                 *const sums = transformed_input + winograd_elements * input_element_stride,
-                 *const weights = sums + winograd_elements * sum_element_stride,
-                 *const results = weights + winograd_column_pair * weight_element_stride,
-                 *const buffer = results + result_floats, *const panel_scratch = buffer + result_floats;
-    const float** const tile_ptrs = reinterpret_cast<const float**>(panel_scratch + panel_scratch_floats(conv_));
+  // Calls visit_tile_row(output_tile, index of the first Winograd tile, number of Winograd tiles) for each row of
+  // adjacent Winograd tiles.
+  template <class F> void for_each_tile_row(size_t group, range tiles, F&& visit_tile_row) const {
+    size_t tile = tiles.begin;
+    while (tile < tiles.end) {
+      size_t remaining_index = tile;
+      const size_t tile_column = take_innermost_index(remaining_index, winograd_plan_.tiles_per_row);
+      const size_t tile_row_index = take_innermost_index(remaining_index, winograd_plan_.tiles_per_column);
+      const size_t image = remaining_index;
+      const size_t count = std::min(tiles.end - tile, winograd_plan_.tiles_per_row - tile_column);
+      const size_t end_column = (tile_column + count) * winograd_output_tile;
+      output_tile tile_row;
+      tile_row.group = group;
+      tile_row.images = {image, image + 1};
+      tile_row.rows = fixed_size_chunk(conv_.output_height(), tile_row_index, winograd_output_tile);
+      tile_row.columns = {tile_column * winograd_output_tile, std::min(conv_.output_width(), end_column)};
+      visit_tile_row(tile_row, tile - tiles.begin, count);
+      tile += count;
+    }
+  }
 
-    for_each_tile_row(group, tile_range, [&](const output_tile& tile_row, size_t first, size_t count) {
-      const size_t columns = count * winograd_output_tile + 2;
-      stage_input(tile_row, tile_row.images.begin, winograd_output_tile + 2, columns, staged);
-      for (size_t tile = 0; tile < count; ++tile)
-        winograd_.transform_input(staged + tile * winograd_output_tile * tiling_.position_stride,
-                                  columns * tiling_.position_stride, tiling_.position_stride,
-                                  round_up(conv_.input_channels, 16),
-                                  transformed_input + (first + tile) * tiling_.position_stride, input_element_stride);
-    });
-    for (size_t panel = panels.begin; panel < panels.end; ++panel) {
-      const float* const taps = get_or_pack_panel(conv_, group, panel, panel_scratch);
-      for (size_t element = 0; element < winograd_elements; ++element) {
-        if (element % winograd_column_pair == 0)
-          winograd_.transform_weights(taps, conv_.input_channels, element / winograd_column_pair, weights,
-                                      weight_element_stride);
-        for (size_t tile = 0; tile < tiles; ++tile)
-          tile_ptrs[tile] = transformed_input + element * input_element_stride + tile * tiling_.position_stride;
-        kernels_.add_outer_products({.vectors = weights + element % winograd_column_pair * weight_element_stride,
-                                     .scalars = tile_ptrs,
-                                     .column_count = tiles,
-                                     .mac_list = mac_list_.data(),
-                                     .mac_count = conv_.input_channels,
-                                     .sums = sums + element * sum_element_stride});
-      }
-      for_each_tile_row(group, tile_range, [&](const output_tile& tile_row, size_t first, size_t count) {
-        for (size_t tile = 0; tile < count; ++tile)
-          winograd_.transform_output(sums + (first + tile) * panel_width, sum_element_stride,
-                                     results + tile * winograd_output_tile * panel_width, tile_row.width(),
-                                     tile_row.height(),
-                                     std::min(winograd_output_tile, tile_row.width() - tile * winograd_output_tile));
-        write_position_major_sums(tile_row, panel, results, buffer);
-      });
+  void transform_input(const output_tile& tile_row, size_t first_tile, size_t tile_count,
+                       const tile_buffers& buffers) const {
+    const size_t columns = tile_count * winograd_output_tile + 2, position_stride = tiling_.position_stride;
+    stage_input(tile_row, tile_row.images.begin, input_tile_size, columns, buffers.staged);
+    for (size_t tile = 0; tile < tile_count; ++tile) {
+      const float* const window = buffers.staged + tile * winograd_output_tile * position_stride;
+      float* const transformed = buffers.input + (first_tile + tile) * position_stride;
+      winograd_.transform_input(window, columns * position_stride, position_stride, round_up(conv_.input_channels, 16),
+                                transformed, buffers.input_stride);
+    }
+  }
+
+  // Computes a matrix product for each transformed element. The weights are transformed for a pair of columns at a
+  // time.
+  void multiply_elements(size_t group, size_t panel, size_t tile_count, const tile_buffers& buffers) const {
+    const float* const taps = get_or_pack_panel(conv_, group, panel, buffers.weight_panel);
+    for (size_t element = 0; element < winograd_elements; ++element) {
+      const size_t column_pair = element / winograd_column_pair, element_in_pair = element % winograd_column_pair;
+      if (element_in_pair == 0)
+        winograd_.transform_weights(taps, conv_.input_channels, column_pair, buffers.weights, buffers.weight_stride);
+      const float* const element_inputs = buffers.input + element * buffers.input_stride;
+      for (size_t tile = 0; tile < tile_count; ++tile)
+        buffers.tile_inputs[tile] = element_inputs + tile * tiling_.position_stride;
+      kernels_.add_outer_products({.vectors = buffers.weights + element_in_pair * buffers.weight_stride,
+                                   .scalars = buffers.tile_inputs,
+                                   .column_count = tile_count,
+                                   .mac_list = mac_list_.data(),
+                                   .mac_count = conv_.input_channels,
+                                   .sums = buffers.sums + element * buffers.sum_stride});
+    }
+  }
+
+  void transform_output(const output_tile& tile_row, size_t first_tile, size_t tile_count,
+                        const tile_buffers& buffers) const {
+    for (size_t tile = 0; tile < tile_count; ++tile) {
+      const size_t first_column = tile * winograd_output_tile;
+      winograd_.transform_output(buffers.sums + (first_tile + tile) * panel_width, buffers.sum_stride,
+                                 buffers.results + first_column * panel_width, tile_row.width(), tile_row.height(),
+                                 std::min(winograd_output_tile, tile_row.width() - first_column));
     }
   }
 

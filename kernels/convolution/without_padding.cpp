@@ -10,42 +10,54 @@
 namespace velt {
 namespace {
 
-// Whether the input element under a tap is stored, instead of a zero of the padding or the dilation. Sets `input_index`
-// to its index.
-bool find_input_index(const window_axis& axis, int64_t input_dilation, size_t output, size_t tap, size_t& input_index) {
-  const int64_t dilated_index =
-      static_cast<int64_t>(output) * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
-  input_index = static_cast<size_t>(dilated_index / input_dilation);
-  return dilated_index >= 0 && dilated_index < axis.in_size && dilated_index % input_dilation == 0;
+// Returns the input position under a tap, including the zeros of the dilation. It may be in the padding.
+int64_t position_under_tap(const window_axis& axis, size_t output, size_t tap) {
+  return static_cast<int64_t>(output) * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
+}
+// Whether the element at an input position is stored, instead of being a zero of the padding or the dilation.
+bool is_stored(const window_axis& axis, int64_t input_dilation, int64_t position) {
+  return position >= 0 && position < axis.in_size && position % input_dilation == 0;
+}
+
+// Returns the sum of a result.
+float sum_without_padding(const convolution& conv, const element_conversion& to_fp32, size_t image, size_t channel,
+                          size_t y, size_t x) {
+  const size_t group = channel / conv.output_channels, output_channel = channel % conv.output_channels;
+  float preceding_sums = 0;                              // of the input channels before `current_channel`
+  float sum = channel_initial_sum(conv, channel);
+  size_t current_channel = 0;                            // input channel that `sum` belongs to
+  for_each_weight(conv, conv.accumulation, [&](size_t c, size_t kernel_row, size_t kernel_column) {
+    if (conv.initial_sum == sum_start::bias_by_channel && c != current_channel) {
+      preceding_sums += sum;
+      sum = 0;
+      current_channel = c;
+    }
+    const int64_t row = position_under_tap(conv.y_axis, y, kernel_row);
+    const int64_t column = position_under_tap(conv.x_axis, x, kernel_column);
+    if (!is_stored(conv.y_axis, conv.input_row_dilation, row)) return;
+    if (!is_stored(conv.x_axis, conv.input_column_dilation, column)) return;
+    const void* const element = input_ptr(conv, image, group * conv.input_channels + c,
+                                          static_cast<size_t>(row / conv.input_row_dilation),
+                                          static_cast<size_t>(column / conv.input_column_dilation));
+    if (!element) return;                                // the slice is in the padding
+    float value;
+    to_fp32.convert(1, element, &value);
+    sum += value * weight_at(conv, group, output_channel, c, kernel_row * conv.kernel_width() + kernel_column);
+  });
+  return current_channel == 0 ? sum : sum + preceding_sums;
 }
 
 void convolve_naively(const convolution& conv) {
-  const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32),
-      from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.output_channels;
-  parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
-    const size_t image = i / channels, channel = i % channels, group = channel / conv.output_channels;
-    for (size_t y = 0; y < static_cast<size_t>(conv.y_axis.out_size); ++y)
-      for (size_t x = 0; x < static_cast<size_t>(conv.x_axis.out_size); ++x) {
-        float previous_channel_sums = 0, sum = channel_initial_sum(conv, channel);
-        size_t current_channel = 0;                          // input channel that `sum` belongs to
-        for_each_weight(conv, conv.accumulation, [&](size_t c, size_t ky, size_t kx) {
-          if (conv.initial_sum == sum_start::bias_by_channel && c != current_channel)
-            previous_channel_sums += sum, sum = 0, current_channel = c;
-          size_t row, column;
-          if (!find_input_index(conv.y_axis, conv.input_row_dilation, y, ky, row) ||
-              !find_input_index(conv.x_axis, conv.input_column_dilation, x, kx, column))
-            return;
-          const void* const element = input_ptr(conv, image, group * conv.input_channels + c, row, column);
-          if (!element) return;
-          float value;
-          to_fp32.convert(1, element, &value);
-          const size_t tap = ky * static_cast<size_t>(conv.x_axis.window_size) + kx;
-          sum += value * weight_at(conv, group, channel % conv.output_channels, c, tap);
-        });
-        if (current_channel) sum += previous_channel_sums;
-        apply_bias_and_activation(VELTDataTypeFloat32, &sum, &sum, conv.activation, 1, final_bias(conv, channel));
-        from_fp32.convert(1, &sum, output_ptr(conv, image, channel, y, x));
+  const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
+  const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
+  const size_t channels = conv.all_output_channels();
+  parallel_apply(conv.images * channels, conv.threads, [&](size_t plane, size_t) {
+    const size_t image = plane / channels, channel = plane % channels;
+    for (size_t y = 0; y < conv.output_height(); ++y)
+      for (size_t x = 0; x < conv.output_width(); ++x) {
+        float result = sum_without_padding(conv, to_fp32, image, channel, y, x);
+        apply_bias_and_activation(VELTDataTypeFloat32, &result, &result, conv.activation, 1, final_bias(conv, channel));
+        from_fp32.convert(1, &result, output_ptr(conv, image, channel, y, x));
       }
   });
 }
