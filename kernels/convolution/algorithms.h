@@ -86,9 +86,11 @@ struct convolution_algorithm {
   const char* name;
   void (*compute)(const convolution&);                   // throws std::bad_alloc if memory is exhausted
   uint8_t traits = 0;
-  // Returns the estimated time of one thread in nanoseconds. Null for algorithms that a member of `convolution`
-  // requests, such as `uses_winograd`: `convolve` then chooses the algorithm for each layer that it supports, without
-  // comparing times.
+  // Returns the estimated time of one thread in nanoseconds. `./dev bench kernels_convolution` checks the numbers in
+  // these functions: it reports how often the chosen algorithm is the fastest one.
+  //
+  // Null for algorithms that a member of `convolution` requests, such as `uses_winograd`: `convolve` then chooses the
+  // algorithm for each layer that it supports, without comparing times.
   float (*estimate_time)(const convolution&, const layer_size&) = nullptr;
   bool (*supports_shape)(const convolution&) = nullptr;  // null if all shapes are supported
 
@@ -222,7 +224,7 @@ inline const void* input_ptr(const convolution& conv, size_t image_and_slice, si
   return conv.input.element_ptr(image_and_slice / output_slices, channel_and_slice / window_slices, y, x,
                                 static_cast<size_t>(input_slice));
 }
-inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t channel, size_t y, size_t x) {
+inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t channel, size_t y = 0, size_t x = 0) {
   const auto output_slices = static_cast<size_t>(conv.z_axis.out_size);
   if (output_slices == 1) return conv.output.element_ptr(image_and_slice, channel, y, x);
   return conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);

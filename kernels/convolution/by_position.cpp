@@ -112,8 +112,8 @@ convolution extract_task_channels(const convolution& conv, const mixed_order_tas
   task_conv.images = (task.images.end - task.images.begin) * static_cast<size_t>(conv.z_axis.out_size);
   task_conv.groups = 1;
   task_conv.output_channels = end_output - first_output;
-  task_conv.input.data = conv.input.element_ptr(task.images.begin, first_input_channel, 0, 0);
-  task_conv.output.data = conv.output.element_ptr(task.images.begin, first_output_channel, 0, 0);
+  task_conv.input.data = conv.input.element_ptr(task.images.begin, first_input_channel);
+  task_conv.output.data = conv.output.element_ptr(task.images.begin, first_output_channel);
   task_conv.weights = group_weights(conv, task.group) + first_output * conv.weights_per_output();
   if (conv.bias) task_conv.bias = conv.bias + first_output_channel;
   task_conv.normalization = nullptr;

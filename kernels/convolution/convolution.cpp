@@ -82,7 +82,7 @@ void normalize_planes(const convolution& conv) {
   const size_t channels = conv.all_output_channels();
   parallel_apply(conv.images * channels, conv.threads, [&](size_t plane, size_t) {
     const size_t image = plane / channels, channel = plane % channels;
-    apply_normalization(conv, channel, output_ptr(conv, image, channel, 0, 0), conv.output_plane_size());
+    apply_normalization(conv, channel, output_ptr(conv, image, channel), conv.output_plane_size());
   });
 }
 
@@ -110,7 +110,7 @@ void fill_outputs_with_bias(const convolution& conv) {
     apply_bias_and_activation(VELTDataTypeFloat32, row_values, row_values, conv.activation, width,
                               final_bias(conv, channel));
     for (size_t y = 0; y < height; ++y)
-      conv.output.write_row(from_fp32, row_values, width, output_ptr(conv, image, channel, y, 0));
+      conv.output.write_row(from_fp32, row_values, width, output_ptr(conv, image, channel, y));
   });
 }
 
@@ -125,9 +125,9 @@ convolution extract_phase_rows(const convolution& conv, size_t phase, range phas
   phase_conv.y_axis = phase_axis;
   phase_conv.y_axis.out_size = static_cast<int64_t>(phase_rows.end - phase_rows.begin);
   if (phase_axis.in_size > 0)
-    phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+    phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input));
   phase_conv.input.row_stride *= dilation;
-  phase_conv.output.data = conv.output.element_ptr(0, 0, first_output, 0);
+  phase_conv.output.data = conv.output.element_ptr(0, 0, first_output);
   phase_conv.output.row_stride *= dilation;
   phase_conv.threads = 1;
   return phase_conv;
@@ -135,8 +135,11 @@ convolution extract_phase_rows(const convolution& conv, size_t phase, range phas
 
 }  // namespace
 
-constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias, supports_all, nullptr,
-                                          [](const convolution& conv) { return conv.weights_per_output() == 0; }};
+constexpr convolution_algorithm bias_only = {
+    .name = "only biases",
+    .compute = fill_outputs_with_bias,
+    .traits = supports_all,
+    .supports_shape = [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return convolve_phase(conv);

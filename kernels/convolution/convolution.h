@@ -21,7 +21,7 @@ struct image_planes {
   VELTDataType type = VELTDataTypeFloat32;
   ptrdiff_t image_stride = 0, channel_stride = 0, row_stride = 0, column_stride = 1, slice_stride = 0;
 
-  void* element_ptr(size_t image, size_t channel, size_t row, size_t column, size_t slice = 0) const;
+  void* element_ptr(size_t image, size_t channel, size_t row = 0, size_t column = 0, size_t slice = 0) const;
   // Converts n fp32 values to `type` with `from_fp32`, and stores them along a row, from address `out` on.
   void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };

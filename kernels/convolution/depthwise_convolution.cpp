@@ -126,7 +126,7 @@ class depthwise_convolution {
   }
 
   void* first_result_ptr(const depthwise_chunk& chunk) const {
-    return conv_.output.element_ptr(chunk.image, chunk.first_channel, chunk.rows.begin, 0);
+    return conv_.output.element_ptr(chunk.image, chunk.first_channel, chunk.rows.begin);
   }
   // Returns the output rows of a chunk, if the output is fp32.
   channel_rows fp32_output_rows(const depthwise_chunk& chunk) const {
@@ -147,7 +147,7 @@ class depthwise_convolution {
     y_axis.padding_before = static_cast<int64_t>(input_rows.non_padding.begin);
 
     const size_t input_channel = chunk.first_channel / conv_.output_channels;
-    void* const input = conv_.input.element_ptr(chunk.image, input_channel, input_rows.first_input, 0);
+    void* const input = conv_.input.element_ptr(chunk.image, input_channel, input_rows.first_input);
     if (stages_input_) return convolve_staged_rows(chunk, y_axis, input);
     const channel_rows in = {.data = static_cast<float*>(input),
                              .row_stride = conv_.input.row_stride,
@@ -321,8 +321,11 @@ float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
 
 }  // namespace
 
-constexpr convolution_algorithm depthwise{"depthwise", construct_and_run<depthwise_convolution>,
-                                          supports_initial_bias | supports_transposed_weights | applies_normalization,
-                                          estimate_depthwise_time, has_depthwise_kernel};
+constexpr convolution_algorithm depthwise = {
+    .name = "depthwise",
+    .compute = construct_and_run<depthwise_convolution>,
+    .traits = supports_initial_bias | supports_transposed_weights | applies_normalization,
+    .estimate_time = estimate_depthwise_time,
+    .supports_shape = has_depthwise_kernel};
 
 }  // namespace velt

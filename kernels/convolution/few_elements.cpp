@@ -23,7 +23,7 @@ image_planes convert_input_to_fp32(const convolution& conv, platform::float_buff
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
   fp32_copy = platform::allocate_floats(conv.images * channels * plane_size);
   for (size_t plane = 0; plane < conv.images * channels; ++plane) {
-    const row_view rows = {.data = conv.input.element_ptr(plane / channels, plane % channels, 0, 0),
+    const row_view rows = {.data = conv.input.element_ptr(plane / channels, plane % channels),
                            .row_stride = conv.input.row_stride,
                            .column_stride = conv.input.column_stride,
                            .row_count = height,
@@ -130,9 +130,12 @@ float estimate_few_elements_time(const convolution& conv, const layer_size& size
 
 }  // namespace
 
-constexpr convolution_algorithm few_elements{"few elements", scatter_input,
-                                             supports_input_dilation | supports_transposed_weights,
-                                             estimate_few_elements_time, has_tiny_input};
+constexpr convolution_algorithm few_elements = {
+    .name = "few elements",
+    .compute = scatter_input,
+    .traits = supports_input_dilation | supports_transposed_weights,
+    .estimate_time = estimate_few_elements_time,
+    .supports_shape = has_tiny_input};
 
 bool prefers_unpacked_weights(const convolution& original) {
   convolution simplified_conv = simplify_convolution(original);

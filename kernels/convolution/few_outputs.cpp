@@ -216,7 +216,7 @@ class few_outputs_convolution {
   ptrdiff_t weight_offset(size_t c, size_t y, size_t x) const {
     const size_t tap = y * conv_.kernel_width() + x;
     if (fuses_epilogue_) return static_cast<ptrdiff_t>((c * conv_.tap_count() + tap) * panel_width);
-    return &weight_at(conv_, 0, 0, c, tap) - &weight_at(conv_, 0, 0, 0, 0);
+    return &weight_at(conv_, 0, 0, c, tap) - &weight_at(conv_, 0, 0);
   }
 
   // Returns the offset of the element under a tap in the copied input, for the first window.
@@ -347,7 +347,7 @@ class few_outputs_convolution {
     const float* input = scratch.staged;
     if (reads_input_directly_)
       input = static_cast<float*>(
-          conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin, 0));
+          conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin));
     else stage_input(chunk, scratch.staged);
 
     for (size_t first_channel = 0; first_channel < conv_.output_channels; first_channel += channels_at_once_) {
@@ -414,7 +414,7 @@ class few_outputs_convolution {
     convolve_small_kernel({.conv = conv_,
                            .mac_list = mac_list_,
                            .staged_input = channels.staged_input,
-                           .weights = &weight_at(conv_, chunk.group, channels.first_channel, 0, 0),
+                           .weights = &weight_at(conv_, chunk.group, channels.first_channel),
                            .sums = sums,
                            .scratch = scratch,
                            .scratch_stride = channels.channel_stride,
@@ -426,7 +426,7 @@ class few_outputs_convolution {
   // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
   void sum_per_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
     const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
-    const float* const weights = &weight_at(conv_, group, channels.first_channel, 0, 0);
+    const float* const weights = &weight_at(conv_, group, channels.first_channel);
     for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first_mac, size_t mac_count) {
       const bool is_first_sum = first_mac == 0;
       kernels_.compute_row_sums({.input = channels.staged_input,
@@ -447,7 +447,7 @@ class few_outputs_convolution {
     const size_t group = channels.chunk.group, first_channel = group * conv_.output_channels + channels.first_channel;
     const float* weights[max_channels_at_once];
     for (size_t i = 0; i < channels.channel_count; ++i)
-      weights[i] = &weight_at(conv_, group, channels.first_channel + i, 0, 0);
+      weights[i] = &weight_at(conv_, group, channels.first_channel + i);
     if (channels.channel_count < min_outer_product_channels)
       return sum_channels_separately(channels, first_channel, weights, sums);
     sum_channels_together(channels, first_channel, weights, sums);
@@ -673,14 +673,21 @@ template <epilogue Epilogue> void convolve_few_outputs(const convolution& conv) 
 
 }  // namespace
 
-constexpr convolution_algorithm small_kernels{"small kernels", convolve_few_outputs<epilogue::separate>,
-                                              supports_weight_panels | applies_normalization, nullptr,
-                                              [](const convolution& conv) { return conv.has_small_kernel_order; }};
-constexpr convolution_algorithm few_outputs{
-    "lines", convolve_few_outputs<epilogue::separate>,
-    supports_3d | supports_initial_bias | supports_weight_panels | applies_normalization, estimate_few_outputs_time};
-constexpr convolution_algorithm few_outputs_fused{"finished rows", convolve_few_outputs<epilogue::fused>,
-                                                  supports_3d | uses_weight_panels | applies_normalization,
-                                                  estimate_fused_time, has_long_contiguous_rows};
+constexpr convolution_algorithm small_kernels = {
+    .name = "small kernels",
+    .compute = convolve_few_outputs<epilogue::separate>,
+    .traits = supports_weight_panels | applies_normalization,
+    .supports_shape = [](const convolution& conv) { return conv.has_small_kernel_order; }};
+constexpr convolution_algorithm few_outputs = {
+    .name = "lines",
+    .compute = convolve_few_outputs<epilogue::separate>,
+    .traits = supports_3d | supports_initial_bias | supports_weight_panels | applies_normalization,
+    .estimate_time = estimate_few_outputs_time};
+constexpr convolution_algorithm few_outputs_fused = {
+    .name = "finished rows",
+    .compute = convolve_few_outputs<epilogue::fused>,
+    .traits = supports_3d | uses_weight_panels | applies_normalization,
+    .estimate_time = estimate_fused_time,
+    .supports_shape = has_long_contiguous_rows};
 
 }  // namespace velt

@@ -331,7 +331,7 @@ class phase_channel_convolution {
     chunk_conv.images = chunk.images.end - chunk.images.begin;
     chunk_conv.groups = chunk.groups.end - chunk.groups.begin;
     chunk_conv.input.data =
-        conv_.input.element_ptr(chunk.images.begin, chunk.groups.begin * conv_.input_channels, 0, 0);
+        conv_.input.element_ptr(chunk.images.begin, chunk.groups.begin * conv_.input_channels);
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
     if (chunk_conv.bias) chunk_conv.bias += chunk.groups.begin * block_conv_.output_channels;
     chunk_conv.output = make_contiguous_planes(block_results, chunk_conv.all_output_channels(),
@@ -396,7 +396,7 @@ class phase_channel_convolution {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
     const auto input_channel_offset = [](const convolution& conv, size_t group, size_t input_channel) {
-      return &weight_at(conv, group, 0, input_channel, 0) - &weight_at(conv, 0, 0, 0, 0);
+      return &weight_at(conv, group, 0, input_channel) - &weight_at(conv, 0, 0);
     };
     const size_t weight_count = conv_.groups * group_weight_floats();
     std::fill_n(weights, weight_count, 0.0f);
@@ -449,7 +449,7 @@ class phase_channel_convolution {
     const size_t block_channel = phase.group * block_conv_.output_channels +
                                  phase.row_phase * column_phases * conv_.output_channels + phase.output_channel;
     auto* results = static_cast<float*>(
-        block_results.element_ptr(phase.image, block_channel, phase.rows.begin - chunk.rows.begin, 0));
+        block_results.element_ptr(phase.image, block_channel, phase.rows.begin - chunk.rows.begin));
     if (column_phases > 1) {                             // otherwise, the rows are complete already
       const float* const phase_planes = results;
       const size_t phase_stride = static_cast<size_t>(block_results.channel_stride) * conv_.output_channels;
@@ -523,13 +523,17 @@ bool can_separate_phases_be_faster(const convolution& conv) {
 
 }  // namespace
 
-constexpr convolution_algorithm separate_phases{
-    "parts between gaps", convolve_phases_separately,
-    supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_separate_phases_time,
-    can_separate_phases_be_faster};
-constexpr convolution_algorithm phases_as_channels{
-    "blocks between gaps", convolve_phases_as_channels,
-    supports_input_dilation | supports_initial_bias | supports_weight_panels, estimate_phase_channel_time,
-    can_compute_phases_as_channels};
+constexpr convolution_algorithm separate_phases = {
+    .name = "parts between gaps",
+    .compute = convolve_phases_separately,
+    .traits = supports_input_dilation | supports_initial_bias | supports_weight_panels,
+    .estimate_time = estimate_separate_phases_time,
+    .supports_shape = can_separate_phases_be_faster};
+constexpr convolution_algorithm phases_as_channels = {
+    .name = "blocks between gaps",
+    .compute = convolve_phases_as_channels,
+    .traits = supports_input_dilation | supports_initial_bias | supports_weight_panels,
+    .estimate_time = estimate_phase_channel_time,
+    .supports_shape = can_compute_phases_as_channels};
 
 }  // namespace velt

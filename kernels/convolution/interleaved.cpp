@@ -86,7 +86,7 @@ class interleaved_convolution {
     const size_t channel_count = std::min(interleaved_channels, conv_.all_output_channels() - first_channel);
     const size_t plane_size = windows_.size();
     const fp32_planes input = read_input_planes(image, first_channel, channel_count, converted_planes);
-    void* const results = conv_.output.element_ptr(image, first_channel, 0, 0);
+    void* const results = conv_.output.element_ptr(image, first_channel);
     if (conv_.output.type == VELTDataTypeFloat32) {
       const fp32_planes output = {.data = static_cast<float*>(results), .stride = conv_.output.channel_stride};
       convolve_planes(first_channel, channel_count, input, output, staged, kernel_scratch);
@@ -107,7 +107,7 @@ class interleaved_convolution {
   fp32_planes read_input_planes(size_t image, size_t first_channel, size_t channel_count,
                                 float* converted_planes) const {
     const size_t first_input = first_channel / conv_.output_channels, plane_size = element_offsets_.size();
-    void* const input = conv_.input.element_ptr(image, first_input, 0, 0);
+    void* const input = conv_.input.element_ptr(image, first_input);
     if (conv_.input.type == VELTDataTypeFloat32)
       return {.data = static_cast<float*>(input), .stride = conv_.input.channel_stride};
     const size_t last_input = (first_channel + channel_count - 1) / conv_.output_channels;
@@ -214,8 +214,11 @@ float estimate_interleaved_time(const convolution& conv, const layer_size& size)
 
 }  // namespace
 
-constexpr convolution_algorithm interleaved{"interleaved", construct_and_run<interleaved_convolution>,
-                                            supports_initial_bias | supports_transposed_weights | applies_normalization,
-                                            estimate_interleaved_time, has_small_contiguous_planes};
+constexpr convolution_algorithm interleaved = {
+    .name = "interleaved",
+    .compute = construct_and_run<interleaved_convolution>,
+    .traits = supports_initial_bias | supports_transposed_weights | applies_normalization,
+    .estimate_time = estimate_interleaved_time,
+    .supports_shape = has_small_contiguous_planes};
 
 }  // namespace velt

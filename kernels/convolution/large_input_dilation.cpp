@@ -209,9 +209,11 @@ float estimate_large_dilation_time(const convolution& conv, const layer_size& si
 
 }  // namespace
 
-constexpr convolution_algorithm large_input_dilation{
-    "long steps", construct_and_run<dilated_row_convolution>,
-    supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
-    estimate_large_dilation_time, has_large_dilation};
+constexpr convolution_algorithm large_input_dilation = {
+    .name = "long steps",
+    .compute = construct_and_run<dilated_row_convolution>,
+    .traits = supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
+    .estimate_time = estimate_large_dilation_time,
+    .supports_shape = has_large_dilation};
 
 }  // namespace velt

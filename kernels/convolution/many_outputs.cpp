@@ -570,8 +570,10 @@ void convolve_many_outputs(const convolution& conv) {
 
 }  // namespace
 
-constexpr convolution_algorithm many_outputs{"many outputs", convolve_many_outputs,
-                                             supports_all | uses_weight_panels | applies_normalization,
-                                             estimate_many_outputs_time};
+constexpr convolution_algorithm many_outputs = {
+    .name = "many outputs",
+    .compute = convolve_many_outputs,
+    .traits = supports_all | uses_weight_panels | applies_normalization,
+    .estimate_time = estimate_many_outputs_time};
 
 }  // namespace velt

@@ -420,8 +420,11 @@ void convolve_pointwise(const convolution& conv) {
 
 }  // namespace
 
-constexpr convolution_algorithm pointwise{"points", convolve_pointwise,
-                                          supports_3d | uses_weight_panels | applies_normalization,
-                                          estimate_pointwise_time, is_pointwise};
+constexpr convolution_algorithm pointwise = {
+    .name = "points",
+    .compute = convolve_pointwise,
+    .traits = supports_3d | uses_weight_panels | applies_normalization,
+    .estimate_time = estimate_pointwise_time,
+    .supports_shape = is_pointwise};
 
 }  // namespace velt

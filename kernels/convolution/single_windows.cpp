@@ -26,7 +26,7 @@ float estimate_single_windows_time(const convolution&, const layer_size& size) {
 
 // Returns the result of a channel, with its bias but without the activation.
 float sum_single_window(const convolution& conv, size_t image, size_t channel) {
-  const void* const input = conv.input.element_ptr(image, channel / conv.output_channels, 0, 0);
+  const void* const input = conv.input.element_ptr(image, channel / conv.output_channels);
   const auto* const plane = static_cast<const float*>(input);
   const ptrdiff_t row_stride = conv.y_axis.dilation * conv.input.row_stride;
   const ptrdiff_t column_stride = conv.x_axis.dilation * conv.input.column_stride;
@@ -53,14 +53,18 @@ void convolve_single_windows(const convolution& conv) {
     auto* const results = static_cast<float*>(thread_scratch(channel_count * sizeof(float)));
     for (size_t c = 0; c < channel_count; ++c) results[c] = sum_single_window(conv, image, task_channels.begin + c);
     apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv.activation, channel_count, no_bias);
-    write_fp32_row(from_fp32, results, channel_count, conv.output.element_ptr(image, task_channels.begin, 0, 0),
+    write_fp32_row(from_fp32, results, channel_count, conv.output.element_ptr(image, task_channels.begin),
                    conv.output.channel_stride);
   });
 }
 
 }  // namespace
 
-constexpr convolution_algorithm single_windows{"single windows", convolve_single_windows, supports_initial_bias,
-                                               estimate_single_windows_time, has_single_windows};
+constexpr convolution_algorithm single_windows = {
+    .name = "single windows",
+    .compute = convolve_single_windows,
+    .traits = supports_initial_bias,
+    .estimate_time = estimate_single_windows_time,
+    .supports_shape = has_single_windows};
 
 }  // namespace velt

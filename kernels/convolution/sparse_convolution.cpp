@@ -126,7 +126,7 @@ class sparse_convolution {
     apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
                               conv_.bias ? conv_.bias[channel] : 0);
     write_fp32_rows(from_fp32_, sums, staged_row_length_,
-                    {.data = conv_.output.element_ptr(image, channel, first_row, 0),
+                    {.data = conv_.output.element_ptr(image, channel, first_row),
                      .row_stride = conv_.output.row_stride,
                      .column_stride = conv_.output.column_stride,
                      .row_count = row_count,
@@ -164,7 +164,9 @@ class sparse_convolution {
 
 }  // namespace
 
-constexpr convolution_algorithm sparse{"sparse", construct_and_run<sparse_convolution>, 0, nullptr,
-                                       [](const convolution& conv) { return conv.sparse != nullptr; }};
+constexpr convolution_algorithm sparse = {
+    .name = "sparse",
+    .compute = construct_and_run<sparse_convolution>,
+    .supports_shape = [](const convolution& conv) { return conv.sparse != nullptr; }};
 
 }  // namespace velt

@@ -51,7 +51,7 @@ void sum_output_row(const convolution& conv, size_t image, size_t output_channel
   std::fill_n(sums, conv.output_width(), conv.bias ? conv.bias[output_channel] : 0.0f);
   for (size_t c = 0; c < conv.input_channels; ++c) {
     const size_t input_channel = group * conv.input_channels + c;
-    const void* const input_row = conv.input.element_ptr(image, input_channel, y, 0);
+    const void* const input_row = conv.input.element_ptr(image, input_channel, y);
     const size_t kernel_index = input_channel * conv.output_channels + output_index;
     scatter_row(conv, static_cast<const float*>(input_row), conv.weights + kernel_index * conv.kernel_width(), sums);
   }
@@ -70,7 +70,7 @@ void scatter_input_rows(const convolution& conv) {
     auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
     sum_output_row(conv, image, output_channel, y, sums);
     apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, width, no_bias);
-    conv.output.write_row(from_fp32, sums, width, conv.output.element_ptr(image, output_channel, y, 0));
+    conv.output.write_row(from_fp32, sums, width, conv.output.element_ptr(image, output_channel, y));
   });
 }
 

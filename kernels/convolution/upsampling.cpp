@@ -108,7 +108,7 @@ class upsampling_convolution {
       const size_t first_output_row = row_phase + first_row * row_dilation;
       if (first_output_row >= conv_.output_height()) continue;
       const size_t remaining_rows = ceil_div(conv_.output_height() - first_output_row, row_dilation);
-      const row_view output = {.data = conv_.output.element_ptr(image, channel, first_output_row, 0),
+      const row_view output = {.data = conv_.output.element_ptr(image, channel, first_output_row),
                                .row_stride = conv_.output.row_stride * conv_.input_row_dilation,
                                .column_stride = conv_.output.column_stride,
                                .row_count = std::min(chunk_height_, remaining_rows),
@@ -118,7 +118,7 @@ class upsampling_convolution {
       else compute_converted_rows(channel, row_phase, staged, output, staged + staged_floats);
       if (!conv_.normalization) continue;
       for (size_t r = 0; r < output.row_count; ++r) {
-        void* const row = conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation, 0);
+        void* const row = conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation);
         apply_normalization(conv_, channel, row, output.row_length);
       }
     }
@@ -164,7 +164,7 @@ class upsampling_convolution {
     const size_t first_input_row = first_row + padding_rows - y_axis_.padding_before;
     if (first_input_row >= y_axis_.input_length) return;
     const size_t max_rows = y_axis_.staged_length(chunk_height_) - padding_rows;
-    const row_view input_rows = {.data = conv_.input.element_ptr(image, channel, first_input_row, 0),
+    const row_view input_rows = {.data = conv_.input.element_ptr(image, channel, first_input_row),
                                  .row_stride = conv_.input.row_stride,
                                  .column_stride = conv_.input.column_stride,
                                  .row_count = std::min(max_rows, y_axis_.input_length - first_input_row),
@@ -205,9 +205,11 @@ float estimate_upsampling_time(const convolution& conv, const layer_size& size) 
 
 }  // namespace
 
-constexpr convolution_algorithm upsampling{
-    "upsampling", construct_and_run<upsampling_convolution>,
-    supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
-    estimate_upsampling_time, doubles_width};
+constexpr convolution_algorithm upsampling = {
+    .name = "upsampling",
+    .compute = construct_and_run<upsampling_convolution>,
+    .traits = supports_input_dilation | supports_initial_bias | supports_transposed_weights | applies_normalization,
+    .estimate_time = estimate_upsampling_time,
+    .supports_shape = doubles_width};
 
 }  // namespace velt

@@ -38,8 +38,8 @@ inline const float* group_weights(const convolution& conv, size_t group) {
 
 // Returns a weight, for any layout of the weights. Relative to the first weight of its output channel, a weight has the
 // same offset in all output channels.
-inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel,
-                              size_t tap) {
+inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel = 0,
+                              size_t tap = 0) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels) {

@@ -212,8 +212,10 @@ class winograd_convolution : tiled_convolution {
 
 }  // namespace
 
-constexpr convolution_algorithm winograd{"Winograd", construct_and_run<winograd_convolution>,
-                                         uses_weight_panels | applies_normalization, nullptr,
-                                         [](const convolution& conv) { return conv.uses_winograd; }};
+constexpr convolution_algorithm winograd = {
+    .name = "Winograd",
+    .compute = construct_and_run<winograd_convolution>,
+    .traits = uses_weight_panels | applies_normalization,
+    .supports_shape = [](const convolution& conv) { return conv.uses_winograd; }};
 
 }  // namespace velt

@@ -64,7 +64,10 @@ void convolve_naively(const convolution& conv) {
 
 }  // namespace
 
-constexpr convolution_algorithm without_padding{"without outside", convolve_naively, supports_all, nullptr,
-                                                [](const convolution& conv) { return conv.skips_padding; }};
+constexpr convolution_algorithm without_padding = {
+    .name = "without outside",
+    .compute = convolve_naively,
+    .traits = supports_all,
+    .supports_shape = [](const convolution& conv) { return conv.skips_padding; }};
 
 }  // namespace velt
