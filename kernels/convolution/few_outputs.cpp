@@ -142,6 +142,7 @@ class few_outputs_convolution {
     const size_t min_chunks_per_plane = ceil_div(min_chunks, conv_.images * conv_.groups);
     const size_t macs_per_column = conv_.weights_per_output() * conv_.output_channels;
     set_chunk_width(conv_.output_width());
+    // Chunks with fewer rows or columns wouldn't be worth another thread.
     const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_x_axis_.phase_length);
     if (fuses_epilogue_ && min_chunks_per_plane > height) {
       const size_t min_chunks_per_row = ceil_div(min_chunks_per_plane, height);
@@ -150,7 +151,7 @@ class few_outputs_convolution {
     }
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
     fit_chunk_height(max_rows);
-    if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);
+    if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);  // convolve_small_kernel needs whole rows
   }
 
   // Narrower chunks with several rows may need less input per result than chunks of a single long row.

@@ -309,8 +309,13 @@ class pointwise_convolution : tiled_convolution {
                .function = function,
                .active_lanes = channel_count,
                .prefetched_panel = prefetches_panel ? panel + conv_.input_channels * panel_width : nullptr});
-    // The number of positions that are transposed at a time, so that cache lines of the output are complete before they
-    // are evicted.
+    transpose_sums(sums, position_count, channel_count, results, channel_stride);
+  }
+
+  // Transposes sums [position][panel_width] to results [output channel][position].
+  static void transpose_sums(const float* sums, size_t position_count, size_t channel_count, float* results,
+                             size_t channel_stride) {
+    // Cache lines of the output are complete before they are evicted.
     constexpr size_t positions_at_once = 128;
     for (size_t x = 0; x < position_count; x += positions_at_once)
       transpose_2d(sizeof(float), channel_count, std::min(positions_at_once, position_count - x),
