@@ -4,10 +4,12 @@
 
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/convolution/input_dilation.h"
 #include "kernels/convolution/term_kernels.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <span>
 #include <vector>
@@ -237,6 +239,21 @@ constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
   const size_t index = linear_index % count;
   linear_index /= count;
   return index;
+}
+
+// Returns arrays of floats in the scratch buffer of the calling thread, one for each size. They are uninitialized, and
+// start at cache lines. The next call returns the same memory.
+template <size_t N> std::array<float*, N> scratch_arrays(const size_t (&float_counts)[N]) {
+  constexpr size_t floats_per_cache_line = 16;
+  size_t total_floats = 0;
+  for (const size_t count : float_counts) total_floats += round_up(count, floats_per_cache_line);
+  auto* next_array = static_cast<float*>(thread_scratch(total_floats * sizeof(float)));
+  std::array<float*, N> arrays;
+  for (size_t i = 0; i < N; ++i) {
+    arrays[i] = next_array;
+    next_array += round_up(float_counts[i], floats_per_cache_line);
+  }
+  return arrays;
 }
 
 // Returns the chunk with index `chunk` if `total` elements are split into chunks of `chunk_size` elements. The last

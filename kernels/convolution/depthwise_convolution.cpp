@@ -161,7 +161,7 @@ class depthwise_convolution {
     const size_t width = conv_.output_width(), input_height = static_cast<size_t>(y_axis.in_size);
     const size_t staged_floats = chunk.channel_count * input_height * staged_row_stride_;
     const size_t result_floats = stages_output_ ? chunk.channel_count * chunk.height() * width : 0;
-    auto* const staged = static_cast<float*>(thread_scratch((staged_floats + result_floats) * sizeof(float)));
+    const auto [staged, result_buffer] = scratch_arrays({staged_floats, result_floats});
     const channel_rows in = {.data = staged + left_padding_,
                              .row_stride = static_cast<ptrdiff_t>(staged_row_stride_),
                              .channel_stride = static_cast<ptrdiff_t>(input_height * staged_row_stride_)};
@@ -175,7 +175,7 @@ class depthwise_convolution {
     });
     if (!stages_output_) return convolve_dilated(chunk, y_axis, in, fp32_output_rows(chunk));
 
-    const channel_rows results = {.data = staged + staged_floats,
+    const channel_rows results = {.data = result_buffer,
                                   .row_stride = static_cast<ptrdiff_t>(width),
                                   .channel_stride = static_cast<ptrdiff_t>(chunk.height() * width)};
     convolve_dilated(chunk, y_axis, in, results);

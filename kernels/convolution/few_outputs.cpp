@@ -318,14 +318,7 @@ class few_outputs_convolution {
 
   // --- Results with a separate epilogue --------------------------------------------------------------
 
-  // The copied input of a chunk, and the scratch buffer after it.
-  struct chunk_scratch { float *staged, *buffer; };
   static constexpr size_t position_overrun = panel_width;   // floats that kernels may access after the last position
-  chunk_scratch allocate_scratch(size_t buffer_floats) const {
-    const size_t staged_size = staged_floats() + position_overrun;
-    auto* const staged = static_cast<float*>(thread_scratch((staged_size + buffer_floats) * sizeof(float)));
-    return {.staged = staged, .buffer = staged + staged_size};
-  }
 
   // Adjacent output channels that are summed together. All copied input rows are processed as one long row, so there
   // are also unused sums, for the positions between two rows.
@@ -340,16 +333,16 @@ class few_outputs_convolution {
   void compute_chunk(const output_chunk& chunk) const {
     const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
     const size_t channel_stride = round_up(sums_per_channel + position_overrun, positions_per_block);
-    // Buffers for one channel each: the sums, and one for partial sums, or three for convolve_small_kernel.
-    const size_t buffer_count = conv_.has_small_kernel_order ? 1 + 3 : channels_at_once_ + 1;
-    const chunk_scratch scratch = allocate_scratch(buffer_count * channel_stride);
-    float* const sums = scratch.buffer;
-    float* const partial_sums = sums + channels_at_once_ * channel_stride;
-    const float* input = scratch.staged;
+    // One buffer for the partial sums of a channel, or three for convolve_small_kernel.
+    const size_t partial_sum_buffers = conv_.has_small_kernel_order ? 3 : 1;
+    const auto [staged, sums, partial_sums] =
+        scratch_arrays({staged_floats() + position_overrun, channels_at_once_ * channel_stride,
+                        partial_sum_buffers * channel_stride});
+    const float* input = staged;
     if (reads_input_directly_)
       input = static_cast<float*>(
           conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin));
-    else stage_input(chunk, scratch.staged);
+    else stage_input(chunk, staged);
 
     for (size_t first_channel = 0; first_channel < conv_.output_channels; first_channel += channels_at_once_) {
       const size_t channel_count = std::min(channels_at_once_, conv_.output_channels - first_channel);
@@ -502,14 +495,14 @@ class few_outputs_convolution {
   // results directly in the output. Results of other types are first stored in a buffer, and then converted.
   void compute_fused_chunk(const output_chunk& chunk) const {
     const bool writes_directly = from_fp32_.is_plain_copy();
-    const size_t panel_floats = panel_scratch_floats(conv_);
     const size_t buffered_floats = writes_directly ? 0 : panel_width * buffered_row_count() * chunk_width_;
-    const chunk_scratch scratch = allocate_scratch(panel_floats + buffered_floats);
-    stage_input(chunk, scratch.staged);
+    const auto [staged, panel_scratch, row_buffer] =
+        scratch_arrays({staged_floats() + position_overrun, panel_scratch_floats(conv_), buffered_floats});
+    stage_input(chunk, staged);
     for (size_t i = 0; i < ceil_div(conv_.output_channels, panel_width); ++i) {
-      const fused_panel panel = load_panel(chunk.group, i, scratch.buffer);
-      if (writes_directly) write_fused_rows(chunk, panel, scratch.staged);
-      else convert_fused_rows(chunk, panel, scratch.staged, scratch.buffer + panel_floats);
+      const fused_panel panel = load_panel(chunk.group, i, panel_scratch);
+      if (writes_directly) write_fused_rows(chunk, panel, staged);
+      else convert_fused_rows(chunk, panel, staged, row_buffer);
     }
   }
 

@@ -58,12 +58,11 @@ class interleaved_convolution {
 
   void convolve_channel_blocks(range channel_blocks) const {
     const auto staged_elements = static_cast<size_t>(staged_length(conv_.y_axis) * staged_length(conv_.x_axis));
-    const size_t scratch_elements = conv_.tap_count() + windows_.size();
+    const size_t weights_and_results = conv_.tap_count() + windows_.size();
     const size_t converted_elements = std::max(element_offsets_.size(), windows_.size());
-    const size_t floats = (staged_elements + scratch_elements + converted_elements) * interleaved_channels;
-    auto* const staged = static_cast<float*>(thread_scratch(floats * sizeof(float)));
-    float* const kernel_scratch = staged + staged_elements * interleaved_channels;
-    float* const converted_planes = kernel_scratch + scratch_elements * interleaved_channels;
+    const auto [staged, kernel_scratch, converted_planes] =
+        scratch_arrays({staged_elements * interleaved_channels, weights_and_results * interleaved_channels,
+                        converted_elements * interleaved_channels});
     // The kernel never writes to the padding, so it stays 0 for all channel blocks.
     std::fill_n(staged, staged_elements * interleaved_channels, 0.0f);
     for (size_t block = channel_blocks.begin; block < channel_blocks.end; ++block) {

@@ -96,10 +96,9 @@ class dilated_row_convolution {
   };
 
   void compute_blocks(const row_blocks& blocks) const {
-    const size_t block_count = blocks.block_count, staged_floats = conv_.input_channels * staged_elements_per_channel_;
-    auto* const staged =
-        static_cast<float*>(thread_scratch((staged_floats + block_count * dilation_) * sizeof(float)));
-    float* const sums = staged + staged_floats;
+    const size_t block_count = blocks.block_count;
+    const auto [staged, sums] =
+        scratch_arrays({conv_.input_channels * staged_elements_per_channel_, block_count * dilation_});
     stage_input(blocks, staged);
     // `sums` has the blocks in the order of the taps, as write_results describes.
     const float* window_ptrs[blocks_at_once];

@@ -347,25 +347,21 @@ class panel_convolution : tiled_convolution {
 
   // Allocates the buffers for a tile, with sums for `position_count` positions.
   tile_scratch allocate_scratch(const output_tile& tile, size_t position_count) const {
-    const size_t staged_floats = round_up(tiling_.staged_floats(), 16), panel_floats = panel_scratch_floats(conv_);
     const size_t sum_floats = position_count * panel_width;
     const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0;
     const size_t window_ptr_count = std::max(tile.position_count(), subsets_.size() * window_ptr_stride);
     size_t mac_count = 0;
     for (const position_subset& subset : subsets_) mac_count += subset.mac_count + mac_prefetch_distance;
-    const size_t float_count = staged_floats + panel_floats + 2 * sum_floats;
-    void* const memory = thread_scratch(float_count * sizeof(float) + mac_count * sizeof(mac_offsets) +
-                                        window_ptr_count * sizeof(float*));
-    auto* const staged = static_cast<float*>(memory);
-    float* const weight_panel = staged + staged_floats;
-    float* const sums = weight_panel + panel_floats;
-    auto* const mac_list = reinterpret_cast<mac_offsets*>(staged + float_count);
+    const auto [staged, weight_panel, sums, sum_scratch, mac_list, window_ptrs] =
+        scratch_arrays({tiling_.staged_floats(), panel_scratch_floats(conv_), sum_floats, sum_floats,
+                        mac_count * sizeof(mac_offsets) / sizeof(float),
+                        window_ptr_count * sizeof(float*) / sizeof(float)});
     return {.staged = staged,
             .weight_panel = weight_panel,
             .sums = sums,
-            .sum_scratch = sums + sum_floats,
-            .mac_list = mac_list,
-            .window_ptrs = reinterpret_cast<const float**>(mac_list + mac_count),
+            .sum_scratch = sum_scratch,
+            .mac_list = reinterpret_cast<mac_offsets*>(mac_list),
+            .window_ptrs = reinterpret_cast<const float**>(window_ptrs),
             .window_ptr_stride = window_ptr_stride};
   }
 

@@ -214,18 +214,15 @@ class pointwise_convolution : tiled_convolution {
     const bool reads_tile_directly =
         reads_input_directly_ && (!has_positions_in_lanes_ || position_count >= panel_width);
     const size_t staged_floats = reads_tile_directly ? 0 : conv_.input_channels * staged_stride;
-    const size_t panel_floats = panel_scratch_floats(conv_);
-    void* const memory =
-        thread_scratch((2 * result_floats + row_length + panel_floats + staged_floats) * sizeof(float));
-    tile_buffers buffers;
-    buffers.row_length = row_length;
-    buffers.sums = static_cast<float*>(memory);
-    buffers.results = buffers.sums + result_floats;
-    buffers.ones = buffers.results + result_floats;
-    buffers.weight_panel = buffers.ones + row_length;
-    buffers.staged = reads_tile_directly ? nullptr : buffers.weight_panel + panel_floats;
-    buffers.staged_stride = staged_stride;
-    return buffers;
+    const auto [sums, results, ones, weight_panel, staged] =
+        scratch_arrays({result_floats, result_floats, row_length, panel_scratch_floats(conv_), staged_floats});
+    return {.row_length = row_length,
+            .sums = sums,
+            .results = results,
+            .ones = ones,
+            .weight_panel = weight_panel,
+            .staged = reads_tile_directly ? nullptr : staged,
+            .staged_stride = staged_stride};
   }
 
   void compute_tile(const output_tile& tile) const {

@@ -86,10 +86,8 @@ class sparse_convolution {
     const size_t sums_per_channel =
         round_up((row_count - 1) * staged_row_length_ + conv_.output_width(), positions_per_block);
     const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
-    const size_t input_floats = staged_floats() + positions_per_block;
-    auto* const staged =
-        static_cast<float*>(thread_scratch((input_floats + channels_at_once * sums_per_channel) * sizeof(float)));
-    float* const sums = staged + input_floats;
+    const auto [staged, sums] =
+        scratch_arrays({staged_floats() + positions_per_block, channels_at_once * sums_per_channel});
     stage_input(image, first_row, staged);
     for (size_t first_channel = channels.begin; first_channel < channels.end; first_channel += channels_at_once) {
       const range group{first_channel, std::min(first_channel + channels_at_once, channels.end)};

@@ -100,7 +100,7 @@ class upsampling_convolution {
     const size_t staged_floats =
         round_up(y_axis_.staged_length(chunk_height_) * row_stride_, positions_per_block) + overrun;
     const size_t result_floats = can_store_directly(conv_) ? 0 : chunk_height_ * conv_.output_width();
-    auto* const staged = static_cast<float*>(thread_scratch((staged_floats + result_floats) * sizeof(float)));
+    const auto [staged, results] = scratch_arrays({staged_floats, result_floats});
     stage_input(image, channel, first_row, staged, staged_floats);
 
     const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation);
@@ -115,7 +115,7 @@ class upsampling_convolution {
                                .row_length = conv_.output_width()};
       if (can_store_directly(conv_))
         compute_phase_rows(channel, row_phase, staged, output, static_cast<float*>(output.data), output.row_stride);
-      else compute_converted_rows(channel, row_phase, staged, output, staged + staged_floats);
+      else compute_converted_rows(channel, row_phase, staged, output, results);
       if (!conv_.normalization) continue;
       for (size_t r = 0; r < output.row_count; ++r) {
         void* const row = conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation);

@@ -105,25 +105,24 @@ class winograd_convolution : tiled_convolution {
     const size_t max_width = std::min(tile_count, winograd_plan_.tiles_per_row) * winograd_output_tile;
     const size_t staged_floats = input_tile_size * (max_width + 2) * tiling_.position_stride;
     const size_t result_floats = winograd_output_tile * max_width * panel_width;
-    tile_buffers buffers;
-    buffers.input_stride = round_up(tile_count * tiling_.position_stride, 16) + cache_set_padding;
-    buffers.weight_stride = conv_.input_channels * panel_width + cache_set_padding;
-    buffers.sum_stride = tile_count * panel_width + cache_set_padding;
-    const size_t input_floats = winograd_elements * buffers.input_stride;
-    const size_t weight_floats = winograd_column_pair * buffers.weight_stride;
-    const size_t sum_floats = winograd_elements * buffers.sum_stride;
-    const size_t float_count = staged_floats + input_floats + sum_floats + weight_floats + 2 * result_floats +
-                               panel_scratch_floats(conv_);
-    void* const memory = thread_scratch(float_count * sizeof(float) + tile_count * sizeof(float*));
-    buffers.staged = static_cast<float*>(memory);
-    buffers.input = buffers.staged + staged_floats;
-    buffers.sums = buffers.input + input_floats;
-    buffers.weights = buffers.sums + sum_floats;
-    buffers.results = buffers.weights + weight_floats;
-    buffers.transposed_results = buffers.results + result_floats;
-    buffers.weight_panel = buffers.transposed_results + result_floats;
-    buffers.tile_inputs = reinterpret_cast<const float**>(buffers.staged + float_count);
-    return buffers;
+    const size_t input_stride = round_up(tile_count * tiling_.position_stride, 16) + cache_set_padding;
+    const size_t weight_stride = conv_.input_channels * panel_width + cache_set_padding;
+    const size_t sum_stride = tile_count * panel_width + cache_set_padding;
+    const auto [staged, input, sums, weights, results, transposed_results, weight_panel, tile_inputs] =
+        scratch_arrays({staged_floats, winograd_elements * input_stride, winograd_elements * sum_stride,
+                        winograd_column_pair * weight_stride, result_floats, result_floats, panel_scratch_floats(conv_),
+                        tile_count * sizeof(float*) / sizeof(float)});
+    return {.staged = staged,
+            .input = input,
+            .weights = weights,
+            .sums = sums,
+            .input_stride = input_stride,
+            .weight_stride = weight_stride,
+            .sum_stride = sum_stride,
+            .results = results,
+            .transposed_results = transposed_results,
+            .weight_panel = weight_panel,
+            .tile_inputs = reinterpret_cast<const float**>(tile_inputs)};
   }
 
   void compute_tiles(size_t group, range tiles, range panels) const {
