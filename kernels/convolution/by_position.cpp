@@ -50,8 +50,11 @@ row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t
     prefix_outputs = y < height % rows_per_block ? outputs : outputs % outputs_per_block;
   }
   // The whole row counts as prefix if all its columns have the same orders.
-  if (prefix_columns == 0 || prefix_outputs == other_outputs) return {width, other_outputs, other_outputs};
-  return {std::min(prefix_columns, width), prefix_outputs, other_outputs};
+  if (prefix_columns == 0 || prefix_outputs == other_outputs)
+    return {.prefix_columns = width, .prefix_outputs = other_outputs, .other_outputs = other_outputs};
+  return {.prefix_columns = std::min(prefix_columns, width),
+          .prefix_outputs = prefix_outputs,
+          .other_outputs = other_outputs};
 }
 
 // The number of parts into which the weight panels, output rows and images of a group are split, so that all threads
@@ -77,7 +80,7 @@ task_split plan_task_split(const convolution& conv) {
       const size_t time = estimate_time_of_chunks(tasks_per_row_split * row_splits, threads) * task_time;
       if (time < min_time) {
         min_time = time;
-        best = {panel_splits, row_splits, image_splits};
+        best = {.panel_splits = panel_splits, .row_splits = row_splits, .image_splits = image_splits};
       }
     }
   return best;

@@ -75,8 +75,8 @@ class depthwise_convolution {
     }
     // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
-    const size_t row_chunk_count = plane_count * row_splits;
-    const size_t task_count = std::min(row_chunk_count, threads * (1 + macs / threads / max_task_macs));
+    const size_t row_chunk_count = plane_count * row_splits, tasks_per_thread = 1 + macs / threads / max_task_macs;
+    const size_t task_count = std::min(row_chunk_count, threads * tasks_per_thread);
     parallel_apply(task_count, threads, [&](size_t task, size_t) {
       compute_row_chunks(even_chunk(row_chunk_count, task, task_count), row_splits);
     });
@@ -117,9 +117,9 @@ class depthwise_convolution {
         stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_floats_per_row, 1, chunk.height())
                       : chunk.height();
     for (size_t first_row = chunk.rows.begin; first_row < chunk.rows.end; first_row += rows_at_once) {
-      depthwise_chunk rows = chunk;
-      rows.rows = {first_row, std::min(chunk.rows.end, first_row + rows_at_once)};
-      convolve_rows(rows);
+      depthwise_chunk part = chunk;
+      part.rows = {first_row, std::min(chunk.rows.end, first_row + rows_at_once)};
+      convolve_rows(part);
     }
     apply_normalization(conv_, chunk.first_channel, first_result_ptr(chunk), chunk.height() * conv_.output_width(),
                         chunk.channel_count);

@@ -532,16 +532,16 @@ class few_outputs_convolution {
                           float* buffer) const {
     const size_t rows_at_once = buffered_row_count(), width = chunk.width();
     for (size_t first_row = 0; first_row < chunk.height(); first_row += rows_at_once) {
-      output_chunk rows = chunk;
-      rows.rows.begin = chunk.rows.begin + first_row;
-      rows.rows.end = std::min(rows.rows.begin + rows_at_once, chunk.rows.end);
-      compute_fused_rows(rows, panel, staged + first_row * staged_x_axis_.phase_length,
+      output_chunk part = chunk;
+      part.rows.begin = chunk.rows.begin + first_row;
+      part.rows.end = std::min(part.rows.begin + rows_at_once, chunk.rows.end);
+      compute_fused_rows(part, panel, staged + first_row * staged_x_axis_.phase_length,
                          {.data = buffer,
                           .channel_stride = static_cast<ptrdiff_t>(rows_at_once * width),
                           .row_stride = static_cast<ptrdiff_t>(width)});
       for (size_t c = 0; c < panel.channel_count; ++c)
-        write_rows(rows, panel.first_channel + c, buffer + c * rows_at_once * width, width);
-      normalize_rows(rows, panel.first_channel, panel.channel_count);
+        write_rows(part, panel.first_channel + c, buffer + c * rows_at_once * width, width);
+      normalize_rows(part, panel.first_channel, panel.channel_count);
     }
   }
 

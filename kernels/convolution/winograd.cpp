@@ -39,18 +39,18 @@ struct winograd_plan {
     // caches.
     constexpr size_t max_cached_floats = size_t{3} << 17;
     const size_t cached_tiles = max_cached_floats / (winograd_elements * (channels + panel_width));
-    const size_t min_tile_splits = ceil_div(tiles, std::max<size_t>(12, cached_tiles));
+    const size_t max_tiles_per_task = std::max<size_t>(12, cached_tiles);
+    const size_t min_tile_splits = ceil_div(tiles, max_tiles_per_task);
     const size_t max_tile_splits = std::min(tiles, min_tile_splits + threads);
     size_t min_cost = SIZE_MAX;
-    for (size_t panel_count = 1; panel_count <= std::min(panels, threads); ++panel_count)
-      for (size_t tile_count = min_tile_splits; tile_count <= max_tile_splits; ++tile_count) {
-        const size_t task_cost =
-            estimate_task_cost(ceil_div(tiles, tile_count), ceil_div(panels, panel_count), channels);
-        const size_t cost = estimate_time_of_chunks(tile_count * panel_count * conv.groups, threads) * task_cost;
+    for (size_t p = 1; p <= std::min(panels, threads); ++p)
+      for (size_t t = min_tile_splits; t <= max_tile_splits; ++t) {
+        const size_t task_cost = estimate_task_cost(ceil_div(tiles, t), ceil_div(panels, p), channels);
+        const size_t cost = estimate_time_of_chunks(t * p * conv.groups, threads) * task_cost;
         if (cost < min_cost) {
           min_cost = cost;
-          tile_splits = tile_count;
-          panel_splits = panel_count;
+          tile_splits = t;
+          panel_splits = p;
         }
       }
   }
