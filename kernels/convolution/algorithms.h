@@ -43,13 +43,13 @@ struct layer_size {
 // - Other fp32 elements are copied one by one.
 // - Elements of other types are converted first.
 inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
-  constexpr float call_time = 41, strided_conversion_time = 10;                            // per call, and per row
+  constexpr float call_time = 41, strided_conversion_time_per_row = 10;
   constexpr float vectorized_element_time = 0.04f, scalar_element_time = 0.46f;
   const int64_t column_step = conv.x_axis.step;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
   const bool has_long_rows = conv.x_axis.out_size >= int64_t{positions_per_block};
   const bool is_vectorized = needs_conversion || column_step <= 2 || (column_step == 4 && has_long_rows);
-  const float row_time = needs_conversion && column_step > 1 ? strided_conversion_time : 0;
+  const float row_time = needs_conversion && column_step > 1 ? strided_conversion_time_per_row : 0;
   const float element_time = is_vectorized ? vectorized_element_time : scalar_element_time;
   return call_time * call_count + row_time * row_count + element_time * element_count;
 }

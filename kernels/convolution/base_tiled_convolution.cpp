@@ -209,7 +209,7 @@ void tiled_convolution::activate_and_write(const output_tile& tile, size_t chann
   // For other functions, and for the identity without a bias, apply_bias_and_activation writes nothing.
   const bool always_writes =
       is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0);
-  constexpr size_t min_run_length = 32;                  // for shorter runs, more calls take longer than a copy
+  constexpr size_t min_run_length = 32;                  // shorter runs are activated together, and then stored
   const bool has_long_runs = mergeable_row_count(conv_, tile) * tile.width() >= min_run_length;
   const bool is_contiguous_fp32 = conv_.output.type == VELTDataTypeFloat32 && conv_.output.column_stride == 1;
   if (!always_writes || !has_long_runs || !is_contiguous_fp32) {

@@ -183,7 +183,7 @@ class dilated_row_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   const size_t window_width_, dilation_;
-  const int64_t first_block_;            // its results may use an input element before the first one
+  const int64_t first_block_;            // index of the first block: 0 or negative
   const size_t block_count_, staged_elements_per_channel_;
   std::vector<phase_group> phase_groups_;
 };

@@ -31,6 +31,7 @@ size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilatio
   return ceil_div(static_cast<size_t>(dilated_span), static_cast<size_t>(input_dilation));
 }
 
+// Returns a tiling with tiles of this size, and the size of their copied input.
 output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
   const auto staged_span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
     const size_t length = input_span(axis, outputs, input_dilation);
@@ -203,8 +204,10 @@ std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<
 
 // Whether skipping padding has a shorter estimated time. The unit is the time of 32 multiply-accumulates (MACs).
 bool is_faster_without_padding(const convolution& conv, const unpadded_subsets& unpadded) {
-  constexpr size_t subset_macs = 32, subset_positions = 2;             // costs of a subset for each position and MAC
-  constexpr size_t listed_mac_cost = 3;                                // each tile has to list the MACs of all subsets
+  // A subset costs as much as 32 more MACs per position, and as two more positions per chunk.
+  constexpr size_t subset_macs = 32, subset_positions = 2;
+  // Each tile has to list the MACs of all subsets. Listing a MAC costs as much as computing three.
+  constexpr size_t listed_mac_cost = 3;
   const size_t images = images_per_tile(conv), position_count = images * conv.output_plane_size();
   const size_t position_chunks = ceil_div(position_count, max_tile_positions);
   size_t mac_time = listed_mac_cost * unpadded.unused_taps.size() * conv.input_channels, listed_mac_count = 0;

@@ -82,7 +82,7 @@ class pointwise_planner {
     for (const bool has_positions_in_lanes : {true, false}) {
       consider_tiling(min_tile_count, has_positions_in_lanes);
       if (threads_ == 1) continue;
-      // Gives each thread one tile, or two.
+      // Multiples of the number of threads, so that all threads get the same number of tiles.
       consider_tiling(round_up(min_tile_count, threads_), has_positions_in_lanes);
       consider_tiling(round_up(min_tile_count, 2 * threads_), has_positions_in_lanes);
     }
@@ -94,7 +94,7 @@ class pointwise_planner {
     pointwise_plan plan = {.tiling = make_tiling(min_tile_count, has_positions_in_lanes),
                            .has_positions_in_lanes = has_positions_in_lanes};
     size_t max_splits = panels_;
-    // Tasks of at least 8 output channels are worth their overhead.
+    // Parts of a panel have at least 8 output channels.
     if (plan.tiling.splits_panels) max_splits = std::max(panels_, std::min(threads_, conv_.output_channels / 8));
     size_t channel_splits = 1;
     consider_channel_splits(plan, channel_splits);

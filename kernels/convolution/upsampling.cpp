@@ -30,15 +30,16 @@ struct upsampled_axis {
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
         input_length(static_cast<size_t>(undilated_length(axis, input_dilation))) {
-    const auto raise_to = [](size_t& value, int64_t min_value) {
-      value = std::max(value, static_cast<size_t>(std::max<int64_t>(0, min_value)));
-    };
     std::ranges::sort(phases, {}, &output_subset::first_output);
+    int64_t max_outputs = 0, max_padding_before = 0, max_padding_after = 0;
     for (const output_subset& phase : phases) {
-      raise_to(max_phase_outputs, phase.axis.out_size);
-      raise_to(padding_before, phase.axis.padding_before);
-      raise_to(padding_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
+      max_outputs = std::max(max_outputs, phase.axis.out_size);
+      max_padding_before = std::max(max_padding_before, phase.axis.padding_before);
+      max_padding_after = std::max(max_padding_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
     }
+    max_phase_outputs = static_cast<size_t>(max_outputs);
+    padding_before = static_cast<size_t>(max_padding_before);
+    padding_after = static_cast<size_t>(max_padding_after);
   }
   size_t staged_length(size_t outputs) const { return padding_before + outputs + padding_after; }
 };
