@@ -13,16 +13,16 @@ inline constexpr size_t pixel_prefetch_distance = 8;
 
 // A partial sum of products, for all columns of a kernel call. The kernel stores the sums in numbered tiles
 // [column][panel_width].
-struct partial_sum {
-  int32_t vector_offset, scalar_offset;  // offsets of the first pixel's operands, in floats
-  uint32_t first_mac, mac_count;    // multiply-accumulates of this sum in mac_list, with offsets relative to the first
-                                    // pixel
-  int16_t initial_tile_index;   // tile with the initial values, or no_tile for 0
-  uint16_t result_tile_index;   // tile for the result if merged_tile_count is 0
-  // Number of preceding tiles to add to the result. The total is stored in the first of these tiles.
-  uint16_t merged_tile_count;
-};
 inline constexpr int16_t no_tile = -1;
+struct partial_sum {
+  int32_t vector_offset = 0, scalar_offset = 0;  // offsets of the first pixel's operands, in floats
+  // Multiply-accumulates of this sum in mac_list, with offsets relative to the first pixel.
+  uint32_t first_mac = 0, mac_count = 0;
+  int16_t initial_tile_index = no_tile;  // tile with the initial values, or no_tile for 0
+  uint16_t result_tile_index = 0;        // tile for the result if merged_tile_count is 0
+  // Number of preceding tiles to add to the result. The total is stored in the first of these tiles.
+  uint16_t merged_tile_count = 0;
+};
 
 // The arguments for multiplying panel_width channels in the SIMD lanes by `column_count` other channels, pixel by
 // pixel, and summing the products. One operand has input channels, and the other has output channels.

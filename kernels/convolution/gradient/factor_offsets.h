@@ -5,7 +5,8 @@
 #include "kernels/convolution/pixel_kernels.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 
-#include <array>
+#include <optional>
+#include <span>
 #include <vector>
 
 namespace velt {
@@ -25,24 +26,34 @@ class factor_offsets {
   // strip of the images.
   void build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip);
 
-  // Returns the kernel arguments for the partial sums of a tap. `index` counts from the first listed tap. The caller
-  // sets the operands, and the address of the sums.
-  pixel_product_args args_for_tap(size_t index) const {
-    const size_t first = index ? tap_ends_[index - 1] : 0;
-    return {nullptr, nullptr, 0, mac_list_.data(), partial_sums_.data() + first, tap_ends_[index] - first, nullptr};
+  // The lists for the arguments of a kernel call. `tap_index` counts from the first listed tap.
+  const mac_offsets* mac_list() const { return mac_list_.data(); }
+  std::span<const partial_sum> partial_sums_of_tap(size_t tap_index) const {
+    const size_t begin = tap_index > 0 ? tap_ends_[tap_index - 1] : 0;
+    return std::span(partial_sums_).subspan(begin, tap_ends_[tap_index] - begin);
   }
 
  private:
+  // What the lists depend on, apart from the weights. Strips with equal keys have the same lists.
+  struct strip_key {
+    size_t image_count, first_row, row_count, input_row_count, first_column, end_column, pass;
+    bool is_first, starts_sums, finishes_sums;
+    friend bool operator==(const strip_key&, const strip_key&) = default;
+  };
+  // Pixels relative to the first one, and their multiply-accumulates in mac_list_.
   struct mac_pattern { pixel_grids grids; uint32_t first_mac, mac_count; };
 
+  strip_key make_strip_key(const pixel_strip& strip, gradient_order order) const;
   void build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
                           const pixel_strip& strip);
   const mac_pattern& find_or_add_pattern(gradient_order order, pixel_grids grids, const pixel_strip& strip);
+  void write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
+                  std::span<mac_offsets> macs) const;
   mac_offsets make_mac_offsets(size_t output_pixel, size_t input_pixel) const;
 
   const convolution_shape& shape_;
   const pixel_strides strides_;
-  std::array<size_t, 10> strip_key_ = {};  // values that determine the lists; equal for strips with the same lists
+  std::optional<strip_key> strip_key_;   // of the current lists
   std::vector<mac_offsets> mac_list_;    // shared by partial sums with the same pattern of pixels
   std::vector<mac_pattern> patterns_;
   std::vector<partial_sum> partial_sums_;

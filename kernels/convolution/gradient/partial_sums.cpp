@@ -5,148 +5,237 @@
 #include <algorithm>
 
 namespace velt {
+
+// --- Pixels of a partial sum -----------------------------------------------------------------------------------------
+
 namespace {
 
-// The columns of the partial sums of gradient_order::interleaved_8: partial sum i adds column
-// interleaved_columns_order[i] of every eight adjacent columns. The columns after the last group of eight are
-// distributed in groups of 4, 2 and 1, to fewer partial sums.
-constexpr size_t interleaved_columns_order[] = {0, 4, 1, 5, 2, 6, 3, 7};
+// Always inlined, since the gradients of small layers would otherwise take 15 % longer.
+[[gnu::always_inline]] inline void add_unless_empty(pixel_grids& grids, const pixel_grid& grid) {
+  if (grid.rows.count > 0 && grid.columns.count > 0) grids.push_back(grid);
+}
+
+// Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row.
+pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
+  const strided_range rows = select_all(outputs.strip_rows);
+  pixel_grids grids;
+  if (sum_index < 8) {
+    for (size_t pass = 0; pass < pass_count(subset.order); ++pass) {
+      if (outputs.pass != all_passes && outputs.pass != pass) continue;
+      const range columns = subset.interleaved_columns(outputs.column_count, pass);
+      add_unless_empty(grids, {.rows = rows, .columns = select_every_nth(8, pairwise_columns[sum_index], columns)});
+    }
+    return grids;
+  }
+  // The columns after the last full block are added in the first pass. There are at most three of them if each has its
+  // own partial sum.
+  if (outputs.pass != all_passes && outputs.pass != 0) return grids;
+  const range last_columns{subset.columns_in_blocks(outputs.column_count), outputs.column_count};
+  const bool has_sum_per_column = subset.order == gradient_order::blocks;
+  const strided_range columns =
+      has_sum_per_column ? select_every_nth(4, sum_index - 8, last_columns) : select_all(last_columns);
+  add_unless_empty(grids, {.rows = rows, .columns = columns});
+  return grids;
+}
 
 // Returns which columns an interleaved partial sum adds: those whose index has the returned remainder modulo the number
 // of partial sums.
 size_t find_column_remainder(gradient_order order, size_t sum_index) {
-  if (order == gradient_order::interleaved_2) return sum_index;
-  return order == gradient_order::interleaved_4 ? (4 - sum_index) % 4 : interleaved_columns_order[sum_index];
+  constexpr size_t remainders_of_4[] = {0, 3, 2, 1}, remainders_of_8[] = {0, 4, 1, 5, 2, 6, 3, 7};
+  switch (order) {
+    case gradient_order::interleaved_4: return remainders_of_4[sum_index];
+    case gradient_order::interleaved_8: return remainders_of_8[sum_index];
+    default: return sum_index;
+  }
+}
+
+// Returns the pixels that a partial sum adds, for gradient_order::interleaved_2 to interleaved_8. Columns are
+// distributed in groups that have a column for each partial sum. The columns after the last full group are distributed
+// in groups of half that size, and so on, down to groups of 1.
+pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
+  const size_t remainder = find_column_remainder(subset.order, sum_index);
+  const size_t columns_in_blocks = subset.columns_in_blocks(outputs.column_count);
+  pixel_grids grids;
+  size_t first_column = 0;
+  for (size_t group_size = partial_sum_count(subset.order); group_size > 0; group_size /= 2) {
+    // The columns after the last full block have groups of 1.
+    const size_t columns_in_groups = outputs.column_count / group_size * group_size;
+    const size_t end_column = group_size == 1 ? columns_in_groups : std::min(columns_in_groups, columns_in_blocks);
+    if (remainder < group_size)
+      add_unless_empty(grids, {.rows = select_all(outputs.strip_rows),
+                               .columns = select_every_nth(group_size, remainder, {first_column, end_column})});
+    first_column = end_column;
+  }
+  return grids;
+}
+
+// Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds: see corner_sum_index.
+pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
+  const size_t rows_rounded_to_8 = outputs.row_count / 8 * 8, columns_rounded_to_8 = outputs.column_count / 8 * 8;
+  const range rows_in_groups{outputs.strip_rows.begin, std::min(outputs.strip_rows.end, rows_rounded_to_8)};
+  const range last_rows{std::max(outputs.strip_rows.begin, rows_rounded_to_8), outputs.strip_rows.end};
+  const range columns_in_groups{0, columns_rounded_to_8}, last_columns{columns_rounded_to_8, outputs.column_count};
+  if (sum_index < first_last_columns_sum)
+    return {.rows = select_every_nth(8, sum_index % 8, rows_in_groups),
+            .columns = select_every_nth(8, pairwise_columns[sum_index / 8], columns_in_groups)};
+  if (sum_index < corner_sum_index)
+    return {.rows = select_every_nth(8, sum_index - first_last_columns_sum, rows_in_groups),
+            .columns = select_all(last_columns)};
+  if (sum_index == corner_sum_index) return {.rows = select_all(last_rows), .columns = select_all(last_columns)};
+  return {.rows = select_all(last_rows),
+          .columns = select_every_nth(8, pairwise_columns[sum_index - first_last_rows_sum], columns_in_groups)};
 }
 
 }  // namespace
 
-pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, size_t row_count, range rows,
-                                  size_t column_count, size_t pass) {
-  const size_t columns_rounded_to_8 = column_count / 8 * 8, columns_in_blocks = subset.columns_in_blocks(column_count),
-               rows_rounded_to_8 = row_count / 8 * 8;
-  const range rows_in_groups{rows.begin, std::min(rows.end, rows_rounded_to_8)},
-      last_rows{std::max(rows.begin, rows_rounded_to_8), rows.end};
-  const strided_range all_rows = select_every_nth(1, 0, rows),
-                      last_columns = select_every_nth(1, 0, {columns_rounded_to_8, column_count});
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
   pixel_grids grids;
-  const auto add_grid = [&](const strided_range& grid_rows, const strided_range& grid_columns) {
-    if (grid_rows.count && grid_columns.count) grids.push_back({grid_rows, grid_columns});
-  };
   switch (subset.order) {
-    // The first 64 partial sums have the full groups of eight rows and columns. The next ones have the last columns,
-    // the corner, and the last rows.
-    case gradient_order::interleaved_8x8:
-      if (sum_index < 64)
-        add_grid(select_every_nth(8, sum_index % 8, rows_in_groups),
-                 select_every_nth(8, pairwise_columns[sum_index / 8], {0, columns_rounded_to_8}));
-      else if (sum_index < corner_sum_index)
-        add_grid(select_every_nth(8, sum_index - 64, rows_in_groups), last_columns);
-      else
-        add_grid(select_every_nth(1, 0, last_rows),
-                 sum_index == corner_sum_index
-                     ? last_columns
-                     : select_every_nth(8, pairwise_columns[sum_index - 73], {0, columns_rounded_to_8}));
-      break;
-    case gradient_order::sequential: add_grid(all_rows, select_every_nth(1, 0, {0, column_count})); break;
     case gradient_order::blocks:
-      if (pass != 1)
-        add_grid(all_rows, sum_index < 8 ? select_every_nth(8, pairwise_columns[sum_index], {0, columns_rounded_to_8})
-                                         : select_every_nth(4, sum_index - 8, {columns_in_blocks, column_count}));
-      if (pass != 0 && sum_index < 8)
-        add_grid(all_rows, select_every_nth(8, pairwise_columns[sum_index], {columns_rounded_to_8, columns_in_blocks}));
+    case gradient_order::blocks_by_row: return select_block_pixels(subset, sum_index, outputs);
+    case gradient_order::interleaved_8x8: add_unless_empty(grids, select_8x8_pixels(sum_index, outputs)); break;
+    case gradient_order::sequential:
+      add_unless_empty(grids, {.rows = select_all(outputs.strip_rows),
+                               .columns = select_all({0, outputs.column_count})});
       break;
-    case gradient_order::blocks_by_row:
-      add_grid(all_rows, sum_index < 8 ? select_every_nth(8, pairwise_columns[sum_index], {0, columns_in_blocks})
-                                       : select_every_nth(1, 0, {columns_in_blocks, column_count}));
-      break;
-    // Columns are distributed to the partial sums in groups that have a column for each partial sum. The columns after
-    // the last full group are distributed in groups of half that size, and so on, down to groups of 1.
-    default:
-      for (size_t stride = partial_sum_count(subset.order), first_column = 0, end_column = 0; stride > 0;
-           stride /= 2, first_column = end_column) {
-        end_column = stride == 1 ? column_count : std::min(column_count / stride * stride, columns_in_blocks);
-        if (const size_t remainder = find_column_remainder(subset.order, sum_index); remainder < stride)
-          add_grid(all_rows, select_every_nth(stride, remainder, {first_column, end_column}));
-      }
+    default: return select_interleaved_pixels(subset, sum_index, outputs);
   }
   return grids;
 }
 
 // --- Choosing the order ----------------------------------------------------------------------------------------------
 
-namespace {
-
-constexpr size_t max_cached_bytes = 0x40000;   // working set in bytes, for a slice of output channels
-
-// Returns the number of input channels that are copied together for a slice of output channels: a multiple of 8, or 0
-// if none are copied. The quotient has to be computed in single precision.
-size_t count_copied_input_channels(const convolution_shape& shape) {
-  const size_t inputs = shape.input_channels, channel_bytes = 4 * shape.images * shape.input_plane_size(),
-               channels_rounded_to_8 = inputs / 8 * 8;
-  if (channel_bytes * channels_rounded_to_8 <= max_cached_bytes) return channels_rounded_to_8;
-  const auto all_bytes = static_cast<float>(channel_bytes * inputs);
-  return static_cast<size_t>(static_cast<float>(max_cached_bytes) / all_bytes * static_cast<float>(inputs)) / 8 * 8;
-}
-
-}  // namespace
-
 bool is_pointwise(const convolution_shape& shape) {
-  const window_axis &y_axis = shape.y_axis, &x_axis = shape.x_axis;
+  const window_axis& y_axis = shape.y_axis;
+  const window_axis& x_axis = shape.x_axis;
   return shape.tap_count() == 1 && y_axis.step == 1 && x_axis.step == 1 && y_axis.padding_before == 0 &&
          x_axis.padding_before == 0 && y_axis.in_size == y_axis.out_size && x_axis.in_size == x_axis.out_size;
 }
 
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order) {
   if (!is_pointwise(shape) || is_image_major(order)) return shape;
-  const auto positions = static_cast<int64_t>(shape.output_plane_size()), images = static_cast<int64_t>(shape.images);
-  shape.x_axis = {positions, positions}, shape.y_axis = {};
-  if (is_row_major(order)) shape.y_axis = {images, images}, shape.images = 1;
+  const auto pixel_count = static_cast<int64_t>(shape.output_plane_size());
+  shape.x_axis = {.in_size = pixel_count, .out_size = pixel_count};
+  shape.y_axis = {};
+  if (is_row_major(order)) {
+    const auto image_count = static_cast<int64_t>(shape.images);
+    shape.y_axis = {.in_size = image_count, .out_size = image_count};
+    shape.images = 1;
+  }
   return shape;
 }
 
-std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
-  const size_t inputs = shape.input_channels, outputs = shape.output_channels;
-  if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::sequential, SIZE_MAX}};
-  const bool is_strided = shape.y_axis.step != 1 || shape.x_axis.step != 1;
-  if (!is_strided && shape.y_axis.out_size >= 52 && shape.x_axis.out_size >= 52)
-    return {{{0, outputs}, {0, inputs}, gradient_order::interleaved_8x8, 8}};
-  const bool is_pointwise_layer = is_pointwise(shape);
-  const bool copies_input =
-      is_pointwise_layer ? outputs >= 4 && inputs >= 8 && shape.output_plane_size() <= 195 : !is_strided && inputs >= 9;
-  const size_t channels_per_copy = copies_input ? count_copied_input_channels(shape) : 0,
-               remaining_channels = channels_per_copy ? inputs % channels_per_copy : 0,
-               copied_channels = channels_per_copy == 0 ? 0
-                                 : remaining_channels % 8 ? inputs - remaining_channels
-                                                          : inputs;  // copies the last channels only in groups of 8
+// The results depend bit for bit on the order of summation. So the numbers below are part of the library's behaviour:
+// they aren't tuned, and mustn't change.
+namespace {
 
-  // Output channels are split into slices of at least 16, the larger slices last. Each slice has groups of four
-  // channels, then a pair, and then a single channel. The gradients of these are summed in different orders.
+bool has_step(const convolution_shape& shape) { return shape.y_axis.step != 1 || shape.x_axis.step != 1; }
+
+bool is_summed_in_8x8_groups(const convolution_shape& shape) {
+  constexpr int64_t min_size = 52;                     // minimum output rows and columns
+  return !has_step(shape) && shape.y_axis.out_size >= min_size && shape.x_axis.out_size >= min_size;
+}
+
+// Input channels are interleaved in batches whose planes have at most 2^18 bytes in all images. Returns the number of
+// channels in a batch: a multiple of 8, or 0 if the planes are too large.
+size_t interleaved_batch_size(const convolution_shape& shape) {
+  constexpr size_t max_batch_bytes = 0x40000;
+  const size_t inputs = shape.input_channels, inputs_rounded_to_8 = inputs / 8 * 8;
+  const size_t bytes_per_input = sizeof(float) * shape.images * shape.input_plane_size();
+  if (bytes_per_input * inputs_rounded_to_8 <= max_batch_bytes) return inputs_rounded_to_8;
+  // The quotient has to be computed in single precision, which can round it up or down.
+  const auto bytes_of_all_inputs = static_cast<float>(bytes_per_input * inputs);
+  const float batch_share = static_cast<float>(max_batch_bytes) / bytes_of_all_inputs;
+  return static_cast<size_t>(batch_share * static_cast<float>(inputs)) / 8 * 8;
+}
+
+// Returns the number of input channels whose gradients are summed in the orders interleaved_2 to interleaved_8. These
+// are the first channels.
+size_t count_interleaved_inputs(const convolution_shape& shape) {
+  const size_t inputs = shape.input_channels;
+  const bool can_interleave =
+      is_pointwise(shape) ? shape.output_channels >= 4 && inputs >= 8 && shape.output_plane_size() <= 195
+                          : !has_step(shape) && inputs >= 9;
+  const size_t batch_size = can_interleave ? interleaved_batch_size(shape) : 0;
+  if (batch_size == 0) return 0;
+  // The last batch is only interleaved if it also has a multiple of 8 channels.
+  const size_t last_batch_size = inputs % batch_size;
+  return last_batch_size % 8 == 0 ? inputs : inputs - last_batch_size;
+}
+
+// Output channels are divided into groups of four, a pair, and a single channel. Their gradients are summed in
+// different orders.
+struct summation { gradient_order order; size_t block_columns; };
+struct group_summations { summation fours, pair, single; };
+
+constexpr group_summations interleaved_sums = {.fours = {gradient_order::interleaved_2, 2},
+                                               .pair = {gradient_order::interleaved_4, 2},
+                                               .single = {gradient_order::interleaved_8, 2}};
+constexpr group_summations pointwise_interleaved_sums = {.fours = {gradient_order::interleaved_2, 4},
+                                                         .pair = {gradient_order::interleaved_4, 4},
+                                                         .single = {gradient_order::interleaved_8, 4}};
+constexpr group_summations block_sums = {.fours = {gradient_order::blocks, 4},
+                                         .pair = {gradient_order::blocks, 4},
+                                         .single = {gradient_order::blocks_by_row, 4}};
+constexpr group_summations pointwise_block_sums = {.fours = {gradient_order::blocks_by_row, 8},
+                                                   .pair = {gradient_order::blocks_by_row, 4},
+                                                   .single = {gradient_order::blocks_by_row, 4}};
+
+// Adds a subset, or extends the last one if the new subset continues it with other output channels.
+void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset) {
+  if (length(subset.output_channels) == 0) return;
+  weight_subset* const last = subsets.empty() ? nullptr : &subsets.back();
+  const bool continues_last = last && last->output_channels.end == subset.output_channels.begin &&
+                              last->order == subset.order && last->block_columns == subset.block_columns;
+  if (continues_last) last->output_channels.end = subset.output_channels.end;
+  else subsets.push_back(subset);
+}
+
+// Adds the subsets with the given input channels. Output channels are split into slices of at least 16 channels, the
+// larger slices last. Each slice has its own groups.
+void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, size_t output_count,
+                           const group_summations& sums) {
+  if (length(inputs) == 0) return;
+  const auto add_group = [&](range outputs, const summation& sum) {
+    add_subset(subsets, {.output_channels = outputs,
+                         .input_channels = inputs,
+                         .order = sum.order,
+                         .block_columns = sum.block_columns});
+  };
+  const size_t slice_count = std::clamp<size_t>(output_count / 16, 1, 16);
+  const size_t min_slice_size = output_count / slice_count, larger_slice_count = output_count % slice_count;
+  size_t begin = 0;
+  for (size_t slice = 0; slice < slice_count; ++slice) {
+    const bool is_larger = slice >= slice_count - larger_slice_count;
+    const size_t slice_size = is_larger ? min_slice_size + 1 : min_slice_size;
+    const size_t end_of_fours = begin + slice_size / 4 * 4, end_of_pairs = begin + slice_size / 2 * 2;
+    add_group({begin, end_of_fours}, sums.fours);
+    add_group({end_of_fours, end_of_pairs}, sums.pair);
+    add_group({end_of_pairs, begin + slice_size}, sums.single);
+    begin += slice_size;
+  }
+}
+
+}  // namespace
+
+std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
+  weight_subset all_weights{.output_channels = {0, shape.output_channels},
+                            .input_channels = {0, shape.input_channels},
+                            .order = gradient_order::sequential,
+                            .block_columns = SIZE_MAX};
+  if (!shape.are_weights_packed) return {all_weights};
+  if (is_summed_in_8x8_groups(shape)) {
+    all_weights.order = gradient_order::interleaved_8x8;
+    all_weights.block_columns = 8;
+    return {all_weights};
+  }
+  const bool is_pointwise_layer = is_pointwise(shape);
+  const size_t interleaved_inputs = count_interleaved_inputs(shape);
   std::vector<weight_subset> subsets;
-  const size_t output_slices = std::clamp<size_t>(outputs / 16, 1, 16);
-  for (const range inputs_range : {range{0, copied_channels}, range{copied_channels, inputs}})
-    for (size_t slice = 0, first_channel = 0, end_channel = 0; slice < output_slices && length(inputs_range) > 0;
-         ++slice, first_channel = end_channel) {
-      end_channel = first_channel + outputs / output_slices + (slice >= output_slices - outputs % output_slices);
-      const size_t end_of_fours = first_channel + (end_channel - first_channel) / 4 * 4,
-                   end_of_pairs = first_channel + (end_channel - first_channel) / 2 * 2;
-      const auto add_subset = [&](range channels, gradient_order order, size_t block_columns,
-                                  gradient_order order_if_copied) {
-        weight_subset subset{channels, inputs_range, order, block_columns};
-        if (inputs_range.end == copied_channels)
-          subset.order = order_if_copied, subset.block_columns = is_pointwise_layer ? 4 : 2;
-        const bool extends_previous = !subsets.empty() && subsets.back().output_channels.end == channels.begin &&
-                                      subsets.back().order == subset.order &&
-                                      subsets.back().block_columns == subset.block_columns;
-        if (extends_previous) subsets.back().output_channels.end = channels.end;
-        else if (length(channels) > 0) subsets.push_back(subset);
-      };
-      const gradient_order default_order = is_pointwise_layer ? gradient_order::blocks_by_row : gradient_order::blocks;
-      add_subset({first_channel, end_of_fours}, default_order, is_pointwise_layer ? 8 : 4,
-                 gradient_order::interleaved_2);
-      add_subset({end_of_fours, end_of_pairs}, default_order, 4, gradient_order::interleaved_4);
-      add_subset({end_of_pairs, end_channel}, gradient_order::blocks_by_row, 4, gradient_order::interleaved_8);
-    }
+  add_subsets_of_inputs(subsets, {0, interleaved_inputs}, shape.output_channels,
+                        is_pointwise_layer ? pointwise_interleaved_sums : interleaved_sums);
+  add_subsets_of_inputs(subsets, {interleaved_inputs, shape.input_channels}, shape.output_channels,
+                        is_pointwise_layer ? pointwise_block_sums : block_sums);
   return subsets;
 }
 

@@ -31,14 +31,15 @@ constexpr bool is_image_major(gradient_order order) { return order >= gradient_o
 // the partial sums of an image.
 constexpr size_t partial_sum_count(gradient_order order) {
   switch (order) {
+    case gradient_order::blocks: return 8 + 3;         // blocks have 4 columns, so up to 3 columns are left over
+    case gradient_order::blocks_by_row: return 8 + 1;
     case gradient_order::interleaved_2: return 2;
     case gradient_order::interleaved_4: return 4;
     case gradient_order::interleaved_8: return 8;
-    case gradient_order::interleaved_8x8: return 81;
-    case gradient_order::sequential: return 1;
-    case gradient_order::blocks_by_row: return 9;
-    default: return 11;
+    case gradient_order::interleaved_8x8: return (8 + 1) * (8 + 1);
+    case gradient_order::sequential: break;
   }
+  return 1;
 }
 
 // Whether partial sums add row y of all images before row y + 1. Other orders add one image after another.
@@ -55,21 +56,30 @@ inline constexpr size_t all_passes = 2;
 // row or column at which the weight was used.
 struct strided_range {
   size_t first, count, step;
+  constexpr size_t operator[](size_t i) const { return first + i * step; }
   friend bool operator==(const strided_range&, const strided_range&) = default;
 };
 // Returns the indices in a range that have the given remainder modulo n.
 constexpr strided_range select_every_nth(size_t n, size_t remainder, range indices) {
   const size_t first = indices.begin + (remainder + n - indices.begin % n) % n;
-  return {first, first < indices.end ? (indices.end - first - 1) / n + 1 : 0, n};
+  const size_t count = first < indices.end ? (indices.end - first - 1) / n + 1 : 0;
+  return {.first = first, .count = count, .step = n};
+}
+constexpr strided_range select_all(range indices) {
+  return {.first = indices.begin, .count = std::max(indices.begin, indices.end) - indices.begin, .step = 1};
 }
 struct pixel_grid {
   strided_range rows, columns;
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
 
-// The index of a partial sum of gradient_order::interleaved_8x8: the one for the pixels after the full groups of 8 rows
-// and 8 columns. It starts with the total of all partial sums before it.
-inline constexpr size_t corner_sum_index = 72;
+// The partial sums of gradient_order::interleaved_8x8:
+// - 0 to 63: the full groups of 8 rows and 8 columns. Sum 8 * i + k has row k of each group.
+// - 64 to 71: the columns after the full groups. Sum 64 + k has row k of each group.
+// - 72: the corner, which is after the full groups of rows and of columns. It starts with the total of the sums above.
+// - 73 to 80: the rows after the full groups, distributed by column.
+inline constexpr size_t first_last_columns_sum = 64, corner_sum_index = 72, first_last_rows_sum = 73;
+
 // Returns the number of partial sums of a weight's gradient that can continue in the next strip of pixels.
 constexpr size_t persistent_sum_count(gradient_order order) {
   return std::min(partial_sum_count(order), corner_sum_index);
@@ -77,19 +87,32 @@ constexpr size_t persistent_sum_count(gradient_order order) {
 // Maximum number of sums that wait to be merged, including the total of the previous images.
 inline constexpr size_t max_unmerged_sums = 8;
 
+// If adjacent sums are merged in pairs, then adjacent totals in pairs, and so on: returns how many merges sum `index`
+// completes. For eight sums, these are 0, 1, 0, 2, 0, 1, 0 and 3.
+constexpr size_t pairwise_merge_count(size_t index) { return static_cast<size_t>(std::countr_one(index)); }
+
+constexpr size_t merged_sum_count_8x8(size_t sum_index) {
+  if (sum_index < first_last_columns_sum) return pairwise_merge_count(sum_index);
+  if (sum_index == corner_sum_index) return 0;
+  // The eight sums for the last columns, and those for the last rows, are merged in pairs. Their total is then added to
+  // the total of all sums before them.
+  const size_t first_sum = sum_index < corner_sum_index ? first_last_columns_sum : first_last_rows_sum;
+  const size_t index_of_eight = sum_index - first_sum;
+  const size_t merge_count = pairwise_merge_count(index_of_eight);
+  return index_of_eight == 7 ? merge_count + 1 : merge_count;
+}
+
 // Partial sums are merged in the order of their indices. Returns how many of the preceding sums are added to a partial
 // sum when it is finished, starting with the nearest one.
 constexpr size_t merged_sum_count(gradient_order order, size_t sum_index) {
-  const auto pairwise_merges = [](size_t i) { return static_cast<size_t>(std::countr_one(i)); };
   switch (order) {
+    case gradient_order::blocks:
+      if (sum_index < 8) return pairwise_merge_count(sum_index);
+      return sum_index == 10 ? 3 : 0;                  // merges sums 9 and 8, and the total of the first eight sums
+    case gradient_order::blocks_by_row: return sum_index < 8 ? pairwise_merge_count(sum_index) : 1;
     case gradient_order::interleaved_4: return sum_index == 3 ? 3 : 0;
-    case gradient_order::blocks: return sum_index < 8 ? pairwise_merges(sum_index) : sum_index == 10 ? 3 : 0;
-    case gradient_order::blocks_by_row: return sum_index < 8 ? pairwise_merges(sum_index) : 1;
-    case gradient_order::interleaved_8x8:
-      if (sum_index == corner_sum_index) return 0;
-      return sum_index < 64 ? pairwise_merges(sum_index)
-                            : pairwise_merges((sum_index - 64) % 9) + (sum_index == 71 || sum_index == 80);
-    default: return pairwise_merges(sum_index);
+    case gradient_order::interleaved_8x8: return merged_sum_count_8x8(sum_index);
+    default: return pairwise_merge_count(sum_index);
   }
 }
 
@@ -111,15 +134,17 @@ template <class F> auto pairwise_sum(F&& load_value) {
 // - add_corner(sum) adds the pixels of `corner_sum_index` to `sum`.
 template <class F, class G, class H>
 auto merge_partial_sums(gradient_order order, F&& get_column_sum, G&& get_interleaved_rows_sum, H&& add_corner) {
-  const auto sum_columns = [](auto&& load_column_sum) {
-    return pairwise_sum([&](size_t i) { return load_column_sum(pairwise_columns[i]); });
-  };
   if (order == gradient_order::sequential) return get_column_sum(8);
-  const auto sum = sum_columns(get_column_sum);
-  if (order == gradient_order::interleaved_8x8)
-    return add_corner(sum_columns(get_interleaved_rows_sum) + get_interleaved_rows_sum(8)) + sum;
-  return sum + (order == gradient_order::blocks ? get_column_sum(8) + (get_column_sum(9) + get_column_sum(10))
-                                                : get_column_sum(8));
+  const auto sum_of_eight_columns = [](auto&& get_sum) {
+    return pairwise_sum([&](size_t i) { return get_sum(pairwise_columns[i]); });
+  };
+  const auto sum = sum_of_eight_columns(get_column_sum);
+  if (order == gradient_order::interleaved_8x8) {
+    const auto interleaved_rows_sum = sum_of_eight_columns(get_interleaved_rows_sum) + get_interleaved_rows_sum(8);
+    return add_corner(interleaved_rows_sum) + sum;
+  }
+  if (order == gradient_order::blocks) return sum + (get_column_sum(8) + (get_column_sum(9) + get_column_sum(10)));
+  return sum + get_column_sum(8);
 }
 
 // Some output channels and input channels. The gradients of all weights between them are summed in the same order.
@@ -129,21 +154,25 @@ struct weight_subset {
   size_t block_columns;      // columns per block; the columns after the last full block are summed separately
 
   size_t columns_in_blocks(size_t columns) const { return columns / block_columns * block_columns; }
-  // Returns the columns that are distributed to eight partial sums in a pass.
+  // Returns the columns that are distributed to eight partial sums in a pass: see pass_count.
   range interleaved_columns(size_t columns, size_t pass) const {
-    const size_t columns_rounded_to_8 = columns / 8 * 8, columns_in_all_blocks = columns_in_blocks(columns);
-    return order != gradient_order::blocks ? range{0, columns_in_all_blocks}
-           : pass == 0                     ? range{0, columns_rounded_to_8}
-                                           : range{columns_rounded_to_8, columns_in_all_blocks};
+    if (order != gradient_order::blocks) return {0, columns_in_blocks(columns)};
+    const size_t columns_rounded_to_8 = columns / 8 * 8;
+    if (pass == 0) return {0, columns_rounded_to_8};
+    return {columns_rounded_to_8, columns_in_blocks(columns)};
   }
 };
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 
-// Returns the pixels that a partial sum adds in each image, as grids in the order of summation. `row_count` and
-// `column_count` are the numbers of rows and columns at which the weight was used. Only includes pixels in `rows`.
+// The outputs at which a weight is used, and those of them that are in a strip of pixels.
+struct weight_outputs {
+  size_t row_count, column_count;
+  range strip_rows;          // counted from the first row at which the weight is used
+  size_t pass;               // the pass that sums the strip, or all_passes
+};
+// Returns the pixels of a strip that a partial sum adds in each image, as grids in the order of summation.
 using pixel_grids = small_vector<pixel_grid, 4>;
-pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, size_t row_count, range rows,
-                                  size_t column_count, size_t pass);
+pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs);
 
 // Whether the kernel is 1 x 1 and each input pixel has an output.
 bool is_pointwise(const convolution_shape& shape);
