@@ -9,8 +9,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_run_pixels = 256;                 // maximum pixels that are transposed at a time, so that they
-                                                       // stay in L1
+// Maximum pixels that are transposed at a time, so that they stay in L1.
+constexpr size_t max_run_pixels = 256;
 
 bool are_equal(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
@@ -35,59 +35,72 @@ range area_packer::panel_channels(size_t panel) const {
 }
 
 void area_packer::pack_area(const pixel_area& area) {
-  const bool extends_previous_area =
-      are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns) &&
-      area.rows.begin >= packed_area_.rows.begin && area.rows.begin < packed_area_.rows.end;
-  const size_t packed_rows_end =
-      extends_previous_area ? std::min(packed_area_.rows.end, area.rows.end) : area.rows.begin;
-  for (size_t i = 0; i < panel_count_; ++i) {
-    float* const panel_pixels = buffer_ + i * panel_floats_;
-    if (const size_t dropped_rows = area.rows.begin - packed_area_.rows.begin;
-        extends_previous_area && dropped_rows > 0)
-      std::memmove(panel_pixels, panel_pixels + dropped_rows * area.row_stride() * channels_per_panel_,
-                   (packed_rows_end - area.rows.begin) * area.row_stride() * channels_per_panel_ * sizeof(float));
-    if (packed_rows_end < area.rows.end && length(area.columns) > 0) pack_rows(i, area, packed_rows_end);
-  }
+  const size_t first_new_row = reuse_packed_rows(area);
+  if (first_new_row < area.rows.end && length(area.columns) > 0)
+    for (size_t panel = 0; panel < panel_count_; ++panel) pack_rows(panel, area, first_new_row);
   packed_area_ = area;
 }
 
+size_t area_packer::reuse_packed_rows(const pixel_area& area) {
+  const bool has_same_columns =
+      are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns);
+  const bool starts_in_packed_rows =
+      area.rows.begin >= packed_area_.rows.begin && area.rows.begin < packed_area_.rows.end;
+  if (!has_same_columns || !starts_in_packed_rows) return area.rows.begin;
+  const size_t end_of_common_rows = std::min(packed_area_.rows.end, area.rows.end);
+  const size_t dropped_rows = area.rows.begin - packed_area_.rows.begin;
+  if (dropped_rows == 0) return end_of_common_rows;
+  const size_t row_floats = area.row_stride() * channels_per_panel_;
+  const size_t common_row_count = end_of_common_rows - area.rows.begin;
+  for (size_t panel = 0; panel < panel_count_; ++panel) {
+    float* const panel_pixels = buffer_ + panel * panel_floats_;
+    std::memmove(panel_pixels, panel_pixels + dropped_rows * row_floats, common_row_count * row_floats * sizeof(float));
+  }
+  return end_of_common_rows;
+}
+
 void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_row) {
-  // Copies all rows of an area as one if they are contiguous in the planes and in the area.
+  // If the rows are contiguous in the planes and in the packed area, they are packed like a single long row.
   const bool are_rows_contiguous = planes_.column_stride == 1 && planes_.row_stride == length(area.columns) &&
                                    area.row_stride() == length(area.columns);
-  const size_t rows_per_run = are_rows_contiguous ? area.rows.end - first_row : 1,
-               end = area.columns.begin + rows_per_run * length(area.columns);
-  float* const out = buffer_ + panel * panel_floats_;
+  const size_t rows_at_once = are_rows_contiguous ? area.rows.end - first_row : 1;
+  const size_t end_column = area.columns.begin + rows_at_once * length(area.columns);
+  float* const panel_pixels = buffer_ + panel * panel_floats_;
   for (size_t image = area.images.begin; image < area.images.end; ++image)
-    for (size_t row = first_row; row < area.rows.end; row += rows_per_run)
-      for (size_t column = area.columns.begin; column < end; column += max_run_pixels)
-        pack_run(panel, {image, row, column, std::min(max_run_pixels, end - column)},
-                 out + area.pixel_index(image, row, column) * channels_per_panel_);
+    for (size_t row = first_row; row < area.rows.end; row += rows_at_once)
+      for (size_t column = area.columns.begin; column < end_column; column += max_run_pixels) {
+        const pixel_run pixels{.image = image,
+                               .row = row,
+                               .column = column,
+                               .pixel_count = std::min(max_run_pixels, end_column - column)};
+        pack_run(panel, pixels, panel_pixels + area.pixel_index(image, row, column) * channels_per_panel_);
+      }
 }
 
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
-  const size_t column_stride = planes_.column_stride, channel_count = length(panel_channels(panel)),
-               pixel_count = pixels.pixel_count;
-  const float* pixel_data = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
-                            panel_channels(panel).begin * planes_.channel_stride + pixels.row * planes_.row_stride +
-                            pixels.column * column_stride;
-  if (column_stride == 1) {
-    transpose_2d(sizeof(float), pixel_count, channel_count, pixel_data, planes_.channel_stride, out,
+  const range channels = panel_channels(panel);
+  const float* const first_pixel = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
+                                   channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
+                                   pixels.column * planes_.column_stride;
+  if (planes_.column_stride == 1) {
+    transpose_2d(sizeof(float), pixels.pixel_count, length(channels), first_pixel, planes_.channel_stride, out,
                  channels_per_panel_);
-  } else {
-    // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
-    alignas(64) float contiguous_pixels[panel_width * max_run_pixels];
-    const auto gather_pixels = [&](auto stride) {
-      for (size_t channel = 0; channel < channel_count; ++channel, pixel_data += planes_.channel_stride)
-        for (size_t pixel = 0; pixel < pixel_count; ++pixel)
-          contiguous_pixels[channel * max_run_pixels + pixel] = pixel_data[pixel * stride];
-    };
-    // The constant stride lets the compiler vectorize the loop.
-    if (column_stride == 2) gather_pixels(std::integral_constant<size_t, 2>{});
-    else gather_pixels(column_stride);
-    transpose_2d(sizeof(float), pixel_count, channel_count, contiguous_pixels, max_run_pixels, out,
-                 channels_per_panel_);
+    return;
   }
+  // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
+  alignas(64) float contiguous_pixels[panel_width * max_run_pixels];
+  const auto gather_pixels = [&](auto column_stride) {
+    for (size_t channel = 0; channel < length(channels); ++channel) {
+      const float* const channel_pixels = first_pixel + channel * planes_.channel_stride;
+      for (size_t i = 0; i < pixels.pixel_count; ++i)
+        contiguous_pixels[channel * max_run_pixels + i] = channel_pixels[i * column_stride];
+    }
+  };
+  // The constant stride lets the compiler vectorize the loop.
+  if (planes_.column_stride == 2) gather_pixels(std::integral_constant<size_t, 2>{});
+  else gather_pixels(planes_.column_stride);
+  transpose_2d(sizeof(float), pixels.pixel_count, length(channels), contiguous_pixels, max_run_pixels, out,
+               channels_per_panel_);
 }
 
 }  // namespace velt

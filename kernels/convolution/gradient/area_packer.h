@@ -51,6 +51,10 @@ class area_packer {
  private:
   // Pixels that are contiguous in the area and in the planes.
   struct pixel_run { size_t image, row, column, pixel_count; };
+
+  // Moves the packed rows that are also in `area` to the start of their panels. Returns the first row of `area` that
+  // isn't packed yet.
+  size_t reuse_packed_rows(const pixel_area& area);
   void pack_rows(size_t panel, const pixel_area& area, size_t first_row);
   void pack_run(size_t panel, const pixel_run& pixels, float* out) const;
 
