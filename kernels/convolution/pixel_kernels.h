@@ -48,11 +48,11 @@ struct window_gradient_args {
   const float *dy, *input;               // panel_width floats for each output, and for each input position
   float* sums;                           // the sums of a window column are contiguous: [row][panel_width]
   const window_tap* taps;                // [output][window column]
-  size_t output_count, window_rows, window_columns;
-  size_t image_count;
+  size_t output_count = 1, window_rows = 1, window_columns = 1;
+  size_t image_count = 1;                // at least 1
   // In floats. row_stride: from one row of `input` to the next. dy_stride, image_stride: from one image to the next, in
   // `dy` and in `input`.
-  size_t row_stride, dy_stride, image_stride;
+  size_t row_stride = 0, dy_stride = 0, image_stride = 0;
 };
 
 // The arguments for adding the products of `dy` (the gradient of the results) and the input to the gradients of some

@@ -12,180 +12,203 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace velt {
 namespace {
 
-// The numbers of partial sums per weight gradient. Full groups of eight rows or columns are distributed to eight
-// partial sums in turn. The remaining rows have one partial sum, and the remaining columns have one or three, from
-// index first_remainder_sum on.
+// The partial sums of a weight gradient. Full groups of eight columns are distributed to eight partial sums in turn,
+// and so are full groups of eight rows with gradient_order::interleaved_8x8. The remaining rows have one partial sum.
+// The remaining columns have up to three, from index first_remainder_sum on.
 constexpr size_t max_row_sum_count = 9, max_column_sum_count = 11, first_remainder_sum = 8;
+
+// A task computes the gradients for the weights between some input and output channels, in up to 32 groups. Its input
+// channels are split into columns of the window: channel column i is column i % width of input channel i / width, where
+// `width` is the width of the window.
+struct group_task {
+  const weight_subset& subset;
+  range output_channels, channel_columns, groups;
+};
 
 // Returns a view of the planes in which each channel of a group is a panel, from channel `first_channel` on. A panel
 // has the planes of this channel in adjacent groups.
 channel_planes group_planes_as_panels(channel_planes planes, size_t first_channel, size_t channels_per_group) {
-  planes.data += first_channel * planes.channel_stride, planes.panel_stride = planes.channel_stride,
-                                                        planes.channel_stride *= channels_per_group;
+  planes.data += first_channel * planes.channel_stride;
+  planes.panel_stride = planes.channel_stride;
+  planes.channel_stride *= channels_per_group;
   return planes;
 }
+
+bool contains(range elements, size_t index) { return index >= elements.begin && index < elements.end; }
 
 // The sums for the same weight in four adjacent groups.
 using group_vector = float __attribute__((vector_size(16)));
 group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in[2], in[3]}; }
 
-// Sums the weight gradients of some window columns and some output channels. Window columns are numbered across all
-// input channels.
 class group_summation {
  public:
-  group_summation(const layer_planes& planes, const weight_subset& subset, range output_channels, range groups,
-                  range window_columns)
-      : planes_(planes), subset_(subset), output_channel_range_(output_channels), groups_(groups),
-        channel_column_count_(length(window_columns)), first_channel_column_(window_columns.begin),
+  group_summation(const layer_planes& planes, const group_task& task)
+      : planes_(planes), task_(task), output_channel_count_(length(task.output_channels)),
+        column_count_(length(task.channel_columns)),
         window_width_(static_cast<size_t>(planes.shape.x_axis.window_size)),
         window_height_(static_cast<size_t>(planes.shape.y_axis.window_size)),
+        input_channels_{task.channel_columns.begin / window_width_, ceil_div(task.channel_columns.end, window_width_)},
+        strips_(split_into_strips(planes.shape, {0, planes.shape.images}, task.subset.order,
+                                  max_cached_pixels / (output_channel_count_ + length(input_channels_)))),
+        row_sum_count_(task.subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
         tile_floats_(window_height_ * panel_width),
-        input_channels_{window_columns.begin / window_width_, ceil_div(window_columns.end, window_width_)},
-        strips_(split_into_strips(planes.shape, {0, planes.shape.images}, subset.order,
-                                  max_cached_pixels / (length(output_channels) + length(input_channels_)))),
-        row_sum_count_(subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
-        sum_floats_((channel_column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
-        input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels), groups,
-                      panel_width,
+        partial_sum_floats_((column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
+        input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels),
+                      task.groups, panel_width,
                       max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * length(input_channels_)),
                       length(input_channels_)),
-        dy_packer_(group_planes_as_panels(planes.dy, output_channels.begin, planes.shape.output_channels), groups,
-                   panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
-                   length(output_channels)) {
+        dy_packer_(group_planes_as_panels(planes.dy, task.output_channels.begin, planes.shape.output_channels),
+                   task.groups, panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
+                   output_channel_count_) {
     for (size_t row = 0; row < window_height_; ++row)
       outputs_of_rows_.push_back(valid_outputs_for_tap(planes.shape.y_axis, row));
-    buffer_ = platform::allocate_floats(length(output_channels) * (sum_floats_ + channel_column_count_ * tile_floats_) +
-                                        input_packer_.required_floats() + dy_packer_.required_floats());
-    std::fill(partial_sums(0), merged_sums(0), 0.0f);
-    input_packer_.set_buffer(merged_sums(length(output_channels))),
-        dy_packer_.set_buffer(merged_sums(length(output_channels)) + input_packer_.required_floats());
+    const size_t sum_floats = output_channel_count_ * (partial_sum_floats_ + column_count_ * tile_floats_);
+    buffer_ =
+        platform::allocate_floats(sum_floats + input_packer_.required_floats() + dy_packer_.required_floats());
+    std::fill_n(partial_sums(0), output_channel_count_ * partial_sum_floats_, 0.0f);
+    float* const packed_pixels = buffer_.get() + sum_floats;
+    input_packer_.set_buffer(packed_pixels);
+    dy_packer_.set_buffer(packed_pixels + input_packer_.required_floats());
   }
 
   void sum_strips() {
     for (const pixel_strip& strip : strips_) {
-      input_packer_.pack_area(strip.input_area), dy_packer_.pack_area(strip.output_area);
-      for (size_t pass = 0; pass < pass_count(subset_.order); ++pass) {
-        if (strip.pass != all_passes && strip.pass != pass) continue;
-        list_taps(strip, pass);
-        for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel)
-          for (size_t y = strip.output_area.rows.begin, end; y < strip.output_area.rows.end; y = end) {
-            end = find_merged_rows_end(strip, y);
-            sum_rows(strip, output_channel, {y, end});
-          }
-      }
+      input_packer_.pack_area(strip.input_area);
+      dy_packer_.pack_area(strip.output_area);
+      for (size_t pass = 0; pass < pass_count(task_.subset.order); ++pass)
+        if (strip.pass == all_passes || strip.pass == pass) sum_pass(strip, pass);
       if (!strip.finishes_sums) continue;
-      for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel) {
+      for (size_t output_channel = 0; output_channel < output_channel_count_; ++output_channel) {
         merge_sums(strip, output_channel);
-        if (&strip != &strips_.back()) std::fill_n(partial_sums(output_channel), sum_floats_, 0.0f);
+        const bool is_last = &strip == &strips_.back();
+        if (!is_last) std::fill_n(partial_sums(output_channel), partial_sum_floats_, 0.0f);
       }
     }
   }
 
+  // Stores the gradients of the task in `result`, which has those of all weights: [group][output channel][input
+  // channel][row][column].
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
-    const size_t group_weights = shape.output_channels * shape.input_channels * shape.tap_count();
-    for (size_t output_channel = 0; output_channel < length(output_channel_range_); ++output_channel)
-      for (size_t channel_column = 0; channel_column < channel_column_count_; ++channel_column)
-        for (size_t window_row = 0; window_row < window_height_; ++window_row) {
-          const float* const sums =
-              merged_sums(output_channel) + (channel_column * window_height_ + window_row) * panel_width;
-          const size_t kernel_index =
-              (groups_.begin * shape.output_channels + output_channel_range_.begin + output_channel) *
-                  shape.input_channels +
-              input_channel(channel_column);
-          float* out = result + (kernel_index * window_height_ + window_row) * window_width_ +
-                       window_column(channel_column);
-          for (size_t group = 0; group < length(groups_); ++group, out += group_weights) *out = sums[group];
+    const size_t group_stride = shape.output_channels * shape.input_channels * shape.tap_count();
+    for (size_t output_channel = 0; output_channel < output_channel_count_; ++output_channel)
+      for (size_t column = 0; column < column_count_; ++column) {
+        const size_t kernel_index =
+            (task_.output_channels.begin + output_channel) * shape.input_channels + input_channel(column);
+        float* const kernel = result + task_.groups.begin * group_stride + kernel_index * shape.tap_count();
+        const float* const sums = merged_sums(output_channel) + column * tile_floats_;
+        for (size_t row = 0; row < window_height_; ++row) {
+          float* const weight = kernel + row * window_width_ + window_column(column);
+          for (size_t group = 0; group < length(task_.groups); ++group)
+            weight[group * group_stride] = sums[row * panel_width + group];
         }
+      }
   }
 
  private:
   static constexpr size_t max_cached_pixels = 4096;    // maximum pixels of 32 groups that stay in L2
 
-  // Return the address of the partial sums, and of the merged sums, of an output channel.
-  float* partial_sums(size_t output_channel) const { return buffer_.get() + output_channel * sum_floats_; }
+  // Return the partial sums, and the merged sums, of an output channel. Sums are stored in tiles [window row][group].
+  // - Partial sums have a tile for each channel column and pair of partial sums (see tile_index), and an unused tile.
+  // - Merged sums have a tile for each channel column.
+  float* partial_sums(size_t output_channel) const { return buffer_.get() + output_channel * partial_sum_floats_; }
   float* merged_sums(size_t output_channel) const {
-    return partial_sums(length(output_channel_range_)) + output_channel * channel_column_count_ * tile_floats_;
+    return partial_sums(output_channel_count_) + output_channel * column_count_ * tile_floats_;
+  }
+  size_t tile_index(size_t column, size_t column_sum_index, size_t row_sum_index) const {
+    return (column * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
 
-  // `channel_column` numbers the window columns of all input channels, from `first_channel_column_` on.
-  size_t input_channel(size_t channel_column) const {
-    return (first_channel_column_ + channel_column) / window_width_;
-  }
-  size_t window_column(size_t channel_column) const {
-    return (first_channel_column_ + channel_column) % window_width_;
-  }
-  // Returns the index of the tile in which a partial sum is stored. A tile has the sums of a window column, for each
-  // row of the window.
-  size_t tile_index(size_t channel_column, size_t column_sum_index, size_t row_sum_index) const {
-    return (channel_column * max_column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
-  }
+  // `column` counts channel columns from the first one of the task.
+  size_t input_channel(size_t column) const { return (task_.channel_columns.begin + column) / window_width_; }
+  size_t window_column(size_t column) const { return (task_.channel_columns.begin + column) % window_width_; }
+
   // Returns the offset of an input element in its packed row. The element is the one that the window of an output has
-  // in the given window column.
-  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t channel_column) const {
-    return (input_index(planes_.shape.x_axis, output_column, window_column(channel_column)) -
-            strip.input_area.columns.begin) *
-               panel_width +
-           static_cast<size_t>(input_packer_.panel_data(input_channel(channel_column) - input_channels_.begin) -
-                               input_packer_.panel_data(0));
+  // in the given channel column.
+  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t column) const {
+    const size_t input_column = input_index(planes_.shape.x_axis, output_column, window_column(column));
+    const size_t panel = input_channel(column) - input_channels_.begin;
+    const auto panel_offset = static_cast<size_t>(input_packer_.panel_data(panel) - input_packer_.panel_data(0));
+    return panel_offset + (input_column - strip.input_area.columns.begin) * panel_width;
   }
 
-  // Lists for each output of a row the input elements under the columns of its window, and the sums that their products
-  // are added to. Products with padding are added to an unused tile.
+  // The output columns whose products with a channel column are added in a pass. `interleaved` ones are distributed to
+  // eight partial sums in turn.
+  struct pass_outputs { range interleaved, remaining; };
+
+  pass_outputs find_pass_outputs(size_t column, size_t pass) const {
+    const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
+    const range interleaved = task_.subset.interleaved_columns(length(valid_outputs), pass);
+    const size_t end_of_blocks = valid_outputs.begin + task_.subset.columns_in_blocks(length(valid_outputs));
+    return {.interleaved = {valid_outputs.begin + interleaved.begin, valid_outputs.begin + interleaved.end},
+            .remaining = {pass == 0 ? end_of_blocks : valid_outputs.end, valid_outputs.end}};
+  }
+
+  // Returns the index of the partial sum that the product of output column x is added to, or nullopt if the pass
+  // doesn't add it.
+  std::optional<size_t> find_column_sum_index(const pass_outputs& outputs, size_t x) const {
+    if (contains(outputs.interleaved, x)) return (x - outputs.interleaved.begin) % 8;
+    if (!contains(outputs.remaining, x)) return std::nullopt;
+    const bool has_sum_per_column = task_.subset.order == gradient_order::blocks;
+    return has_sum_per_column ? first_remainder_sum + x - outputs.remaining.begin : first_remainder_sum;
+  }
+
+  // Lists for each output of a row the input elements under its channel columns, and the sums that their products are
+  // added to. Also finds used_outputs_ and interleaved_outputs_.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
-    // If the rows are summed in a single pass, all strips have the same columns, so the list from the first strip stays
-    // valid.
-    if (!taps_.empty() && pass_count(subset_.order) == 1) return;
-    const bool has_sum_per_remaining_column = subset_.order == gradient_order::blocks;
-    taps_.resize(length(outputs) * channel_column_count_);
-    range used_range{outputs.end, outputs.begin}, common_interleaved_range = outputs;
-    for (size_t column = 0; column < channel_column_count_; ++column) {
-      const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column)),
-                  interleaved_columns = subset_.interleaved_columns(length(valid_outputs), pass);
-      const size_t first_input_offset = find_input_offset(strip, valid_outputs.begin, column),
-                   input_step = static_cast<size_t>(planes_.shape.x_axis.step) * panel_width,
-                   first_remaining_column =
-                       pass == 0 ? subset_.columns_in_blocks(length(valid_outputs)) : length(valid_outputs);
-      for (size_t x = 0; x < length(outputs); ++x) {
-        const size_t index = outputs.begin + x - valid_outputs.begin;
-        const bool is_interleaved = index >= interleaved_columns.begin && index < interleaved_columns.end,
-                   is_used = is_interleaved || (index >= first_remaining_column && index < length(valid_outputs));
-        const size_t sum_index = is_interleaved                 ? index % 8
-                                 : has_sum_per_remaining_column ? first_remainder_sum + index - first_remaining_column
-                                                                : first_remainder_sum;
-        if (is_used)
-          used_range = {std::min(used_range.begin, outputs.begin + x), std::max(used_range.end, outputs.begin + x + 1)};
-        taps_[x * channel_column_count_ + column] = {
-            static_cast<int32_t>(is_used ? first_input_offset + index * input_step : 0),
-            static_cast<int32_t>(
-                (is_used ? tile_index(column, sum_index, 0) : tile_index(channel_column_count_, 0, 0)) * tile_floats_)};
-      }
-      common_interleaved_range = {
-          std::max(common_interleaved_range.begin, valid_outputs.begin + interleaved_columns.begin),
-          std::min(common_interleaved_range.end, valid_outputs.begin + interleaved_columns.end)};
+    taps_.resize(length(outputs) * column_count_);
+    range used_outputs{outputs.end, outputs.begin}, interleaved_outputs = outputs;
+    for (size_t column = 0; column < column_count_; ++column) {
+      const pass_outputs column_outputs = find_pass_outputs(column, pass);
+      const range used_by_column = list_column_taps(strip, column, column_outputs);
+      used_outputs = {std::min(used_outputs.begin, used_by_column.begin),
+                      std::max(used_outputs.end, used_by_column.end)};
+      interleaved_outputs = {std::max(interleaved_outputs.begin, column_outputs.interleaved.begin),
+                             std::min(interleaved_outputs.end, column_outputs.interleaved.end)};
     }
-    if (used_range.begin >= used_range.end) used_range = {outputs.begin, outputs.begin};
-    if (common_interleaved_range.begin >= common_interleaved_range.end)
-      common_interleaved_range = {used_range.begin, used_range.begin};
-    used_outputs_ = {used_range.begin - outputs.begin, used_range.end - outputs.begin};
-    interleaved_outputs_ = {common_interleaved_range.begin - outputs.begin,
-                            common_interleaved_range.end - outputs.begin};
+    if (used_outputs.begin >= used_outputs.end) used_outputs = {outputs.begin, outputs.begin};
+    if (interleaved_outputs.begin >= interleaved_outputs.end)
+      interleaved_outputs = {used_outputs.begin, used_outputs.begin};
+    used_outputs_ = {used_outputs.begin - outputs.begin, used_outputs.end - outputs.begin};
+    interleaved_outputs_ = {interleaved_outputs.begin - outputs.begin, interleaved_outputs.end - outputs.begin};
   }
 
-  // Returns the index of the partial sum to which output row y is added for a window row, or max_row_sum_count if that
-  // window row is in the padding. With gradient_order::interleaved_8x8, rows are numbered from the top of the image, so
-  // that the index is the same for most window rows.
-  size_t find_row_sum_index(size_t y, size_t window_row) const {
+  // Lists the taps of a channel column. Returns the range of outputs that it contributes to the gradients. Other
+  // products, such as those with padding, are added to the unused tile.
+  range list_column_taps(const pixel_strip& strip, size_t column, const pass_outputs& column_outputs) {
+    const range outputs = strip.output_area.columns;
+    const size_t unused_tile = tile_index(column_count_, 0, 0);
+    range used_outputs{outputs.end, outputs.begin};
+    for (size_t x = outputs.begin; x < outputs.end; ++x) {
+      window_tap& tap = taps_[(x - outputs.begin) * column_count_ + column];
+      const std::optional<size_t> sum_index = find_column_sum_index(column_outputs, x);
+      if (!sum_index) {
+        tap = {.input_offset = 0, .sum_offset = static_cast<int32_t>(unused_tile * tile_floats_)};
+        continue;
+      }
+      tap = {.input_offset = static_cast<int32_t>(find_input_offset(strip, x, column)),
+             .sum_offset = static_cast<int32_t>(tile_index(column, *sum_index, 0) * tile_floats_)};
+      used_outputs = {std::min(used_outputs.begin, x), x + 1};
+    }
+    return used_outputs;
+  }
+
+  // Returns the index of the partial sum to which output row y is added for a window row, or nullopt if that window row
+  // is in the padding. With gradient_order::interleaved_8x8, rows are numbered from the top of the image, so that the
+  // index is the same for most window rows.
+  std::optional<size_t> find_row_sum_index(size_t y, size_t window_row) const {
     const range valid_outputs = outputs_of_rows_[window_row];
-    if (y < valid_outputs.begin || y >= valid_outputs.end) return max_row_sum_count;
-    return subset_.order == gradient_order::interleaved_8x8 && y - valid_outputs.begin < length(valid_outputs) / 8 * 8
-               ? y % 8
-               : row_sum_count_ - 1;
+    if (!contains(valid_outputs, y)) return std::nullopt;
+    const size_t rows_rounded_to_8 = length(valid_outputs) / 8 * 8;
+    const bool is_interleaved =
+        task_.subset.order == gradient_order::interleaved_8x8 && y - valid_outputs.begin < rows_rounded_to_8;
+    return is_interleaved ? y % 8 : row_sum_count_ - 1;
   }
 
   const float* packed_dy_row(const pixel_strip& strip, size_t output_channel, size_t y) const {
@@ -201,7 +224,7 @@ class group_summation {
   // Returns the end of the output rows that can be summed together, from row y on. These are several rows of a single
   // image if each column has its own partial sum, and the same window rows are inside the input.
   size_t find_merged_rows_end(const pixel_strip& strip, size_t y) const {
-    const bool can_merge_rows = subset_.order == gradient_order::blocks && length(strip.output_area.columns) < 16;
+    const bool can_merge_rows = task_.subset.order == gradient_order::blocks && length(strip.output_area.columns) < 16;
     if (!can_merge_rows || length(strip.output_area.images) > 1) return y + 1;
     size_t end = strip.output_area.rows.end;
     for (const range& valid_outputs : outputs_of_rows_)
@@ -210,153 +233,224 @@ class group_summation {
     return end;
   }
 
-  void sum_rows(const pixel_strip& strip, size_t output_channel, range rows) const {
-    const size_t y = rows.begin;
-    for (size_t window_row = 0, end; window_row < window_height_; window_row = end) {
-      const size_t row_sum_index = find_row_sum_index(y, window_row);
-      for (end = window_row + 1; end < window_height_ && find_row_sum_index(y, end) == row_sum_index;) ++end;
-      if (row_sum_index == max_row_sum_count) continue;
-      const auto accumulate_outputs = [&](range outputs, size_t image_count, size_t dy_stride, size_t image_stride) {
-        kernels_.accumulate_window_gradients(
-            {.dy = packed_dy_row(strip, output_channel, y) + outputs.begin * panel_width,
-             .input = packed_input_row(strip, y, window_row),
-             .sums = partial_sums(output_channel) + row_sum_index * tile_floats_ + window_row * panel_width,
-             .taps = taps_.data() + outputs.begin * channel_column_count_,
-             .output_count = length(outputs),
-             .window_rows = end - window_row,
-             .window_columns = channel_column_count_,
-             .image_count = image_count,
-             .row_stride =
-                 static_cast<size_t>(planes_.shape.y_axis.dilation) * strip.input_area.row_stride() * panel_width,
-             .dy_stride = dy_stride * panel_width,
-             .image_stride = image_stride * panel_width});
-      };
-      if (length(strip.output_area.images) > 1) {
-        accumulate_outputs(used_outputs_, length(strip.output_area.images), strip.output_area.image_stride(),
-                           strip.input_area.image_stride());
-        continue;
+  void sum_pass(const pixel_strip& strip, size_t pass) {
+    // If the rows are summed in a single pass, all strips have the same columns, so the list from the first strip stays
+    // valid.
+    if (taps_.empty() || pass_count(task_.subset.order) > 1) list_taps(strip, pass);
+    for (size_t output_channel = 0; output_channel < output_channel_count_; ++output_channel) {
+      size_t y = strip.output_area.rows.begin;
+      while (y < strip.output_area.rows.end) {
+        const size_t end = find_merged_rows_end(strip, y);
+        sum_rows(strip, output_channel, {y, end});
+        y = end;
       }
-      if (length(rows) > 1) {
-        accumulate_outputs(used_outputs_, length(rows), strip.output_area.row_stride(),
-                           static_cast<size_t>(planes_.shape.y_axis.step) * strip.input_area.row_stride());
-        continue;
-      }
-      // Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
-      const size_t interleaved_count = length(interleaved_outputs_), blocks = interleaved_count / 8,
-                   extra_outputs = interleaved_count % 8, first_interleaved = interleaved_outputs_.begin;
-      const size_t input_stride = 8 * static_cast<size_t>(planes_.shape.x_axis.step);
-      accumulate_outputs({used_outputs_.begin, first_interleaved}, 1, 0, 0);
-      if (extra_outputs)
-        accumulate_outputs({first_interleaved, first_interleaved + extra_outputs}, blocks + 1, 8, input_stride);
-      if (blocks)
-        accumulate_outputs({first_interleaved + extra_outputs, first_interleaved + 8}, blocks, 8, input_stride);
-      accumulate_outputs({interleaved_outputs_.end, used_outputs_.end}, 1, 0, 0);
     }
+  }
+
+  // Adds the products of some output rows. Window rows that are added to the same partial sum are processed together.
+  void sum_rows(const pixel_strip& strip, size_t output_channel, range rows) const {
+    size_t window_row = 0;
+    while (window_row < window_height_) {
+      const std::optional<size_t> sum_index = find_row_sum_index(rows.begin, window_row);
+      size_t end = window_row + 1;
+      while (end < window_height_ && find_row_sum_index(rows.begin, end) == sum_index) ++end;
+      if (sum_index) sum_window_rows(strip, output_channel, rows, {window_row, end}, *sum_index);
+      window_row = end;
+    }
+  }
+
+  void sum_window_rows(const pixel_strip& strip, size_t output_channel, range rows, range window_rows,
+                       size_t row_sum_index) const {
+    const pixel_area& outputs = strip.output_area;
+    const pixel_area& inputs = strip.input_area;
+    const auto row_dilation = static_cast<size_t>(planes_.shape.y_axis.dilation);
+    window_gradient_args args{
+        .dy = packed_dy_row(strip, output_channel, rows.begin),
+        .input = packed_input_row(strip, rows.begin, window_rows.begin),
+        .sums = partial_sums(output_channel) + row_sum_index * tile_floats_ + window_rows.begin * panel_width,
+        .taps = taps_.data(),
+        .window_rows = length(window_rows),
+        .window_columns = column_count_,
+        .row_stride = row_dilation * inputs.row_stride() * panel_width};
+    if (length(outputs.images) > 1) {
+      args.image_count = length(outputs.images);
+      args.dy_stride = outputs.image_stride() * panel_width;
+      args.image_stride = inputs.image_stride() * panel_width;
+      accumulate_outputs(used_outputs_, args);
+    } else if (length(rows) > 1) {                     // the kernel treats rows like images
+      args.image_count = length(rows);
+      args.dy_stride = outputs.row_stride() * panel_width;
+      args.image_stride = static_cast<size_t>(planes_.shape.y_axis.step) * inputs.row_stride() * panel_width;
+      accumulate_outputs(used_outputs_, args);
+    } else {
+      sum_single_row(args);
+    }
+  }
+
+  // Adds the products of a single row. Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
+  // The kernel treats them like the same output in several images.
+  void sum_single_row(const window_gradient_args& row_args) const {
+    const size_t full_groups = length(interleaved_outputs_) / 8, extra_outputs = length(interleaved_outputs_) % 8;
+    const size_t first_interleaved = interleaved_outputs_.begin, end_of_extra = first_interleaved + extra_outputs;
+    window_gradient_args args = row_args;
+    args.dy_stride = 8 * panel_width;
+    args.image_stride = 8 * static_cast<size_t>(planes_.shape.x_axis.step) * panel_width;
+    accumulate_outputs({used_outputs_.begin, first_interleaved}, row_args);
+    args.image_count = full_groups + 1;
+    accumulate_outputs({first_interleaved, end_of_extra}, args);
+    args.image_count = full_groups;
+    if (full_groups > 0) accumulate_outputs({end_of_extra, first_interleaved + 8}, args);
+    accumulate_outputs({interleaved_outputs_.end, used_outputs_.end}, row_args);
+  }
+
+  // Adds the products of some outputs. `args` are the arguments for the whole row.
+  void accumulate_outputs(range outputs, window_gradient_args args) const {
+    if (length(outputs) == 0) return;
+    args.dy += outputs.begin * panel_width;
+    args.taps += outputs.begin * column_count_;
+    args.output_count = length(outputs);
+    kernels_.accumulate_window_gradients(args);
   }
 
   // Merges the partial sums of each weight, and adds the total of the previous images.
   void merge_sums(const pixel_strip& strip, size_t output_channel) const {
-    const float* const all_sums = partial_sums(output_channel);
-    float* const all_totals = merged_sums(output_channel);
-    const size_t column_sum_stride = row_sum_count_ * tile_floats_,
-                 last_row_sum_offset = column_sum_stride - tile_floats_;
-    for (size_t column = 0; column < channel_column_count_; ++column)
-      for (size_t i = 0; i < tile_floats_; i += 4) {
-        const size_t window_row = i / panel_width, lane = i % panel_width;
-        const range rows = outputs_of_rows_[window_row];
-        const float* const sums = all_sums + column * max_column_sum_count * column_sum_stride + i;
-        const auto add_corner = [&](group_vector sum) {
-          const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
-          for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
-            for (size_t x = valid_outputs.begin + length(valid_outputs) / 8 * 8; x < valid_outputs.end; ++x)
-              sum += load_groups(packed_dy_row(strip, output_channel, y) +
-                                 (x - strip.output_area.columns.begin) * panel_width + lane) *
-                     load_groups(packed_input_row(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
-          return sum;
-        };
-        const auto get_column_sum = [&](size_t column_sum_index) {
-          return load_groups(sums + column_sum_index * column_sum_stride + last_row_sum_offset);
-        };
-        const auto get_interleaved_rows_sum = [&](size_t column_sum_index) {
-          return pairwise_sum([&](size_t row) {
-            return load_groups(sums + column_sum_index * column_sum_stride + (row + rows.begin) % 8 * tile_floats_);
-          });
-        };
-        group_vector sum = merge_partial_sums(subset_.order, get_column_sum, get_interleaved_rows_sum, add_corner);
-        float* const total = all_totals + column * tile_floats_ + i;
-        if (!strip.is_first) sum += load_groups(total);
-        std::memcpy(total, &sum, sizeof(sum));
+    for (size_t column = 0; column < column_count_; ++column)
+      for (size_t window_row = 0; window_row < window_height_; ++window_row)
+        for (size_t group = 0; group < panel_width; group += 4) {
+          float* const total =
+              merged_sums(output_channel) + column * tile_floats_ + window_row * panel_width + group;
+          group_vector sum = merge_sums_of_weight(strip, output_channel, column, window_row, group);
+          if (!strip.is_first) sum += load_groups(total);
+          std::memcpy(total, &sum, sizeof(sum));
+        }
+  }
+
+  // Returns the merged sums of a weight in four groups, from `group` on.
+  group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
+                                    size_t group) const {
+    const float* const first_tile = partial_sums(output_channel) + window_row * panel_width + group;
+    const auto load_sum = [&](size_t column_sum_index, size_t row_sum_index) {
+      return load_groups(first_tile + tile_index(column, column_sum_index, row_sum_index) * tile_floats_);
+    };
+    const auto get_last_rows_sum = [&](size_t column_sum_index) {
+      return load_sum(column_sum_index, row_sum_count_ - 1);
+    };
+    const size_t first_row = outputs_of_rows_[window_row].begin;
+    const auto get_interleaved_rows_sum = [&](size_t column_sum_index) {
+      return pairwise_sum([&](size_t row) { return load_sum(column_sum_index, (first_row + row) % 8); });
+    };
+    const auto add_corner = [&](group_vector sum) {
+      return add_corner_products(strip, output_channel, column, window_row, group, sum);
+    };
+    return merge_partial_sums(task_.subset.order, get_last_rows_sum, get_interleaved_rows_sum, add_corner);
+  }
+
+  // Adds the products of the outputs after the full groups of eight rows and columns: see corner_sum_index.
+  group_vector add_corner_products(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
+                                   size_t group, group_vector sum) const {
+    const range rows = outputs_of_rows_[window_row];
+    const range columns = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
+    for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y) {
+      const float* const dy_row = packed_dy_row(strip, output_channel, y) + group;
+      const float* const input_row = packed_input_row(strip, y, window_row) + group;
+      for (size_t x = columns.begin + length(columns) / 8 * 8; x < columns.end; ++x) {
+        const size_t dy_offset = (x - strip.output_area.columns.begin) * panel_width;
+        sum += load_groups(dy_row + dy_offset) * load_groups(input_row + find_input_offset(strip, x, column));
       }
+    }
+    return sum;
   }
 
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const layer_planes& planes_;
-  const weight_subset& subset_;
-  const range output_channel_range_, groups_;
-  const size_t channel_column_count_, first_channel_column_;
-  const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: floats of the sums of a window column,
-                                                             // which form a tile
+  const group_task& task_;
+  const size_t output_channel_count_, column_count_;
+  const size_t window_width_, window_height_;
   const range input_channels_;
   const std::vector<pixel_strip> strips_;
-  // row_sum_count_: partial sums that rows are distributed to; sum_floats_: size of all partial sums
-  const size_t row_sum_count_, sum_floats_;
-  // For each window row, the output rows for which it is inside the input.
-  std::vector<range> outputs_of_rows_;
+  const size_t row_sum_count_;           // partial sums that rows are distributed to
+  const size_t tile_floats_, partial_sum_floats_;  // partial_sum_floats_: for an output channel
+  std::vector<range> outputs_of_rows_;   // for each window row, the output rows for which it is inside the input
   area_packer input_packer_, dy_packer_;
   platform::float_buffer buffer_;
-  std::vector<window_tap> taps_;
+  std::vector<window_tap> taps_;         // [output][channel column]
   // used_outputs_: the output columns of a strip that contribute to the gradients. interleaved_outputs_: those of them
-  // that are distributed to eight partial sums, for all window columns.
+  // that are distributed to eight partial sums, for all channel columns. Both count from the strip's first column.
   range used_outputs_{}, interleaved_outputs_{};
 };
+
+// Into how many tasks the output channels, and the channel columns, are split.
+struct group_split { size_t outputs, columns; };
+
+// Returns the split with the shortest estimated time.
+group_split find_fastest_split(const convolution_shape& shape, size_t group_panel_count, size_t threads) {
+  // Time for packing an input or output channel, relative to the time for the products of a weight.
+  constexpr size_t packing_cost = 3;
+  constexpr size_t max_sums = 128;                     // maximum weights of a task
+  const size_t outputs = shape.output_channels;
+  const size_t columns = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);
+  group_split fastest{.outputs = outputs, .columns = columns};
+  size_t min_time = SIZE_MAX;
+  for (size_t output_splits = 1; output_splits <= outputs; ++output_splits)
+    for (size_t column_splits = 1; column_splits <= columns; ++column_splits) {
+      const size_t task_outputs = ceil_div(outputs, output_splits), task_columns = ceil_div(columns, column_splits);
+      const size_t task_inputs = ceil_div(task_columns * shape.input_channels, columns);
+      const size_t sums = task_outputs * task_columns * static_cast<size_t>(shape.y_axis.window_size);
+      const bool can_be_split = task_outputs > 1 || task_columns > 1;
+      if (sums > max_sums && can_be_split) continue;
+      const size_t task_time = packing_cost * (task_outputs + task_inputs) + sums;
+      const size_t task_count = group_panel_count * output_splits * column_splits;
+      const size_t time = estimate_time_of_chunks(task_count, threads) * task_time;
+      if (time >= min_time) continue;
+      min_time = time;
+      fastest = {.outputs = output_splits, .columns = column_splits};
+    }
+  return fastest;
+}
+
+// Returns the number of threads that are worth their overhead.
+size_t count_useful_threads(const convolution_shape& shape) {
+  constexpr size_t min_thread_macs = size_t{1} << 17;  // minimum multiply-accumulates (MACs) for another thread
+  constexpr size_t macs_per_packed_element = 4;        // packing an element takes as long as four MACs
+  const size_t packed_channels = shape.input_channels + shape.output_channels;
+  const size_t macs_per_pixel =
+      shape.output_channels * shape.input_channels * shape.tap_count() + macs_per_packed_element * packed_channels;
+  const size_t macs = shape.groups * shape.images * shape.output_plane_size() * macs_per_pixel;
+  return std::min(resolve_thread_count(shape.threads), ceil_div(macs, min_thread_macs));
+}
 
 }  // namespace
 
 bool is_group_gradient_fast(const convolution_shape& shape) {
   // These conditions were found by measurements. With eight or more channels per group, the channels fill the SIMD
   // lanes themselves. With fewer channels, no layer has one of the orders interleaved_2 to interleaved_8.
-  return std::max(shape.input_channels, shape.output_channels) < 8 &&
-         ceil_div(shape.groups, panel_width) * shape.input_channels * shape.output_channels < 2 * shape.groups;
+  const size_t panel_products = ceil_div(shape.groups, panel_width) * shape.input_channels * shape.output_channels;
+  return std::max(shape.input_channels, shape.output_channels) < 8 && panel_products < 2 * shape.groups;
 }
 
-void compute_group_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result) {
-  const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
-  // planes.shape is a copy of `shape`, in which steps may have become 1.
-  const layer_planes planes(shape, subsets[0].order, input, dy);
-  const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
-               height = static_cast<size_t>(planes.shape.y_axis.window_size), outputs = planes.shape.output_channels,
-               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.x_axis.window_size);
-  // Minimum multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
-  constexpr size_t min_thread_macs = size_t{1} << 17;
-  const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.output_plane_size() *
-                      (outputs * columns * height + 4 * (planes.shape.input_channels + outputs)),
-               threads = std::min(resolve_thread_count(planes.shape.threads), ceil_div(macs, min_thread_macs));
-  // packing_cost: time for packing an input or output channel, relative to the time for the products of a weight.
-  // max_sums: maximum weights of a task.
-  constexpr size_t packing_cost = 3, max_sums = 128;
-  size_t output_splits = outputs, column_splits = columns, min_time = SIZE_MAX;
-  for (size_t outputs_split = 1; outputs_split <= outputs; ++outputs_split)
-    for (size_t columns_split = 1; columns_split <= columns; ++columns_split) {
-      const size_t outputs_at_once = ceil_div(outputs, outputs_split),
-                   columns_at_once = ceil_div(columns, columns_split),
-                   inputs = ceil_div(columns_at_once * planes.shape.input_channels, columns),
-                   sums = outputs_at_once * columns_at_once * height,
-                   time = estimate_time_of_chunks(group_panel_count * outputs_split * columns_split, threads) *
-                          (packing_cost * (outputs_at_once + inputs) + sums);
-      if (time < min_time && (sums <= max_sums || (outputs_at_once == 1 && columns_at_once == 1)))
-        min_time = time, output_splits = outputs_split, column_splits = columns_split;
-    }
-  parallel_apply(group_panel_count * subsets.size() * output_splits * column_splits, threads, [&](size_t i, size_t) {
-    const size_t column_split = i % column_splits, output_split = i / column_splits % output_splits,
-                 group_panel = i / column_splits / output_splits % group_panel_count;
-    const weight_subset& subset = subsets[i / column_splits / output_splits / group_panel_count];
-    const range outputs_range = even_chunk(length(subset.output_channels), output_split, output_splits);
-    if (length(outputs_range) == 0) return;
-    group_summation sums(
-        planes, subset,
-        {subset.output_channels.begin + outputs_range.begin, subset.output_channels.begin + outputs_range.end},
-        {group_panel * panel_width, std::min((group_panel + 1) * panel_width, planes.shape.groups)},
-        even_chunk(columns, column_split, column_splits));
+void compute_group_gradient(const convolution_shape& original, const float* input, const float* dy, float* result) {
+  const std::vector<weight_subset> subsets = plan_gradient_orders(original);
+  const layer_planes planes(original, subsets[0].order, input, dy);
+  const convolution_shape& shape = planes.shape;       // differs from `original` in the sizes and steps of the axes
+  const size_t column_count = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);
+  const size_t threads = count_useful_threads(shape);
+  const group_split split = find_fastest_split(shape, ceil_div(shape.groups, panel_width), threads);
+  std::vector<group_task> tasks;
+  for (const weight_subset& subset : subsets)
+    for_each_subrange({0, shape.groups}, panel_width, [&](range groups) {
+      for (size_t i = 0; i < split.outputs; ++i) {
+        const range outputs = even_chunk(length(subset.output_channels), i, split.outputs);
+        if (length(outputs) == 0) continue;
+        const size_t first_output = subset.output_channels.begin;
+        for (size_t k = 0; k < split.columns; ++k)
+          tasks.push_back({.subset = subset,
+                           .output_channels = {first_output + outputs.begin, first_output + outputs.end},
+                           .channel_columns = even_chunk(column_count, k, split.columns),
+                           .groups = groups});
+      }
+    });
+  parallel_apply(tasks.size(), threads, [&](size_t i, size_t) {
+    group_summation sums(planes, tasks[i]);
     sums.sum_strips();
     sums.write_gradient(result);
   });
