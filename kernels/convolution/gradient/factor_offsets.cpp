@@ -93,6 +93,8 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
   partial_sums_.clear();
   tap_ends_.clear();
   const std::vector<partial_sum> partial_sums = plan_strip_sums(subset.order, strip);
+  partial_sums_.reserve(length(taps) * partial_sums.size());
+  tap_ends_.reserve(length(taps));
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     build_tap_mac_list(partial_sums, subset, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
