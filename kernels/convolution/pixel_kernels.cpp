@@ -34,25 +34,26 @@ template <class Vector, size_t... Column>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
   float* const tiles = args.sums + first_column * panel_width + lane;
-  const auto load_column = [](const float* in, size_t n) { return Vector::load(in + n * panel_width); };
-  for (const auto& [vector_offset, scalar_offset, first_mac, mac_count, initial_tile_index, result_tile_index,
-                    merged_tile_count] : std::span(args.partial_sums, args.partial_sum_count)) {
-    const float* const initial_sums = tiles + initial_tile_index * tile_floats;
-    Vector sums[] = {initial_tile_index == no_tile ? Vector(0.0f) : load_column(initial_sums, Column)...};
-    const pixel_operands<Vector> operands{args.vectors + vector_offset + lane,
-                                          args.scalars + scalar_offset + first_column};
-    const mac_offsets* mac = args.mac_list + first_mac;
+  const auto load_column = [](const float* tile, size_t column) { return Vector::load(tile + column * panel_width); };
+  for (const partial_sum& sum : std::span(args.partial_sums, args.partial_sum_count)) {
+    const float* const initial_tile = tiles + sum.initial_tile_index * tile_floats;
+    Vector sums[] = {sum.initial_tile_index == no_tile ? Vector(0.0f) : load_column(initial_tile, Column)...};
+    const pixel_operands<Vector> operands{.vectors = args.vectors + sum.vector_offset + lane,
+                                          .scalars = args.scalars + sum.scalar_offset + first_column};
+    const mac_offsets* mac = args.mac_list + sum.first_mac;
+    const size_t mac_count = sum.mac_count;
 #pragma GCC unroll 2
     for (size_t i = 0; i < mac_count; ++i, ++mac) {
       const Vector vector = operands.load_vector(mac);
       ((sums[Column] = sums[Column] + value_barrier(vector * operands.broadcast_scalar(mac, Column))), ...);
     }
-    float* result = tiles + result_tile_index * tile_floats;
+    float* result_tile = tiles + sum.result_tile_index * tile_floats;
+    const size_t merged_tile_count = sum.merged_tile_count;
     for (size_t i = 0; i < merged_tile_count; ++i) {
-      result -= tile_floats;
-      ((sums[Column] = load_column(result, Column) + sums[Column]), ...);
+      result_tile -= tile_floats;
+      ((sums[Column] = load_column(result_tile, Column) + sums[Column]), ...);
     }
-    (sums[Column].store(result + Column * panel_width), ...);
+    (sums[Column].store(result_tile + Column * panel_width), ...);
   }
 }
 
@@ -83,47 +84,64 @@ constexpr size_t max_window_rows = 1, max_window_sums = 5;
 #endif
 constexpr size_t max_window_columns = 10;               // limited by the registers for addresses
 
+// The sums for `Rows` x `Columns` elements of a window, in registers.
+template <class SumVector, size_t Rows, size_t Columns> struct window_tile {
+  const float* inputs[Columns];          // the inputs under the first row of the tile
+  float* column_sums[Columns];           // where the sums of the first row are stored
+  SumVector sums[Rows * Columns];
+
+  [[gnu::always_inline]] void load_sums(const window_tap* taps, const float* first_input, float* first_sums) {
+#pragma GCC unroll 10
+    for (size_t column = 0; column < Columns; ++column) {
+      inputs[column] = first_input + taps[column].input_offset;
+      column_sums[column] = first_sums + taps[column].sum_offset;
+#pragma GCC unroll 10
+      for (size_t row = 0; row < Rows; ++row)
+        sums[row * Columns + column] = SumVector::load(column_sums[column] + row * panel_width);
+    }
+  }
+  // Adds the products of an output of one image, and proceeds to the next image.
+  [[gnu::always_inline]] void add_products(SumVector dy, size_t row_stride, size_t image_stride) {
+#pragma GCC unroll 10
+    for (size_t column = 0; column < Columns; ++column) {
+      const float* input = inputs[column];
+      inputs[column] += image_stride;
+#pragma GCC unroll 10
+      for (size_t row = 0; row < Rows; ++row, input += row_stride)
+        sums[row * Columns + column] = sums[row * Columns + column] + dy * SumVector::load(input);
+    }
+  }
+  [[gnu::always_inline]] void store_sums() const {
+#pragma GCC unroll 10
+    for (size_t column = 0; column < Columns; ++column)
+#pragma GCC unroll 10
+      for (size_t row = 0; row < Rows; ++row)
+        sums[row * Columns + column].store(column_sums[column] + row * panel_width);
+  }
+};
+
 template <size_t Rows, size_t Columns>
-[[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t row, size_t column) {
+[[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t first_row, size_t first_column) {
   // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
   using sum_vector = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
   const window_gradient_args local_args = args;        // a local copy, which stores to the sums can't alias
   if (local_args.image_count == 0) __builtin_unreachable();
   for (size_t lane = 0; lane < panel_width; lane += lane_count<sum_vector>) {
-    const float *output_dy = local_args.dy + lane, *const inputs =
-                                                       local_args.input + row * local_args.row_stride + lane;
-    float* const first_row_sums = local_args.sums + row * panel_width + lane;
-    const window_tap* taps = local_args.taps + column;
-    for (size_t output = 0; output < local_args.output_count;
-         ++output, taps += local_args.window_columns, output_dy += panel_width) {
-      const float *image_dy = output_dy, *column_inputs[Columns];
-      float* column_sums[Columns];
-      sum_vector sums[Rows * Columns];
-#pragma GCC unroll 10
-      for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
-        column_inputs[tile_column] = inputs + taps[tile_column].input_offset,
-        column_sums[tile_column] = first_row_sums + taps[tile_column].sum_offset;
-#pragma GCC unroll 10
-        for (size_t tile_row = 0; tile_row < Rows; ++tile_row)
-          sums[tile_row * Columns + tile_column] = sum_vector::load(column_sums[tile_column] + tile_row * panel_width);
+    const float* output_dy = local_args.dy + lane;
+    const float* const first_input = local_args.input + first_row * local_args.row_stride + lane;
+    float* const first_sums = local_args.sums + first_row * panel_width + lane;
+    const window_tap* taps = local_args.taps + first_column;
+    for (size_t output = 0; output < local_args.output_count; ++output) {
+      window_tile<sum_vector, Rows, Columns> tile;
+      tile.load_sums(taps, first_input, first_sums);
+      const float* image_dy = output_dy;
+      for (size_t image = 0; image < local_args.image_count; ++image) {
+        tile.add_products(sum_vector::load(image_dy), local_args.row_stride, local_args.image_stride);
+        image_dy += local_args.dy_stride;
       }
-      for (size_t image = 0; image < local_args.image_count; ++image, image_dy += local_args.dy_stride) {
-        const sum_vector dy_vector = sum_vector::load(image_dy);
-#pragma GCC unroll 10
-        for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
-          const float* input = column_inputs[tile_column];
-          column_inputs[tile_column] += local_args.image_stride;
-#pragma GCC unroll 10
-          for (size_t tile_row = 0; tile_row < Rows; ++tile_row, input += local_args.row_stride)
-            sums[tile_row * Columns + tile_column] =
-                sums[tile_row * Columns + tile_column] + dy_vector * sum_vector::load(input);
-        }
-      }
-#pragma GCC unroll 10
-      for (size_t tile_column = 0; tile_column < Columns; ++tile_column)
-#pragma GCC unroll 10
-        for (size_t tile_row = 0; tile_row < Rows; ++tile_row)
-          sums[tile_row * Columns + tile_column].store(column_sums[tile_column] + tile_row * panel_width);
+      tile.store_sums();
+      taps += local_args.window_columns;
+      output_dy += panel_width;
     }
   }
 }
@@ -171,106 +189,140 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_taps_at_once = 6;                 // limited by the registers for addresses
 
-// Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps.
-// `SumVector` is float for a single sum, `lanes` for eight interleaved sums, and twice<lanes> for the interleaved sums
-// of two output channels. SharesDy: all taps have the same `dy`.
-template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
-[[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
-  constexpr size_t vector_columns = std::is_same_v<SumVector, float> ? 1 : 8,
-                   vector_outputs = std::is_same_v<SumVector, twice<lanes>> ? 2 : 1;
-  const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
-  constexpr size_t dy_count = SharesDy ? OutputVectors : Taps;
-  const float *dy[dy_count][2], *images[Taps];
+// The sums for the weight gradients of `Taps` taps and `OutputVectors` vectors, in registers.
+// - SumVector: float for a single sum, `lanes` for eight interleaved sums, and twice<lanes> for the interleaved sums of
+//   two output channels.
+// - SharesDy: whether all taps have the same `dy`. Otherwise, OutputVectors is 1.
+template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> struct tap_tile {
+  static constexpr size_t columns_per_vector = std::is_same_v<SumVector, float> ? 1 : 8;
+  static constexpr size_t outputs_per_vector = std::is_same_v<SumVector, twice<lanes>> ? 2 : 1;
+  static constexpr size_t dy_count = SharesDy ? OutputVectors : Taps;
+
+  const float* dy[dy_count][2];          // the planes of the two output channels of a vector
+  const float* inputs[Taps];
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
+
+  [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
+    const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6
-  for (size_t i = 0; i < dy_count; ++i)
-    for (size_t output_in_pair = 0; output_in_pair < 2; ++output_in_pair)
-      dy[i][output_in_pair] = taps[SharesDy ? 0 : i].dy +
-                              std::min(first_output + (SharesDy ? i * vector_outputs : 0) + output_in_pair,
-                                       local_args.output_channels - 1) *
-                                  local_args.output_stride;
+    for (size_t i = 0; i < dy_count; ++i)
+      for (size_t output_in_vector = 0; output_in_vector < 2; ++output_in_vector) {
+        const size_t output = first_output + (SharesDy ? i * outputs_per_vector : 0) + output_in_vector;
+        dy[i][output_in_vector] = taps[SharesDy ? 0 : i].dy + std::min(output, last_output) * args.output_stride;
+      }
 #pragma GCC unroll 6
-  for (size_t tap = 0; tap < Taps; ++tap) {
-    images[tap] = taps[tap].input, tap_sums[tap] = taps[tap].sums + first_output * 8;
+    for (size_t tap = 0; tap < Taps; ++tap) {
+      inputs[tap] = taps[tap].input;
+      tap_sums[tap] = taps[tap].sums + first_output * 8;
 #pragma GCC unroll 4
-    for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(&sums[tap][output_vector], tap_sums[tap] + output_vector * vector_outputs * 8, sizeof(SumVector));
+      for (size_t i = 0; i < OutputVectors; ++i)
+        std::memcpy(&sums[tap][i], tap_sums[tap] + i * outputs_per_vector * 8, sizeof(SumVector));
+    }
   }
-  const auto accumulate_columns = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets,
-                                                    size_t step_count, const plane_offsets& strides) {
-    for (; step_count > 0; --step_count, offsets.dy += strides.dy, offsets.input += strides.input) {
+
+  // Adds the products of `ColumnCount` adjacent columns, and of those at `step_count - 1` further positions.
+  template <size_t ColumnCount>
+  [[gnu::always_inline]] void add_products(plane_offsets offsets, size_t step_count, const plane_offsets& strides) {
+    for (; step_count > 0; --step_count) {
       SumVector dy_vectors[dy_count];
 #pragma GCC unroll 6
       for (size_t i = 0; i < dy_count; ++i)
-        dy_vectors[i] = load_columns<SumVector, Count>(dy[i][0] + offsets.dy, dy[i][1] + offsets.dy);
+        dy_vectors[i] = load_columns<SumVector, ColumnCount>(dy[i][0] + offsets.dy, dy[i][1] + offsets.dy);
 #pragma GCC unroll 6
       for (size_t tap = 0; tap < Taps; ++tap) {
-        const auto input_vector = load_inputs<SumVector, Count>(images[tap] + offsets.input);
+        const auto input_vector = load_inputs<SumVector, ColumnCount>(inputs[tap] + offsets.input);
 #pragma GCC unroll 4
-        for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-          sums[tap][output_vector] =
-              sums[tap][output_vector] + dy_vectors[SharesDy ? output_vector : tap] * input_vector;
+        for (size_t i = 0; i < OutputVectors; ++i)
+          sums[tap][i] = sums[tap][i] + dy_vectors[SharesDy ? i : tap] * input_vector;
       }
+      offsets.dy += strides.dy;
+      offsets.input += strides.input;
     }
-  };
-  constexpr std::integral_constant<size_t, vector_columns> full_vector;
+  }
+
+  [[gnu::always_inline]] void store_sums() const {
+#pragma GCC unroll 6
+    for (size_t tap = 0; tap < Taps; ++tap)
+#pragma GCC unroll 4
+      for (size_t i = 0; i < OutputVectors; ++i)
+        std::memcpy(tap_sums[tap] + i * outputs_per_vector * 8, &sums[tap][i], sizeof(SumVector));
+  }
+};
+
+// Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps. See
+// tap_tile for the template parameters.
+template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
+[[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
+  const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
+  using tile_type = tap_tile<SumVector, SharesDy, OutputVectors, Taps>;
+  constexpr size_t vector_columns = tile_type::columns_per_vector;
+  tile_type tile(taps, first_output, local_args);
   const size_t full_vectors = local_args.column_count / vector_columns;
   for (size_t row = 0; row < local_args.row_count; ++row) {
-    plane_offsets offsets{row * local_args.row_strides.dy, row * local_args.row_strides.input};
+    plane_offsets offsets{.dy = row * local_args.row_strides.dy, .input = row * local_args.row_strides.input};
     if (local_args.image_count == 1) {
-      accumulate_columns(full_vector, offsets, full_vectors, {vector_columns, vector_columns});
-      offsets.dy += full_vectors * vector_columns, offsets.input += full_vectors * vector_columns;
+      tile.template add_products<vector_columns>(offsets, full_vectors, {vector_columns, vector_columns});
+      offsets.dy += full_vectors * vector_columns;
+      offsets.input += full_vectors * vector_columns;
     } else {
-      for (size_t i = 0; i < full_vectors; ++i, offsets.dy += vector_columns, offsets.input += vector_columns)
-        accumulate_columns(full_vector, offsets, local_args.image_count, local_args.image_strides);
+      for (size_t i = 0; i < full_vectors; ++i) {
+        tile.template add_products<vector_columns>(offsets, local_args.image_count, local_args.image_strides);
+        offsets.dy += vector_columns;
+        offsets.input += vector_columns;
+      }
     }
-    if constexpr (vector_columns == 8)
-      if (local_args.column_count % 8)
-        accumulate_columns(std::integral_constant<size_t, 4>{}, offsets, local_args.image_count,
-                           local_args.image_strides);
+    if constexpr (vector_columns == 8) {
+      const bool has_four_more_columns = local_args.column_count % 8 != 0;
+      if (has_four_more_columns)
+        tile.template add_products<4>(offsets, local_args.image_count, local_args.image_strides);
+    }
   }
-#pragma GCC unroll 6
-  for (size_t tap = 0; tap < Taps; ++tap)
-#pragma GCC unroll 4
-    for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
-      std::memcpy(tap_sums[tap] + output_vector * vector_outputs * 8, &sums[tap][output_vector], sizeof(SumVector));
+  tile.store_sums();
+}
+
+bool have_same_dy(const tap_planes* taps, size_t count) {
+  return std::all_of(taps, taps + count, [&](const tap_planes& tap) { return tap.dy == taps->dy; });
+}
+
+// Processes pairs of output channels, if all taps have the same `dy` and columns are interleaved.
+void accumulate_output_pairs(const plane_gradient_args& args) {
+  const size_t pair_count = (args.output_channels + 1) / 2;
+  for_each_tile<max_output_pairs>(pair_count, [&](auto pairs_at_once, size_t first_pair) {
+    constexpr size_t max_taps = std::min(max_taps_at_once, max_plane_sums / pairs_at_once);
+    for_each_tile<max_taps>(args.tap_count, [&](auto taps_at_once, size_t first_tap) {
+      accumulate_taps<twice<lanes>, true, pairs_at_once, taps_at_once>(args.taps + first_tap, 2 * first_pair, args);
+    });
+  });
 }
 
 void accumulate_plane_gradients(const plane_gradient_args& args) {
-  // Merges rows that are contiguous in both planes.
-  if (args.row_count > 1 && args.image_count == 1 && args.row_strides.dy == args.column_count &&
-      args.row_strides.input == args.column_count && (!args.is_interleaved || args.column_count % 8 == 0)) {
-    plane_gradient_args merged = args;
-    merged.column_count *= std::exchange(merged.row_count, 1);
-    return accumulate_plane_gradients(merged);
+  const bool are_rows_contiguous = args.image_count == 1 && args.row_strides.dy == args.column_count &&
+                                   args.row_strides.input == args.column_count;
+  const bool keeps_columns_in_sums = !args.is_interleaved || args.column_count % 8 == 0;
+  if (args.row_count > 1 && are_rows_contiguous && keeps_columns_in_sums) {
+    plane_gradient_args merged_args = args;
+    merged_args.column_count = args.row_count * args.column_count;
+    merged_args.row_count = 1;
+    return accumulate_plane_gradients(merged_args);
   }
-  const auto have_same_dy = [](const tap_planes* taps, size_t count) {
-    return std::all_of(taps, taps + count, [&](const tap_planes& tap) { return tap.dy == taps->dy; });
-  };
   if (args.is_interleaved && args.output_channels > 1 && have_same_dy(args.taps, args.tap_count))
-    return for_each_tile<max_output_pairs>(
-        (args.output_channels + 1) / 2, [&](auto output_pair_count, size_t first_output_pair) {
-          for_each_tile<std::min(max_taps_at_once, max_plane_sums / output_pair_count)>(
-              args.tap_count, [&](auto tap_count, size_t first_tap) {
-                accumulate_taps<twice<lanes>, true, output_pair_count, tap_count>(args.taps + first_tap,
-                                                                                  2 * first_output_pair, args);
-              });
-        });
+    return accumulate_output_pairs(args);
   for (size_t output = 0; output < args.output_channels; ++output)
     for_each_tile<max_taps_at_once>(args.tap_count, [&](auto tap_count, size_t first_tap) {
       const tap_planes* const taps = args.taps + first_tap;
-      if (!args.is_interleaved && have_same_dy(taps, tap_count))
-        accumulate_taps<float, true, 1, tap_count>(taps, output, args);
-      else if (!args.is_interleaved) accumulate_taps<float, false, 1, tap_count>(taps, output, args);
-      else if (have_same_dy(taps, tap_count)) accumulate_taps<lanes, true, 1, tap_count>(taps, output, args);
-      else accumulate_taps<lanes, false, 1, tap_count>(taps, output, args);
+      const bool shares_dy = have_same_dy(taps, tap_count);
+      if (args.is_interleaved && shares_dy) accumulate_taps<lanes, true, 1, tap_count>(taps, output, args);
+      else if (args.is_interleaved) accumulate_taps<lanes, false, 1, tap_count>(taps, output, args);
+      else if (shares_dy) accumulate_taps<float, true, 1, tap_count>(taps, output, args);
+      else accumulate_taps<float, false, 1, tap_count>(taps, output, args);
     });
 }
 
 }  // namespace
 
-constinit const pixel_kernels pixel_table = {add_outer_products, accumulate_window_gradients,
-                                             accumulate_plane_gradients};
+constinit const pixel_kernels pixel_table = {.add_outer_products = add_outer_products,
+                                             .accumulate_window_gradients = accumulate_window_gradients,
+                                             .accumulate_plane_gradients = accumulate_plane_gradients};
 
 }  // namespace velt::VELT_ISA
