@@ -75,12 +75,15 @@ void add_outer_product_chunk(const outer_product_args& args) {
 void add_outer_products(const outer_product_args& args) {
   constexpr size_t max_chunk_macs = 2048;
   if (args.mac_count <= max_chunk_macs) return add_outer_product_chunk(args);
-  const size_t chunks = (args.mac_count + max_chunk_macs - 1) / max_chunk_macs;
+  const size_t chunk_count = (args.mac_count + max_chunk_macs - 1) / max_chunk_macs;
   outer_product_args chunk = args;
-  for (size_t i = 0, first_mac = 0; i < chunks; ++i, first_mac += chunk.mac_count, chunk.accumulate = true) {
+  size_t first_mac = 0;
+  for (size_t i = 0; i < chunk_count; ++i) {
     chunk.mac_list = args.mac_list + first_mac;
-    chunk.mac_count = (args.mac_count - first_mac) / (chunks - i);
+    chunk.mac_count = (args.mac_count - first_mac) / (chunk_count - i);
     add_outer_product_chunk(chunk);
+    first_mac += chunk.mac_count;
+    chunk.accumulate = true;
   }
 }
 
@@ -91,7 +94,8 @@ void apply_epilogue(const epilogue_args& args) {
     float* sums = args.sums + lane;
     for (size_t i = 0; i < args.column_count; ++i, sums += panel_width) {
       const tile_rows sum = tile_rows::load(sums) + bias;
-      (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(sums);
+      const tile_rows result = args.is_clamped ? min(max(sum, zero), max_value) : sum;
+      result.store(sums);
     }
   }
 }
@@ -108,34 +112,25 @@ constexpr size_t max_blocks = 2;
 using position_vector = twice<lanes>;
 static_assert(lane_count<position_vector> == positions_per_block);
 
+// Computes the sums of `Blocks` blocks of positions_per_block positions.
 template <size_t Blocks> void compute_position_blocks(const row_sum_args& args, size_t first_position) {
-  using sum_vector = position_vector;
-  sum_vector sums[Blocks];
-  for (size_t i = 0; i < Blocks; ++i) sums[i] = sum_vector(args.initial_sum);
+  position_vector sums[Blocks];
+  for (size_t i = 0; i < Blocks; ++i) sums[i] = position_vector(args.initial_sum);
   if (args.mac_count == 0) __builtin_unreachable();
   for (size_t mac = 0; mac < args.mac_count; ++mac) {
     const float* const in = args.input + first_position + args.mac_list[mac].vector_offset;
-    const sum_vector weight(args.weights[args.mac_list[mac].scalar_offset]);
+    const position_vector weight(args.weights[args.mac_list[mac].scalar_offset]);
     for (size_t i = 0; i < Blocks; ++i)
-      sums[i] = sums[i] + value_barrier(sum_vector::load(in + i * positions_per_block) * weight);
+      sums[i] = sums[i] + value_barrier(position_vector::load(in + i * positions_per_block) * weight);
   }
   for (size_t i = 0; i < Blocks; ++i) sums[i].store(args.sums + first_position + i * positions_per_block);
 }
 
-template <size_t... N>
-void compute_last_blocks(const row_sum_args& args, size_t first_position, size_t block_count,
-                         std::index_sequence<N...>) {
-  ((block_count == N + 1 && (compute_position_blocks<N + 1>(args, first_position), true)) || ...);
-}
-
 void compute_row_sums(const row_sum_args& args) {
-  size_t first_position = 0;
-  for (; args.result_count - first_position >= max_blocks * positions_per_block;
-       first_position += max_blocks * positions_per_block)
-    compute_position_blocks<max_blocks>(args, first_position);
-  compute_last_blocks(args, first_position,
-                      (args.result_count - first_position + positions_per_block - 1) / positions_per_block,
-                      std::make_index_sequence<max_blocks>{});
+  const size_t block_count = (args.result_count + positions_per_block - 1) / positions_per_block;
+  for_each_tile<max_blocks>(block_count, [&](auto blocks_at_once, size_t first_block) {
+    compute_position_blocks<blocks_at_once>(args, first_block * positions_per_block);
+  });
 }
 
 // A register tile: vectors_per_tile vectors of positions, for channels_per_tile channels. The vectors of a tile can be
@@ -156,28 +151,29 @@ struct row_tile_ptrs {
   float* out[vectors_per_tile];
 };
 
-template <size_t Channels>
-inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel) {
+template <size_t Channels> struct row_tile_sums {
   row_vector sums[Channels][vectors_per_tile];
-  const float* const weights = args.weights + first_channel;
-  const auto for_each_product = [&](const mac_offsets& mac, auto&& add_product) {
+
+  // Adds the products of a multiply-accumulate. With `StartsSums`, they replace the sums.
+  template <bool StartsSums>
+  [[gnu::always_inline]] void add_products(const row_tile_ptrs& tile, const float* weights, const mac_offsets& mac) {
     row_vector inputs[vectors_per_tile];
     for (size_t vector = 0; vector < vectors_per_tile; ++vector)
       inputs[vector] = row_vector::load(tile.in[vector] + mac.vector_offset);
 #pragma GCC unroll 8
     for (size_t channel = 0; channel < Channels; ++channel) {
       const row_vector weight(weights[mac.scalar_offset + static_cast<ptrdiff_t>(channel)]);
-      for (size_t vector = 0; vector < vectors_per_tile; ++vector)
-        add_product(sums[channel][vector], inputs[vector] * weight);
+      for (size_t vector = 0; vector < vectors_per_tile; ++vector) {
+        const row_vector product = inputs[vector] * weight;
+        sums[channel][vector] = StartsSums ? product : sums[channel][vector] + product;
+      }
     }
-  };
-  // Sums start with their first product instead of 0. This only makes a difference if the product is -0, and adding a
-  // bias of 0 corrects that.
-  for_each_product(args.mac_list[0], [](row_vector& sum, row_vector product) { sum = product; });
-#pragma GCC unroll 2
-  for (size_t i = 1; i < args.mac_count; ++i)
-    for_each_product(args.mac_list[i], [](row_vector& sum, row_vector product) { sum = sum + product; });
-  const auto store_activated = [&](auto activate) {
+  }
+
+  // Adds the biases, and stores the results of activate(sum).
+  template <class F>
+  [[gnu::always_inline]] void store(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel,
+                                    F&& activate) const {
     ptrdiff_t offset = static_cast<ptrdiff_t>(first_channel) * args.channel_stride;
 #pragma GCC unroll 8
     for (size_t channel = 0; channel < Channels; ++channel, offset += args.channel_stride) {
@@ -185,35 +181,61 @@ inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& ti
       for (size_t vector = 0; vector < vectors_per_tile; ++vector)
         activate(sums[channel][vector] + bias).store(tile.out[vector] + offset);
     }
-  };
+  }
+};
+
+template <size_t Channels>
+inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel) {
+  row_tile_sums<Channels> sums;
+  const float* const weights = args.weights + first_channel;
+  // Sums start with their first product instead of 0. This only makes a difference if the product is -0, and adding a
+  // bias of 0 corrects that.
+  sums.template add_products<true>(tile, weights, args.mac_list[0]);
+#pragma GCC unroll 2
+  for (size_t i = 1; i < args.mac_count; ++i) sums.template add_products<false>(tile, weights, args.mac_list[i]);
+
   const row_vector zero(0.0f), max_value(args.max_value);
-  if (!args.is_clamped) store_activated([](row_vector x) { return x; });
-  else if (args.max_value == std::numeric_limits<float>::infinity())
-    store_activated([&](row_vector x) { return max(x, zero); });
-  else store_activated([&](row_vector x) { return min(max(x, zero), max_value); });
+  const bool has_maximum = args.max_value != std::numeric_limits<float>::infinity();
+  if (!args.is_clamped) sums.store(args, tile, first_channel, [](row_vector x) { return x; });
+  else if (!has_maximum) sums.store(args, tile, first_channel, [&](row_vector x) { return max(x, zero); });
+  else sums.store(args, tile, first_channel, [&](row_vector x) { return min(max(x, zero), max_value); });
+}
+
+struct row_position { size_t row = 0, column = 0; };
+
+// Returns the tile that starts at `position`, and moves `position` behind it.
+inline row_tile_ptrs take_next_tile(const fused_row_args& args, row_position& position) {
+  constexpr size_t vector_width = lane_count<row_vector>;
+  row_tile_ptrs tile;
+  for (size_t vector = 0; vector < vectors_per_tile; ++vector) {
+    if (position.row == args.row_count) {              // repeats the first vector to fill the last tile
+      tile.in[vector] = tile.in[0];
+      tile.out[vector] = tile.out[0];
+      continue;
+    }
+    // The last vector of a row overlaps the previous one.
+    const size_t column = std::min(position.column, args.row_length - vector_width);
+    tile.in[vector] = args.input + position.row * args.input_row_stride + column;
+    tile.out[vector] =
+        args.out + static_cast<ptrdiff_t>(position.row) * args.row_stride + static_cast<ptrdiff_t>(column);
+    position.column += vector_width;
+    if (position.column >= args.row_length) position = {.row = position.row + 1, .column = 0};
+  }
+  return tile;
 }
 
 // Computes a few channels for many tiles before the next channels, so that the hardware prefetcher recognizes the
 // stores.
 void convolve_rows(const fused_row_args& args) {
-  constexpr size_t vector_width = lane_count<row_vector>, max_tiles = 64;
+  constexpr size_t max_tiles = 64;
   row_tile_ptrs tiles[max_tiles];
-  for (size_t x = 0, y = 0, tile_count; y < args.row_count;) {
-    for (tile_count = 0; tile_count < max_tiles && y < args.row_count; ++tile_count)
-      for (size_t vector = 0; vector < vectors_per_tile; ++vector) {
-        if (y == args.row_count) {                         // repeats the first vector to fill the last tile
-          tiles[tile_count].in[vector] = tiles[tile_count].in[0],
-          tiles[tile_count].out[vector] = tiles[tile_count].out[0];
-          continue;
-        }
-        // The last vector of a row overlaps the previous one.
-        const size_t column = std::min(x, args.row_length - vector_width);
-        tiles[tile_count].in[vector] = args.input + y * args.input_row_stride + column;
-        tiles[tile_count].out[vector] =
-            args.out + static_cast<ptrdiff_t>(y) * args.row_stride + static_cast<ptrdiff_t>(column);
-        x += vector_width;
-        if (x >= args.row_length) x = 0, ++y;
-      }
+  row_position position;
+  while (position.row < args.row_count) {
+    size_t tile_count = 0;
+    while (tile_count < max_tiles && position.row < args.row_count) {
+      tiles[tile_count] = take_next_tile(args, position);
+      ++tile_count;
+    }
     for_each_tile<channels_per_tile>(args.channel_count, [&](auto channels, size_t first_channel) {
       for (size_t i = 0; i < tile_count; ++i) compute_row_tile<channels>(args, tiles[i], first_channel);
     });
@@ -222,6 +244,12 @@ void convolve_rows(const fused_row_args& args) {
 
 template <size_t N> void copy_floats(const float* in, float* out) { std::memcpy(out, in, N * sizeof(float)); }
 
+// Copies the first N and the last N of n elements, which may overlap.
+template <size_t N> void copy_both_ends(const float* in, size_t n, float* out) {
+  copy_floats<N>(in, out);
+  copy_floats<N>(in + n - N, out + n - N);
+}
+
 // Copies a row. Optimized for short rows, which take most of the time for small images. The last vector overlaps the
 // previous one.
 void copy_row(const float* in, size_t n, float* out) {
@@ -229,23 +257,21 @@ void copy_row(const float* in, size_t n, float* out) {
     for (size_t i = 0; i + 16 < n; i += 16) copy_floats<16>(in + i, out + i);
     return copy_floats<16>(in + n - 16, out + n - 16);
   }
-  const auto copy_both_ends = [&]<size_t N>(std::integral_constant<size_t, N>) {
-    copy_floats<N>(in, out);
-    copy_floats<N>(in + n - N, out + n - N);
-  };
-  if (n >= 8) copy_both_ends(std::integral_constant<size_t, 8>());
-  else if (n >= 4) copy_both_ends(std::integral_constant<size_t, 4>());
+  if (n >= 8) copy_both_ends<8>(in, n, out);
+  else if (n >= 4) copy_both_ends<4>(in, n, out);
   else for (size_t i = 0; i < n; ++i) out[i] = in[i];
 }
 
 // Loads the elements 0, Step, 2 * Step, ..., or with TakesLast the elements Step - 1, 2 * Step - 1, ...
 template <size_t Step, bool TakesLast> position_vector load_strided(const float* in) {
-  if constexpr (Step == 1) return position_vector::load(in);
-  else {
-    position_vector first_elements, last_elements;
-    deinterleave(load_strided<Step / 2, TakesLast>(in),
-                 load_strided<Step / 2, TakesLast>(in + Step * positions_per_block / 2), first_elements, last_elements);
-    return TakesLast ? last_elements : first_elements;
+  if constexpr (Step == 1) {
+    return position_vector::load(in);
+  } else {
+    const position_vector first_half = load_strided<Step / 2, TakesLast>(in);
+    const position_vector second_half = load_strided<Step / 2, TakesLast>(in + Step / 2 * positions_per_block);
+    position_vector even_elements, odd_elements;
+    deinterleave(first_half, second_half, even_elements, odd_elements);
+    return TakesLast ? odd_elements : even_elements;
   }
 }
 
@@ -278,9 +304,10 @@ template <size_t MacCount> struct phase_sum {
   phase_sum(const phase_pair_args::phase& phase_args, const float* phase_weights)
       : phase(phase_args), all_weights(phase_weights) {
 #pragma GCC unroll 9
-    for (size_t mac = 0; mac < MacCount; ++mac)
-      weights[mac] = phase_vector(phase_weights[phase_args.mac_list[mac].scalar_offset]),
+    for (size_t mac = 0; mac < MacCount; ++mac) {
+      weights[mac] = phase_vector(phase_weights[phase_args.mac_list[mac].scalar_offset]);
       offsets[mac] = phase_args.mac_list[mac].vector_offset;
+    }
   }
   phase_vector add_products(const float* in, phase_vector sum) const {
     if constexpr (MacCount == 0)
@@ -302,67 +329,101 @@ inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t 
 #else
 inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t n, float* out) {
   float buffer[2 * lane_count<phase_vector>];
-  low_half.store(buffer), high_half.store(buffer + lane_count<phase_vector>);
+  low_half.store(buffer);
+  high_half.store(buffer + lane_count<phase_vector>);
   copy_row(buffer, n, out);
 }
 #endif
 
-template <size_t EvenMacs, size_t OddMacs> void convolve_phases_with_mac_counts(const phase_pair_args& args) {
-  constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;
-  const phase_sum<EvenMacs> even_phase(args.phases[0], args.weights);
-  const phase_sum<OddMacs> odd_phase(args.phases[1], args.weights);
-  const phase_vector initial_sum(args.initial_sum), final_bias(args.final_bias), zero(0.0f), max_value(args.max_value);
-  const bool is_clamped = args.is_clamped;
-  const size_t in_row_stride = args.input_row_stride, length = args.row_length, rows = args.row_count;
-  const ptrdiff_t out_row_stride = args.row_stride;
-  const float *even_phase_rows = args.phases[0].input, *odd_phase_rows = args.phases[1].input;
-  float* out_row = args.out;
-  phase_vector low_results, high_results;
-  const auto compute_block = [&](const float* even_input, const float* odd_input) {
-    phase_vector even = even_phase.add_products(even_input, initial_sum) + final_bias,
-                 odd = odd_phase.add_products(odd_input, initial_sum) + final_bias;
-    if (is_clamped) even = min(max(even, zero), max_value), odd = min(max(odd, zero), max_value);
-    interleave(even, odd, low_results, high_results);
-  };
-  size_t y = 0;
-  // Computes two rows at a time if both fit into a vector.
-  for (; 2 * in_row_stride == vector_width && length <= vector_width && y + 2 <= rows;
-       y += 2, even_phase_rows += vector_width, odd_phase_rows += vector_width) {
-    compute_block(even_phase_rows, odd_phase_rows);
-    store_first_n(low_results, low_results, length, out_row);
-    store_first_n(high_results, high_results, length, out_row + out_row_stride);
-    out_row += 2 * out_row_stride;
-  }
-  for (; y < rows; ++y, even_phase_rows += in_row_stride, odd_phase_rows += in_row_stride, out_row += out_row_stride) {
-    const float *even_input = even_phase_rows, *odd_input = odd_phase_rows;
-    float* out = out_row;
-    size_t remaining = length;
-    for (; remaining >= block_width;
-         remaining -= block_width, out += block_width, even_input += vector_width, odd_input += vector_width) {
-      compute_block(even_input, odd_input);
-      low_results.store(out), high_results.store(out + vector_width);
+// Computes blocks of adjacent results: even ones from phase 0, and odd ones from phase 1.
+template <size_t EvenMacs, size_t OddMacs> struct phase_pair_sum {
+  struct block { phase_vector low_half, high_half; };
+
+  const phase_sum<EvenMacs> even_phase;
+  const phase_sum<OddMacs> odd_phase;
+  const phase_vector initial_sum, final_bias, max_value;
+  const bool is_clamped;
+
+  explicit phase_pair_sum(const phase_pair_args& args)
+      : even_phase(args.phases[0], args.weights), odd_phase(args.phases[1], args.weights),
+        initial_sum(args.initial_sum), final_bias(args.final_bias), max_value(args.max_value),
+        is_clamped(args.is_clamped) {}
+
+  [[gnu::always_inline]] block compute_block(const float* even_input, const float* odd_input) const {
+    phase_vector even = even_phase.add_products(even_input, initial_sum) + final_bias;
+    phase_vector odd = odd_phase.add_products(odd_input, initial_sum) + final_bias;
+    if (is_clamped) {
+      const phase_vector zero(0.0f);
+      even = min(max(even, zero), max_value);
+      odd = min(max(odd, zero), max_value);
     }
-    if (remaining == 0) continue;
-    compute_block(even_input, odd_input);
-    store_first_n(low_results, high_results, remaining, out);
+    block results;
+    interleave(even, odd, results.low_half, results.high_half);
+    return results;
+  }
+};
+
+// Computes rows with `EvenMacs` products for each even result, and `OddMacs` for each odd one. With 0, the numbers of
+// products are those in `args`.
+template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair_args& args) {
+  constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;
+  const phase_pair_sum<EvenMacs, OddMacs> sum(args);
+  const size_t in_row_stride = args.input_row_stride, row_length = args.row_length, row_count = args.row_count;
+  const ptrdiff_t out_row_stride = args.row_stride;
+  const float* even_row = args.phases[0].input;
+  const float* odd_row = args.phases[1].input;
+  float* out_row = args.out;
+  size_t y = 0;
+  const bool do_two_rows_fit_vector = 2 * in_row_stride == vector_width && row_length <= vector_width;
+  if (do_two_rows_fit_vector)
+    for (; y + 2 <= row_count; y += 2) {
+      const auto [first_row, second_row] = sum.compute_block(even_row, odd_row);
+      store_first_n(first_row, first_row, row_length, out_row);
+      store_first_n(second_row, second_row, row_length, out_row + out_row_stride);
+      even_row += vector_width;
+      odd_row += vector_width;
+      out_row += 2 * out_row_stride;
+    }
+  for (; y < row_count; ++y) {
+    const float* even_input = even_row;
+    const float* odd_input = odd_row;
+    float* out = out_row;
+    size_t remaining_results = row_length;
+    while (remaining_results >= block_width) {
+      const auto [low_half, high_half] = sum.compute_block(even_input, odd_input);
+      low_half.store(out);
+      high_half.store(out + vector_width);
+      even_input += vector_width;
+      odd_input += vector_width;
+      out += block_width;
+      remaining_results -= block_width;
+    }
+    if (remaining_results > 0) {
+      const auto [low_half, high_half] = sum.compute_block(even_input, odd_input);
+      store_first_n(low_half, high_half, remaining_results, out);
+    }
+    even_row += in_row_stride;
+    odd_row += in_row_stride;
+    out_row += out_row_stride;
   }
 }
 
 // Computes rows whose even and odd results use different taps. Calls a loop that is specialized for these two numbers
 // of taps, or the general loop. The specialized loops are those for kernels with 2 to 5 rows and columns.
 void convolve_phase_pairs(const phase_pair_args& args) {
-  const auto try_mac_counts = [&]<size_t EvenMacs, size_t OddMacs>(std::index_sequence<EvenMacs, OddMacs>) {
-    const bool are_mac_counts_equal = args.phases[0].mac_count == EvenMacs && args.phases[1].mac_count == OddMacs;
-    if (are_mac_counts_equal) convolve_phases_with_mac_counts<EvenMacs, OddMacs>(args);
-    return are_mac_counts_equal;
+  struct specialized_loop {
+    size_t even_macs, odd_macs;
+    void (*convolve)(const phase_pair_args&);
   };
-  const auto try_all_mac_counts = [&]<class... Counts>(Counts... counts) { return (try_mac_counts(counts) || ...); };
-  using std::index_sequence;
-  if (!try_all_mac_counts(index_sequence<1, 1>(), index_sequence<1, 2>(), index_sequence<2, 1>(),
-                          index_sequence<2, 4>(), index_sequence<4, 2>(), index_sequence<4, 4>(),
-                          index_sequence<4, 6>(), index_sequence<6, 4>(), index_sequence<6, 9>(),
-                          index_sequence<9, 6>()))
-    convolve_phases_with_mac_counts<0, 0>(args);
+  static constexpr specialized_loop loops[] = {
+      {1, 1, convolve_phases<1, 1>}, {1, 2, convolve_phases<1, 2>}, {2, 1, convolve_phases<2, 1>},
+      {2, 4, convolve_phases<2, 4>}, {4, 2, convolve_phases<4, 2>}, {4, 4, convolve_phases<4, 4>},
+      {4, 6, convolve_phases<4, 6>}, {6, 4, convolve_phases<6, 4>}, {6, 9, convolve_phases<6, 9>},
+      {9, 6, convolve_phases<9, 6>}};
+  for (const specialized_loop& loop : loops)
+    if (args.phases[0].mac_count == loop.even_macs && args.phases[1].mac_count == loop.odd_macs)
+      return loop.convolve(args);
+  convolve_phases<0, 0>(args);
 }
 
 // Distributes contiguous elements to `Phases` vectors in turn.
@@ -377,6 +438,7 @@ template <size_t Phases> void deinterleave_block(const float* in, position_vecto
   }
 }
 
+// Distributes the elements of a row to `Phases` rows in turn. Each of them has n elements.
 template <size_t Phases> void deinterleave_row(const float* in, size_t n, float* out, size_t phase_stride) {
   if (n < positions_per_block) {
     for (size_t i = 0; i < n; ++i, in += Phases)
@@ -385,23 +447,37 @@ template <size_t Phases> void deinterleave_row(const float* in, size_t n, float*
     return;
   }
   for (size_t next_position = 0; next_position < n; next_position += positions_per_block) {
-    const size_t i = std::min(next_position, n - positions_per_block);
+    const size_t i = std::min(next_position, n - positions_per_block);  // the last block overlaps the previous one
     position_vector phases[Phases];
     deinterleave_block<Phases>(in + i * Phases, phases);
-    for (size_t p = 0; p < Phases; ++p) phases[p].store(out + p * phase_stride + i);
+    for (size_t phase = 0; phase < Phases; ++phase) phases[phase].store(out + phase * phase_stride + i);
   }
 }
 
 void copy_rows(const row_copy_args& args) {
   const float* in = args.in;
   float* out = args.out;
-  for (size_t r = 0; r < args.row_count; ++r, in += args.row_stride, out += args.out_row_stride) {
-    if (args.phase_stride && args.column_stride == 2) deinterleave_row<2>(in, args.row_length, out, args.phase_stride);
-    else if (args.phase_stride) deinterleave_row<4>(in, args.row_length, out, args.phase_stride);
-    else if (args.column_stride == 1) copy_row(in, args.row_length, out);
-    else if (args.column_stride == 2) copy_strided<2>(in, args.row_length, out);
-    else if (args.column_stride == 4) copy_strided<4>(in, args.row_length, out);
-    else for (size_t i = 0; i < args.row_length; ++i) out[i] = in[static_cast<ptrdiff_t>(i) * args.column_stride];
+  const size_t length = args.row_length;
+  for (size_t row = 0; row < args.row_count; ++row, in += args.row_stride, out += args.out_row_stride) {
+    if (args.phase_stride > 0 && args.column_stride == 2) deinterleave_row<2>(in, length, out, args.phase_stride);
+    else if (args.phase_stride > 0) deinterleave_row<4>(in, length, out, args.phase_stride);
+    else if (args.column_stride == 1) copy_row(in, length, out);
+    else if (args.column_stride == 2) copy_strided<2>(in, length, out);
+    else if (args.column_stride == 4) copy_strided<4>(in, length, out);
+    else for (size_t i = 0; i < length; ++i) out[i] = in[static_cast<ptrdiff_t>(i) * args.column_stride];
+  }
+}
+
+// Packs eight taps of all channels: see pack_transposed_weights. `in` and `out` are the data of the first of these
+// taps. In `out`, the next taps are before it.
+void pack_eight_taps(const transposed_weight_args& args, const float* in, float* out) {
+  for (size_t channel = 0; channel < args.channel_count; channel += 8) {
+    lanes rows[8];
+#pragma GCC unroll 8
+    for (size_t i = 0; i < 8; ++i) rows[i] = lanes::load(in + (channel + i) * args.tap_count);
+    transpose(rows);
+#pragma GCC unroll 8
+    for (size_t tap = 0; tap < 8; ++tap) rows[tap].store(out - tap * panel_width + channel);
   }
 }
 
@@ -409,42 +485,39 @@ void copy_rows(const row_copy_args& args) {
 // are copied element by element, and so are all taps if there are fewer than eight, or if the number of channels isn't
 // a multiple of 8.
 void pack_transposed_weights(const transposed_weight_args& args) {
-  if (args.channel_count < panel_width) std::fill_n(args.out, args.input_count * args.tap_count * panel_width, 0.0f);
-  const float* in = args.in;
-  float* first_tap = args.out + (args.tap_count - 1) * panel_width;  // destination of tap 0, which is the last one in
-                                                                     // memory
-  for (size_t i = 0; i < args.input_count; ++i, in += args.input_stride, first_tap += args.tap_count * panel_width) {
+  const size_t channels = args.channel_count, taps = args.tap_count;
+  if (channels < panel_width) std::fill_n(args.out, args.input_count * taps * panel_width, 0.0f);
+  const bool can_transpose = taps >= 8 && channels % 8 == 0;
+  for (size_t i = 0; i < args.input_count; ++i) {
+    const float* const in = args.in + i * args.input_stride;
+    // The destination of tap 0, which is the last one in memory.
+    float* const first_tap = args.out + ((i + 1) * taps - 1) * panel_width;
     // Prefetches a later input channel, since the hardware prefetcher doesn't recognize the stride.
-    for (size_t k = 0; k < args.channel_count * args.tap_count; k += 16)
-      __builtin_prefetch(in + 2 * args.input_stride + k);
-    const auto destination = [&](size_t tap, size_t channel) { return first_tap - tap * panel_width + channel; };
-    if (args.tap_count == 1) {
-      std::copy_n(in, args.channel_count, first_tap);
+    for (size_t k = 0; k < channels * taps; k += 16) __builtin_prefetch(in + 2 * args.input_stride + k);
+    if (taps == 1) {
+      std::copy_n(in, channels, first_tap);
       continue;
     }
     size_t finished_taps = 0;
-    for (size_t tap; finished_taps + 3 <= args.tap_count && args.tap_count >= 8 && args.channel_count % 8 == 0;
-         finished_taps = tap + 8) {
-      tap = std::min(finished_taps, args.tap_count - 8);
-      for (size_t channel = 0; channel < args.channel_count; channel += 8) {
-        lanes rows[8];
-#pragma GCC unroll 8
-        for (size_t r = 0; r < 8; ++r) rows[r] = lanes::load(in + (channel + r) * args.tap_count + tap);
-        transpose(rows);
-#pragma GCC unroll 8
-        for (size_t t = 0; t < 8; ++t) rows[t].store(destination(tap + t, channel));
-      }
+    while (can_transpose && finished_taps + 3 <= taps) {
+      const size_t tap = std::min(finished_taps, taps - 8);  // the last block overlaps the previous one
+      pack_eight_taps(args, in + tap, first_tap - tap * panel_width);
+      finished_taps = tap + 8;
     }
-    for (; finished_taps < args.tap_count; ++finished_taps)
-      for (size_t channel = 0; channel < args.channel_count; ++channel)
-        *destination(finished_taps, channel) = in[channel * args.tap_count + finished_taps];
+    for (size_t tap = finished_taps; tap < taps; ++tap)
+      for (size_t channel = 0; channel < channels; ++channel)
+        *(first_tap - tap * panel_width + channel) = in[channel * taps + tap];
   }
 }
 
 }  // namespace
 
-constinit const convolution_kernels convolution_table = {add_outer_products, apply_epilogue, compute_row_sums,
-                                                         convolve_rows, convolve_phase_pairs, copy_rows,
-                                                         pack_transposed_weights};
+constinit const convolution_kernels convolution_table = {.add_outer_products = add_outer_products,
+                                                         .apply_epilogue = apply_epilogue,
+                                                         .compute_row_sums = compute_row_sums,
+                                                         .convolve_rows = convolve_rows,
+                                                         .convolve_phase_pairs = convolve_phase_pairs,
+                                                         .copy_rows = copy_rows,
+                                                         .pack_transposed_weights = pack_transposed_weights};
 
 }  // namespace velt::VELT_ISA
