@@ -17,11 +17,12 @@ constexpr bool has_masks = true;
 using lane_mask = __mmask16;
 
 uint64_t low_bits_mask(int64_t bit_count) {
-  return bit_count <= 0 ? 0 : bit_count >= 64 ? ~uint64_t{0} : (uint64_t{1} << bit_count) - 1;
+  if (bit_count <= 0) return 0;
+  return bit_count >= 64 ? ~uint64_t{0} : (uint64_t{1} << bit_count) - 1;
 }
-lane_mask lane_range_mask(int64_t first, int64_t end) {
-  return static_cast<lane_mask>(low_bits_mask(end) & ~low_bits_mask(first));
-}
+// Returns a mask with bits first, first + 1, ..., end - 1. Both may be outside of 0 .. 64.
+uint64_t bit_range_mask(int64_t first, int64_t end) { return low_bits_mask(end) & ~low_bits_mask(first); }
+lane_mask lane_range_mask(int64_t first, int64_t end) { return static_cast<lane_mask>(bit_range_mask(first, end)); }
 lane_vector masked_load(const float* in, lane_mask mask) { return _mm512_maskz_loadu_ps(mask, in); }
 
 struct result_writer {                                   // Stores the first `count` lanes of a vector.
@@ -31,7 +32,7 @@ struct result_writer {                                   // Stores the first `co
 };
 
 // Keeps the compiler from moving all additions to a sum next to each other, since each addition would wait for the
-// previous one.
+// previous one. Pass local variables only: the compiler would keep the elements of a member array in memory.
 inline void prevent_reordering(lane_vector& x) { asm volatile("" : "+v"(x.v)); }
 #else
 using lane_vector = lanes;
@@ -67,7 +68,8 @@ struct result_writer {                                   // Stores the first `el
     for (int64_t part_size = 4; part_size > 0; part_size /= 2) {
       if (!(element_count & part_size)) continue;
       std::memcpy(out, remaining_values, static_cast<size_t>(part_size) * sizeof(float));
-      out += part_size, remaining_values += part_size;
+      out += part_size;
+      remaining_values += part_size;
     }
   }
 };
@@ -90,51 +92,69 @@ template <int N> lane_pair concat_and_shift(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), N));
 }
 
+// Loads `Step` full vectors, and a short one for the elements after them, which are only under the last taps.
 template <int Taps, int Step> struct window_reader {
-  static constexpr int lanes_per_vector = lane_count<lane_pair>;
+  static constexpr int lanes_per_vector = lane_count<lane_pair>, tail_lanes = Taps == 7 ? 8 : 4;
   lane_mask masks[Step], tail_mask;
 
   window_reader(int64_t input_begin, int64_t input_end) {
-    const uint64_t input_lanes = low_bits_mask(input_end) & ~low_bits_mask(input_begin);
+    const uint64_t input_lanes = bit_range_mask(input_begin, input_end);
     for (int i = 0; i < Step; ++i) masks[i] = static_cast<lane_mask>(input_lanes >> i * lanes_per_vector);
-    tail_mask = input_lanes >> Step * lanes_per_vector & (Taps == 7 ? 255 : 15);
+    tail_mask = static_cast<lane_mask>(input_lanes >> Step * lanes_per_vector & low_bits_mask(tail_lanes));
   }
   // Loads the last elements with a short vector, which rarely crosses a cache line.
   lane_pair load_tail(const float* in) const {
     const auto mask = static_cast<__mmask8>(tail_mask);
-    if constexpr (Taps == 7) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, in));
+    if constexpr (tail_lanes == 8) return _mm512_zextps256_ps512(_mm256_maskz_loadu_ps(mask, in));
     else return _mm512_zextps128_ps512(_mm_maskz_loadu_ps(mask, in));
   }
   void load_tap_inputs(const float* in, lane_pair (&tap_inputs)[Taps]) const {
     const lane_pair tail = load_tail(in + Step * lanes_per_vector);
-    if constexpr (Step == 1) {
-      tap_inputs[0] = masked_load(in, masks[0]);
-      tap_inputs[1] = concat_and_shift<1>(tap_inputs[0], tail),
-      tap_inputs[2] = concat_and_shift<2>(tap_inputs[0], tail);
-      if constexpr (Taps >= 5)
-        tap_inputs[3] = concat_and_shift<3>(tap_inputs[0], tail),
-        tap_inputs[4] = concat_and_shift<4>(tap_inputs[0], tail);
-      if constexpr (Taps == 7)
-        tap_inputs[5] = concat_and_shift<5>(tap_inputs[0], tail),
-        tap_inputs[6] = concat_and_shift<6>(tap_inputs[0], tail);
-    } else {
-      lane_pair even_tail, odd_tail;
-      deinterleave(tail, tail, even_tail, odd_tail);
-      deinterleave(masked_load(in, masks[0]), masked_load(in + lanes_per_vector, masks[1]), tap_inputs[0],
-                   tap_inputs[1]);
-      tap_inputs[2] = concat_and_shift<1>(tap_inputs[0], even_tail);
-      if constexpr (Taps >= 5)
-        tap_inputs[3] = concat_and_shift<1>(tap_inputs[1], odd_tail),
-        tap_inputs[4] = concat_and_shift<2>(tap_inputs[0], even_tail);
-      if constexpr (Taps == 7)
-        tap_inputs[5] = concat_and_shift<2>(tap_inputs[1], odd_tail),
-        tap_inputs[6] = concat_and_shift<3>(tap_inputs[0], even_tail);
+    if constexpr (Step == 1) shift_adjacent_inputs(masked_load(in, masks[0]), tail, tap_inputs);
+    else
+      shift_alternate_inputs(masked_load(in, masks[0]), masked_load(in + lanes_per_vector, masks[1]), tail,
+                             tap_inputs);
+  }
+
+ private:
+  // With a step of 1, the elements under tap k are those under tap 0, shifted by k lanes.
+  static void shift_adjacent_inputs(lane_pair inputs, lane_pair tail, lane_pair (&tap_inputs)[Taps]) {
+    tap_inputs[0] = inputs;
+    tap_inputs[1] = concat_and_shift<1>(inputs, tail);
+    tap_inputs[2] = concat_and_shift<2>(inputs, tail);
+    if constexpr (Taps >= 5) {
+      tap_inputs[3] = concat_and_shift<3>(inputs, tail);
+      tap_inputs[4] = concat_and_shift<4>(inputs, tail);
+    }
+    if constexpr (Taps == 7) {
+      tap_inputs[5] = concat_and_shift<5>(inputs, tail);
+      tap_inputs[6] = concat_and_shift<6>(inputs, tail);
+    }
+  }
+  // With a step of 2, even taps have the even elements, and odd taps have the odd ones.
+  static void shift_alternate_inputs(lane_pair first_inputs, lane_pair next_inputs, lane_pair tail,
+                                     lane_pair (&tap_inputs)[Taps]) {
+    lane_pair even, odd, even_tail, odd_tail;
+    deinterleave(first_inputs, next_inputs, even, odd);
+    deinterleave(tail, tail, even_tail, odd_tail);
+    tap_inputs[0] = even;
+    tap_inputs[1] = odd;
+    tap_inputs[2] = concat_and_shift<1>(even, even_tail);
+    if constexpr (Taps >= 5) {
+      tap_inputs[3] = concat_and_shift<1>(odd, odd_tail);
+      tap_inputs[4] = concat_and_shift<2>(even, even_tail);
+    }
+    if constexpr (Taps == 7) {
+      tap_inputs[5] = concat_and_shift<2>(odd, odd_tail);
+      tap_inputs[6] = concat_and_shift<3>(even, even_tail);
     }
   }
 };
 
 #else
 
+// Loads a vector for each tap. With a step of 2, loads a pair of adjacent vectors for each pair of taps, and splits it
+// into even and odd elements.
 template <int Taps, int Step> struct window_reader {
   static constexpr int load_count = Step == 1 ? Taps : (Taps + 1) / 2 * 2;
   bool is_unpadded;
@@ -179,56 +199,83 @@ template <int Taps> struct dilated_window_reader {
   }
 };
 
+// The sums of a vector of adjacent columns, for the output rows that an input row contributes to. The last of them is
+// the output row that is finished first.
+template <int Taps, int Step> struct active_row_sums {
+  static constexpr int row_count = (Taps + Step - 1) / Step;
+  lane_vector weights[Taps * Taps], initial_sum, sums[row_count];
+
+  [[gnu::always_inline]] active_row_sums(const float* channel_weights, lane_vector initial_value)
+      : initial_sum(initial_value) {
+#pragma GCC unroll 32
+    for (int tap = 0; tap < Taps * Taps; ++tap) weights[tap] = lane_vector(channel_weights[tap]);
+#pragma GCC unroll 8
+    for (lane_vector& sum : sums) sum = initial_sum;
+  }
+
+  // Adds the products of an input row. `row_in_step` numbers the `Step` input rows between two output rows.
+  [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
+#pragma GCC unroll 8
+    for (int tap_column = 0; tap_column < Taps; ++tap_column)
+#pragma GCC unroll 8
+      for (int row = row_count - 1; row >= 0; --row) {
+        const int tap_row = row_in_step + Step * row;
+        if (tap_row >= Taps) continue;
+        lane_vector product = tap_inputs[tap_column] * weights[tap_row * Taps + tap_column];
+        prevent_reordering(product);
+        lane_vector sum = sums[row] + product;
+        prevent_reordering(sum);
+        sums[row] = sum;
+      }
+  }
+
+  // Removes the last output row, and starts a new one.
+  [[gnu::always_inline]] void start_next_row() {
+#pragma GCC unroll 8
+    for (int row = row_count - 1; row > 0; --row) sums[row] = sums[row - 1];
+    sums[0] = initial_sum;
+  }
+};
+
 // Computes a vector of adjacent columns in all output rows, from column `first_column` on. The function isn't inlined
 // and has its own copy of `window_reader`, since the compiler would otherwise reload the masks for each output row.
 template <int Taps, int Step, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
                                               WindowReader window_reader, result_writer writer) {
-  constexpr int active_rows = (Taps + Step - 1) / Step;  // output rows that an input row contributes to
-  const int64_t first_input = first_column * Step - args.x_axis.padding_before, in_row_stride = args.in_row_stride,
-                input_rows = args.y_axis.in_size, output_rows = args.y_axis.out_size;
+  const int64_t first_input = first_column * Step - args.x_axis.padding_before, in_row_stride = args.in_row_stride;
+  const int64_t input_row_count = args.y_axis.in_size, output_row_count = args.y_axis.out_size;
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first_column;
-  const lane_vector initial_sum(args.initial_sum(channel)), final_bias(args.final_bias(channel));
-  lane_vector weights[Taps * Taps], sums[active_rows];
-#pragma GCC unroll 32
-  for (int tap = 0; tap < Taps * Taps; ++tap)
-    weights[tap] = lane_vector(args.weights[channel * Taps * Taps + static_cast<size_t>(tap)]);
-#pragma GCC unroll 8
-  for (lane_vector& sum : sums) sum = initial_sum;
+  const lane_vector final_bias(args.final_bias(channel));
+  active_row_sums<Taps, Step> active_rows(args.weights + channel * Taps * Taps,
+                                          lane_vector(args.initial_sum(channel)));
   // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
   // accesses. The next channel usually starts where the current channel ends.
-  const float* next_channel = in + input_rows * in_row_stride + first_column * output_rows * Step * Step;
+  constexpr size_t prefetched_floats = Step * Step * lane_count<lane_vector>;
+  const float* next_channel = in + input_row_count * in_row_stride + first_column * output_row_count * Step * Step;
   int64_t input_row = -args.y_axis.padding_before;
-  const float *input_row_data = in + input_row * in_row_stride + first_input, *const zeros = args.zeros + first_input;
-  for (int64_t step_index = 0; step_index < output_rows + active_rows - 1; ++step_index) {
+  const float* input_row_data = in + input_row * in_row_stride + first_input;
+  const float* const zeros = args.zeros + first_input;
+  // The first output row is finished after `row_count` steps.
+  constexpr int64_t unfinished_steps = active_row_sums<Taps, Step>::row_count - 1;
+  for (int64_t step_index = 0; step_index < output_row_count + unfinished_steps; ++step_index) {
 #pragma GCC unroll 4
-    for (size_t i = 0; i < Step * Step * lane_count<lane_vector>; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
-    next_channel += Step * Step * lane_count<lane_vector>;
+    for (size_t i = 0; i < prefetched_floats; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
+    next_channel += prefetched_floats;
 #pragma GCC unroll 2
-    for (int row_in_step = 0; row_in_step < Step; ++row_in_step, ++input_row) {
+    for (int row_in_step = 0; row_in_step < Step; ++row_in_step) {
+      const bool is_inside_input = static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_row_count);
       lane_vector tap_inputs[Taps];
-      window_reader.load_tap_inputs(
-          static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_rows) ? input_row_data : zeros, tap_inputs);
+      window_reader.load_tap_inputs(is_inside_input ? input_row_data : zeros, tap_inputs);
+      active_rows.add_products(tap_inputs, row_in_step);
+      ++input_row;
       input_row_data += in_row_stride;
-#pragma GCC unroll 8
-      for (int tap_column = 0; tap_column < Taps; ++tap_column)
-#pragma GCC unroll 8
-        for (int active_row = active_rows - 1; active_row >= 0; --active_row)
-          if (const int tap_row = row_in_step + Step * active_row; tap_row < Taps) {
-            lane_vector product = tap_inputs[tap_column] * weights[tap_row * Taps + tap_column];
-            prevent_reordering(product);
-            sums[active_row] = sums[active_row] + product;
-            prevent_reordering(sums[active_row]);
-          }
     }
-    if (step_index >= active_rows - 1) {
-      writer.store(out, apply_epilogue(args, sums[active_rows - 1], final_bias));
+    if (step_index >= unfinished_steps) {
+      writer.store(out, apply_epilogue(args, active_rows.sums[unfinished_steps], final_bias));
       out += args.out_row_stride;
     }
-#pragma GCC unroll 8
-    for (int active_row = active_rows - 1; active_row > 0; --active_row) sums[active_row] = sums[active_row - 1];
-    sums[0] = initial_sum;
+    active_rows.start_next_row();
   }
 }
 
@@ -239,32 +286,38 @@ template <int Taps, int Step, class WindowReader>
 // Whether a plane fits into a register, and has the same contiguous layout in the input and the output. Then the
 // elements under a tap are the plane, shifted by a constant offset, with zeros for the padding.
 bool does_plane_fit_register(const depthwise_args& args) {
-  const window_axis &y_axis = args.y_axis, &x_axis = args.x_axis;
+  const window_axis& y_axis = args.y_axis;
+  const window_axis& x_axis = args.x_axis;
   return y_axis.in_size == y_axis.out_size && x_axis.in_size == x_axis.out_size &&
          args.in_row_stride == x_axis.in_size && args.out_row_stride == x_axis.in_size &&
          y_axis.in_size * x_axis.in_size <= 16;
 }
 
+// Returns the lanes of the results for which a tap is inside the input. The tap is `row_offset` rows below and
+// `column_offset` columns to the right of a result.
+lane_mask results_with_tap_in_plane(const depthwise_args& args, int64_t row_offset, int64_t column_offset) {
+  const int64_t height = args.y_axis.in_size, width = args.x_axis.in_size;
+  const uint64_t row_mask =
+      bit_range_mask(std::max<int64_t>(0, -column_offset), std::min(width, width - column_offset));
+  uint64_t plane_mask = 0;
+  for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(height, height - row_offset); ++y)
+    plane_mask |= row_mask << y * width;
+  return static_cast<lane_mask>(plane_mask);
+}
+
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
-  const window_axis &y_axis = args.y_axis, &x_axis = args.x_axis;
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
   for (int tap = 0; tap < Taps * Taps; ++tap) {
-    const int64_t row_offset = tap / Taps - y_axis.padding_before,
-                  column_offset = tap % Taps * x_axis.dilation - x_axis.padding_before;
-    offsets[tap] = row_offset * x_axis.in_size + column_offset;
-    const uint64_t row_mask = low_bits_mask(x_axis.in_size - column_offset) & ~low_bits_mask(-column_offset) &
-                              low_bits_mask(x_axis.in_size);
-    uint64_t plane_mask = 0;
-    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(y_axis.in_size, y_axis.in_size - row_offset); ++y)
-      plane_mask |= row_mask << y * x_axis.in_size;
-    masks[tap] = static_cast<lane_mask>(plane_mask);
+    const int64_t row_offset = tap / Taps - args.y_axis.padding_before;
+    const int64_t column_offset = tap % Taps * args.x_axis.dilation - args.x_axis.padding_before;
+    offsets[tap] = row_offset * args.x_axis.in_size + column_offset;
+    masks[tap] = results_with_tap_in_plane(args, row_offset, column_offset);
   }
-  const result_writer writer(y_axis.in_size * x_axis.in_size);
+  const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);
   const float* in = args.in;
   float* out = args.out;
-  for (size_t channel = 0; channel < args.channel_count;
-       ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
+  for (size_t channel = 0; channel < args.channel_count; ++channel) {
     const float* const weights = args.weights + channel * Taps * Taps;
     lane_pair sum(args.initial_sum(channel));
 #pragma GCC unroll 32
@@ -275,6 +328,8 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
       prevent_reordering(sum);
     }
     writer.store(out, apply_epilogue(args, sum, lane_pair(args.final_bias(channel))));
+    in += args.in_channel_stride;
+    out += args.out_channel_stride;
   }
 }
 
@@ -303,122 +358,174 @@ template <int Taps> struct window_permutation {
   }
 };
 
+// Loads input rows of up to 16 elements. Rows are numbered from the first one under the window of the first output row.
+// Rows and elements outside of the input are 0.
+struct short_row_reader {
+  const float* first_row;
+  ptrdiff_t row_stride;
+  lane_mask row_mask;
+  int64_t first_valid_row, end_valid_row;              // rows inside the input
+  int64_t unmasked_end;                                // rows before this one are loaded as full registers
+
+  [[gnu::always_inline]] lane_pair load(int row) const {
+    lane_pair elements;
+    if (row >= first_valid_row && row < unmasked_end) [[likely]]
+      elements = _mm512_loadu_ps(first_row + row * row_stride);
+    else if (row >= first_valid_row && row < end_valid_row)
+      elements = _mm512_maskz_loadu_ps(row_mask, first_row + row * row_stride);
+    else elements = _mm512_setzero_ps();               // faster than a masked load that loads no lane
+    prevent_reordering(elements);
+    return elements;
+  }
+};
+
+// The sums of 8 short output rows of a channel, with two rows in each register.
+template <int Taps, int Step> struct row_pair_sums {
+  static constexpr int pair_count = 4, input_rows_per_pair = 2 * Step;
+  lane_pair sums[pair_count];
+
+  [[gnu::always_inline]] row_pair_sums(const window_permutation<Taps>& windows, const short_row_reader& input,
+                                       const float* channel_weights, lane_pair initial_sum) {
+    lane_pair weights[Taps * Taps];
+#pragma GCC unroll 32
+    for (int tap = 0; tap < Taps * Taps; ++tap) weights[tap] = lane_pair(channel_weights[tap]);
+#pragma GCC unroll 8
+    for (lane_pair& sum : sums) sum = initial_sum;
+    // The input rows `row` to `row` + Step. The first one is under a window row of a pair's first output row, and the
+    // last one is under the same window row of its second output row.
+    lane_pair loaded_rows[Step + 1];
+#pragma GCC unroll 8
+    for (int row = 0; row < Step; ++row) loaded_rows[row] = input.load(row);
+    constexpr int row_count = (pair_count - 1) * input_rows_per_pair + Taps;
+#pragma GCC unroll 32
+    for (int row = 0; row < row_count; ++row) {
+      loaded_rows[Step] = input.load(row + Step);
+      const bool is_under_first_output_row = row % input_rows_per_pair < Taps;
+      if (is_under_first_output_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
+#pragma GCC unroll 8
+      for (int i = 0; i < Step; ++i) loaded_rows[i] = loaded_rows[i + 1];
+    }
+  }
+
+ private:
+  [[gnu::always_inline]] void add_products(const window_permutation<Taps>& windows,
+                                           const lane_pair (&weights)[Taps * Taps], int input_row,
+                                           lane_pair first_inputs, lane_pair second_inputs) {
+#pragma GCC unroll 8
+    for (int tap_column = 0; tap_column < Taps; ++tap_column) {
+      const lane_pair tap_inputs = _mm512_maskz_permutex2var_ps(windows.masks[tap_column], first_inputs.v,
+                                                                windows.indices[tap_column], second_inputs.v);
+#pragma GCC unroll 8
+      for (int pair = 0; pair < pair_count; ++pair) {
+        const int tap_row = input_row - pair * input_rows_per_pair;
+        if (tap_row < 0 || tap_row >= Taps) continue;
+        lane_pair product = tap_inputs * weights[tap_row * Taps + tap_column];
+        prevent_reordering(product);
+        lane_pair sum = sums[pair] + product;
+        prevent_reordering(sum);
+        sums[pair] = sum;
+      }
+    }
+  }
+};
+
 // Computes short output rows, two of them in each register. are_rows_contiguous: these two rows are contiguous in the
 // output, and are stored at once.
 template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
-  constexpr int row_pairs = 4, input_rows_per_pair = 2 * Step,
-                input_rows = (row_pairs - 1) * input_rows_per_pair + Step + Taps;
+  using pair_sums = row_pair_sums<Taps, Step>;
+  constexpr int64_t rows_at_once = 2 * pair_sums::pair_count;
   const window_permutation<Taps> windows(args.x_axis);
-  const lane_mask row_mask = lane_range_mask(0, args.x_axis.in_size);
-  const int64_t width = args.x_axis.out_size, in_row_stride = args.in_row_stride,
-                out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
-  const lane_mask first_row = lane_range_mask(0, width), second_row = lane_range_mask(width, 2 * width),
-                  both_rows = lane_range_mask(0, 2 * width);
-  for (int64_t first_output_row = 0; first_output_row < args.y_axis.out_size; first_output_row += 2 * row_pairs) {
+  const lane_mask input_mask = lane_range_mask(0, args.x_axis.in_size);
+  const int64_t width = args.x_axis.out_size, row_count = args.y_axis.out_size;
+  const int64_t out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
+  const lane_mask first_row_mask = lane_range_mask(0, width), second_row_mask = lane_range_mask(width, 2 * width);
+  const lane_mask both_rows_mask = lane_range_mask(0, 2 * width);
+  for (int64_t next_row = 0; next_row < row_count; next_row += rows_at_once) {
     // If the image has at least 8 rows, the last group of 8 rows ends with the last row. It then overlaps the previous
     // group.
-    if (first_output_row > 0) first_output_row = std::min(first_output_row, args.y_axis.out_size - 2 * row_pairs);
-    const int64_t first_input_row = first_output_row * Step - args.y_axis.padding_before,
-                  remaining_rows = args.y_axis.out_size - first_output_row;
-    // Bounds of the rows that are inside the input, counted from first_input_row.
-    const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row),
-                  end_valid_row = args.y_axis.in_size - first_input_row;
-    const float* in = args.in + first_input_row * in_row_stride;
-    float* out = args.out + first_output_row * out_row_stride;
-    for (size_t channel = 0; channel < args.channel_count;
-         ++channel, in += args.in_channel_stride, out += args.out_channel_stride) {
-      // Rows are loaded as full registers, unless that would read beyond the end of the last channel.
-      const int64_t unmasked_end =
-          static_cast<ptrdiff_t>(args.channel_count - 1 - channel) * args.in_channel_stride >= 16 ? end_valid_row
-                                                                                                  : first_valid_row;
-      const auto load_input_row = [&](int input_row) {
-        __m512 row;
-        if (input_row >= first_valid_row && input_row < unmasked_end) [[likely]]
-          row = _mm512_loadu_ps(in + input_row * in_row_stride);
-        else if (input_row >= first_valid_row && input_row < end_valid_row)
-          row = _mm512_maskz_loadu_ps(row_mask, in + input_row * in_row_stride);
-        else row = _mm512_setzero_ps();          // faster than a masked load that loads no lane
-        asm volatile("" : "+v"(row));
-        return row;
-      };
-      lane_pair initial_sum(0.0f), final_bias(-0.0f);
-      if (args.bias) (args.starts_with_bias ? initial_sum : final_bias) = lane_pair(args.bias[channel]);
-      __m512 weights[Taps * Taps], sums[row_pairs], loaded_rows[Step + 1];
-#pragma GCC unroll 32
-      for (int i = 0; i < Taps * Taps; ++i)
-        weights[i] = _mm512_set1_ps(args.weights[channel * Taps * Taps + static_cast<size_t>(i)]);
+    const int64_t first_row = next_row == 0 ? 0 : std::min(next_row, row_count - rows_at_once);
+    const int64_t remaining_rows = row_count - first_row;
+    const int64_t first_input_row = first_row * Step - args.y_axis.padding_before;
+    const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row);
+    const int64_t end_valid_row = args.y_axis.in_size - first_input_row;
+    const float* in = args.in + first_input_row * args.in_row_stride;
+    float* out = args.out + first_row * out_row_stride;
+    for (size_t channel = 0; channel < args.channel_count; ++channel) {
+      // Full registers may be loaded if they end before the end of the last channel.
+      const auto channels_after = static_cast<ptrdiff_t>(args.channel_count - 1 - channel);
+      const bool can_load_full_registers = channels_after * args.in_channel_stride >= 16;
+      const short_row_reader input{.first_row = in,
+                                   .row_stride = args.in_row_stride,
+                                   .row_mask = input_mask,
+                                   .first_valid_row = first_valid_row,
+                                   .end_valid_row = end_valid_row,
+                                   .unmasked_end = can_load_full_registers ? end_valid_row : first_valid_row};
+      const pair_sums pairs(windows, input, args.weights + channel * Taps * Taps,
+                            lane_pair(args.initial_sum(channel)));
+      const lane_pair final_bias(args.final_bias(channel));
 #pragma GCC unroll 8
-      for (int pair = 0; pair < row_pairs; ++pair) sums[pair] = initial_sum.v;
-#pragma GCC unroll 8
-      for (int input_row = 0; input_row < Step; ++input_row) loaded_rows[input_row] = load_input_row(input_row);
-#pragma GCC unroll 32
-      for (int i = 0; i + Step < input_rows; ++i) {
-        loaded_rows[Step] = load_input_row(i + Step);
-#pragma GCC unroll 8
-        for (int tap_column = 0; tap_column < Taps; ++tap_column) {
-          if (i % input_rows_per_pair >= Taps) break;    // input row that only the second output row of a pair uses
-          const __m512 tap_inputs = _mm512_maskz_permutex2var_ps(windows.masks[tap_column], loaded_rows[0],
-                                                                 windows.indices[tap_column], loaded_rows[Step]);
-#pragma GCC unroll 8
-          for (int pair = 0; pair < row_pairs; ++pair)
-            if (const int tap_row = i - pair * input_rows_per_pair; tap_row >= 0 && tap_row < Taps) {
-              lane_pair product = tap_inputs * weights[tap_row * Taps + tap_column];
-              prevent_reordering(product);
-              lane_pair sum = sums[pair] + product.v;
-              prevent_reordering(sum);
-              sums[pair] = sum.v;
-            }
-        }
-#pragma GCC unroll 8
-        for (int k = 0; k < Step; ++k) loaded_rows[k] = loaded_rows[k + 1];
-      }
-#pragma GCC unroll 8
-      for (int pair = 0; pair < row_pairs; ++pair) {
+      for (int pair = 0; pair < pair_sums::pair_count; ++pair) {
         if (2 * pair >= remaining_rows) break;
         float* const pair_out = out + 2 * pair * out_row_stride;
-        const __m512 results = apply_epilogue(args, sums[pair], final_bias).v;
-        const bool is_single = 2 * pair + 1 == remaining_rows;
-        _mm512_mask_storeu_ps(pair_out, is_single || !are_rows_contiguous ? first_row : both_rows, results);
-        if (!is_single && !are_rows_contiguous)
-          _mm512_mask_storeu_ps(pair_out + out_row_stride - width, second_row, results);
+        const __m512 results = apply_epilogue(args, pairs.sums[pair], final_bias).v;
+        const bool is_single_row = 2 * pair + 1 == remaining_rows;
+        if (is_single_row) {
+          _mm512_mask_storeu_ps(pair_out, first_row_mask, results);
+        } else if (are_rows_contiguous) {
+          _mm512_mask_storeu_ps(pair_out, both_rows_mask, results);
+        } else {
+          _mm512_mask_storeu_ps(pair_out, first_row_mask, results);
+          _mm512_mask_storeu_ps(pair_out + out_row_stride - width, second_row_mask, results);
+        }
       }
+      in += args.in_channel_stride;
+      out += args.out_channel_stride;
     }
   }
 }
 
 #endif
 
-template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
-#ifdef __AVX512F__
-  if (Step == 1 && does_plane_fit_register(args)) return convolve_small_planes<Taps>(args);
-  if (args.x_axis.in_size <= 16 && args.x_axis.out_size <= 8)
-    return args.out_row_stride == args.x_axis.out_size ? convolve_short_rows<Taps, Step, true>(args)
-                                                       : convolve_short_rows<Taps, Step, false>(args);
-#endif
+// Computes rows of any length, a vector of columns at a time.
+template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args) {
   // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
-  const auto channels_at_once =
-      static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.y_axis.out_size * args.x_axis.out_size)));
-  for (size_t channel = 0; channel < args.channel_count; channel += channels_at_once)
+  constexpr int64_t min_results_per_reader = 4096;
+  const int64_t plane_size = args.y_axis.out_size * args.x_axis.out_size;
+  const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, min_results_per_reader / plane_size));
+  for (size_t first_channel = 0; first_channel < args.channel_count; first_channel += channels_at_once) {
+    const size_t end_channel = std::min(args.channel_count, first_channel + channels_at_once);
     for (int64_t first_column = 0; first_column < args.x_axis.out_size; first_column += lane_count<lane_vector>) {
-      const int64_t first_input = first_column * Step - args.x_axis.padding_before,
-                    inputs_left = args.x_axis.in_size - first_input;
+      const int64_t first_input = first_column * Step - args.x_axis.padding_before;
+      const int64_t inputs_left = args.x_axis.in_size - first_input;
       const result_writer writer{args.x_axis.out_size - first_column};
       const auto convolve_columns = [&](const auto& reader) {
-        for (size_t c = channel; c < std::min(args.channel_count, channel + channels_at_once); ++c)
-          convolve_column_vector<Taps, Step>(args, c, first_column, reader, writer);
+        for (size_t channel = first_channel; channel < end_channel; ++channel)
+          convolve_column_vector<Taps, Step>(args, channel, first_column, reader, writer);
       };
       if (Step == 1 && args.x_axis.dilation > 1)
         convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.x_axis.dilation));
       else convolve_columns(window_reader<Taps, Step>(-first_input, inputs_left));
     }
+  }
+}
+
+template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
+#ifdef __AVX512F__
+  if (Step == 1 && does_plane_fit_register(args)) return convolve_small_planes<Taps>(args);
+  const bool has_short_rows = args.x_axis.in_size <= 16 && args.x_axis.out_size <= 8;
+  const bool are_rows_contiguous = args.out_row_stride == args.x_axis.out_size;
+  if (has_short_rows && are_rows_contiguous) return convolve_short_rows<Taps, Step, true>(args);
+  if (has_short_rows) return convolve_short_rows<Taps, Step, false>(args);
+#endif
+  convolve_long_rows<Taps, Step>(args);
 }
 
 }  // namespace
 
 constinit const depthwise_kernels depthwise_table = {
-    {{convolve_channels<3, 1>, convolve_channels<3, 2>},
-     {convolve_channels<5, 1>, convolve_channels<5, 2>},
-     {convolve_channels<7, 1>, convolve_channels<7, 2>}},
-    has_masks};
+    .convolve = {{convolve_channels<3, 1>, convolve_channels<3, 2>},
+                 {convolve_channels<5, 1>, convolve_channels<5, 2>},
+                 {convolve_channels<7, 1>, convolve_channels<7, 2>}},
+    .has_masked_loads = has_masks};
 
 }  // namespace velt::VELT_ISA

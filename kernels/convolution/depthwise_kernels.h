@@ -24,8 +24,11 @@ struct depthwise_args {
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value = std::numeric_limits<float>::infinity();
 
-  float initial_sum(size_t channel) const { return bias && starts_with_bias ? bias[channel] : 0; }
-  float final_bias(size_t channel) const { return starts_with_bias ? -0.0f : bias ? bias[channel] : 0; }
+  // Return the value that the sums of a channel start with, and the one that is added to the finished sums. Adding -0
+  // changes nothing.
+  float initial_sum(size_t channel) const { return starts_with_bias ? bias_of(channel) : 0; }
+  float final_bias(size_t channel) const { return starts_with_bias ? -0.0f : bias_of(channel); }
+  float bias_of(size_t channel) const { return bias ? bias[channel] : 0; }
 };
 
 struct depthwise_kernels {
