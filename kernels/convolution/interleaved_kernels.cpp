@@ -75,92 +75,126 @@ struct row_range {
 bool are_finite(const float* weights, size_t taps) {
   const channel_vector infinity(std::numeric_limits<float>::infinity());
   channel_vector non_finite(0.0f);
-  for (size_t i = 0; i < taps; ++i)
-    non_finite = non_finite | ((channel_vector::load(weights + i * interleaved_channels) & infinity) == infinity);
+  for (size_t i = 0; i < taps; ++i) {
+    const channel_vector exponent_bits = channel_vector::load(weights + i * interleaved_channels) & infinity;
+    non_finite = non_finite | (exponent_bits == infinity);
+  }
   float flags[interleaved_channels];
   non_finite.store(flags);
   return std::ranges::all_of(flags, [](float x) { return x == 0; });
 }
 
+// The windows and the sums of `Outputs` results, for 16 channels.
+template <size_t Outputs> struct output_tile {
+  const float* windows[Outputs];
+  channel_vector sums[Outputs];
+
+  // Adds the products of a tap. `offset` is the offset of the tap's input in the windows.
+  [[gnu::always_inline]] void add_tap(const float* weights, ptrdiff_t offset) {
+    const channel_vector weight = channel_vector::load(weights);
+#pragma GCC unroll 8
+    for (size_t n = 0; n < Outputs; ++n)
+      sums[n] = sums[n] + value_barrier(channel_vector::load(windows[n] + offset) * weight);
+  }
+
+  // Adds the products of two adjacent taps, if the second tap of each window reads the same element as the first tap of
+  // the next window. This element is then loaded only once.
+  [[gnu::always_inline]] void add_tap_pair(const float* weights, ptrdiff_t offset, ptrdiff_t tap_stride) {
+    const channel_vector first_weight = channel_vector::load(weights);
+    const channel_vector second_weight = channel_vector::load(weights + interleaved_channels);
+    // value_barrier keeps the compiler from loading these inputs twice.
+    channel_vector inputs = value_barrier(channel_vector::load(windows[0] + offset));
+#pragma GCC unroll 8
+    for (size_t n = 0; n < Outputs; ++n) {
+      sums[n] = sums[n] + value_barrier(inputs * first_weight);
+      inputs = value_barrier(channel_vector::load(windows[n] + offset + tap_stride));
+      sums[n] = sums[n] + value_barrier(inputs * second_weight);
+    }
+  }
+};
+
 // Computes `Outputs` results of 16 channels. are_adjacent: a tap of each window reads the same element as the previous
-// tap of the next window. This element is then loaded only once.
+// tap of the next window.
 template <size_t Outputs, bool are_adjacent>
 void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first_output,
                      float* out) {
-  constexpr size_t channels = interleaved_channels;
-  const float* windows[Outputs];
-  channel_vector sums[Outputs];
+  constexpr auto channels = static_cast<ptrdiff_t>(interleaved_channels);
+  output_tile<Outputs> tile;
 #pragma GCC unroll 8
   for (size_t n = 0; n < Outputs; ++n) {
-    windows[n] = args.staged + args.windows[first_output + n].offset;
-    sums[n] = channel_vector::load(args.initial_sums);
+    tile.windows[n] = args.staged + args.windows[first_output + n].offset;
+    tile.sums[n] = channel_vector::load(args.initial_sums);
   }
   const int64_t width = args.x_axis.window_size;
-  const ptrdiff_t tap_stride = args.x_axis.dilation * static_cast<ptrdiff_t>(channels);
-  weights += rows.begin * width * static_cast<ptrdiff_t>(channels);
+  const ptrdiff_t tap_stride = args.x_axis.dilation * channels;
+  const float* tap_weights = weights + rows.begin * width * channels;
   for (int64_t row = rows.begin; row < rows.end; ++row) {
     ptrdiff_t offset = row * args.y_axis.dilation * args.row_stride;
     int64_t column = 0;
-    for (; are_adjacent && column + 2 <= width; column += 2, offset += 2 * tap_stride, weights += 2 * channels) {
-      const channel_vector weight = channel_vector::load(weights),
-                           next_weight = channel_vector::load(weights + channels);
-      // value_barrier keeps the compiler from loading these inputs twice
-      channel_vector window_inputs = value_barrier(channel_vector::load(windows[0] + offset));
-#pragma GCC unroll 8
-      for (size_t n = 0; n < Outputs; ++n) {
-        sums[n] = sums[n] + value_barrier(window_inputs * weight);
-        window_inputs = value_barrier(channel_vector::load(windows[n] + offset + tap_stride));
-        sums[n] = sums[n] + value_barrier(window_inputs * next_weight);
+    if constexpr (are_adjacent)
+      for (; column + 2 <= width; column += 2) {
+        tile.add_tap_pair(tap_weights, offset, tap_stride);
+        offset += 2 * tap_stride;
+        tap_weights += 2 * channels;
       }
-    }
-    for (; column < width; ++column, offset += tap_stride, weights += channels) {
-      const channel_vector weight = channel_vector::load(weights);
-#pragma GCC unroll 8
-      for (size_t n = 0; n < Outputs; ++n)
-        sums[n] = sums[n] + value_barrier(channel_vector::load(windows[n] + offset) * weight);
+    for (; column < width; ++column) {
+      tile.add_tap(tap_weights, offset);
+      offset += tap_stride;
+      tap_weights += channels;
     }
   }
   const channel_vector final_bias = channel_vector::load(args.final_biases), zero(0.0f), max_value(args.max_value);
 #pragma GCC unroll 8
   for (size_t n = 0; n < Outputs; ++n) {
-    const channel_vector sum = sums[n] + final_bias;
-    (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(out + (first_output + n) * channels);
+    const channel_vector sum = tile.sums[n] + final_bias;
+    const channel_vector result = args.is_clamped ? min(max(sum, zero), max_value) : sum;
+    result.store(out + (first_output + n) * interleaved_channels);
   }
+}
+
+// Copies the weights to [row][column][channel].
+void interleave_weights(const interleaved_args& args, size_t taps, float* out) {
+  // Missing channels repeat the last one.
+  const float* channel_weights[interleaved_channels];
+  for (size_t c = 0; c < interleaved_channels; ++c)
+    channel_weights[c] = args.weights + std::min(c, args.channel_count - 1) * taps;
+  interleave_channels(channel_weights, taps, out, [taps, is_flipped = args.has_flipped_weights](size_t i) {
+    const size_t tap = is_flipped ? taps - 1 - i : i;
+    return tap * interleaved_channels;
+  });
 }
 
 void convolve_interleaved(const interleaved_args& args) {
   const auto taps = static_cast<size_t>(args.y_axis.window_size * args.x_axis.window_size);
   const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.x_axis.out_size);
-  float *const weights = args.scratch, *const results = weights + taps * interleaved_channels;
-  const int32_t* const offsets = args.element_offsets.data();
+  float* const weights = args.scratch;
+  float* const results = weights + taps * interleaved_channels;
   interleave_channels(args.in, args.element_offsets.size(), args.staged,
-                      [=](size_t i) { return static_cast<size_t>(offsets[i]); });
-  const float* channel_weights[interleaved_channels];
-  for (size_t c = 0; c < interleaved_channels; ++c)
-    channel_weights[c] = args.weights + std::min(c, args.channel_count - 1) * taps;
-  interleave_channels(channel_weights, taps, weights,
-                      [last = taps - 1, is_flipped = args.has_flipped_weights](size_t i) {
-                        return (is_flipped ? last - i : i) * interleaved_channels;
-                      });
+                      [offsets = args.element_offsets.data()](size_t i) { return static_cast<size_t>(offsets[i]); });
+  interleave_weights(args, taps, weights);
+
+  // Returns the kernel rows that are inside the input for any of some adjacent results.
   const bool skips_padding = args.skips_padding && are_finite(weights, taps);
-  const auto rows_inside = [&](size_t first_output, size_t count) -> row_range {
-    if (!skips_padding) return {0, args.y_axis.window_size};
-    return {args.windows[first_output + count - 1].first_row, args.windows[first_output].end_row};
+  const auto find_kernel_rows = [&](size_t first_output, size_t count) -> row_range {
+    if (!skips_padding) return {.begin = 0, .end = args.y_axis.window_size};
+    return {.begin = args.windows[first_output + count - 1].first_row, .end = args.windows[first_output].end_row};
   };
-  if (args.x_axis.step == args.x_axis.dilation && width >= 4)
+  const bool do_windows_share_elements = args.x_axis.step == args.x_axis.dilation;
+  if (do_windows_share_elements && width >= 4) {
     for (size_t row = 0; row < output_count; row += width)
-      for_each_tile<outputs_at_once>(width, [&](auto n, size_t first) {
-        compute_outputs<n, true>(args, weights, rows_inside(row, 1), row + first, results);
+      for_each_tile<outputs_at_once>(width, [&](auto count, size_t first) {
+        compute_outputs<count, true>(args, weights, find_kernel_rows(row, 1), row + first, results);
       });
-  else
-    for_each_tile<outputs_at_once>(output_count, [&](auto n, size_t first) {
-      compute_outputs<n, false>(args, weights, rows_inside(first, n), first, results);
+  } else {
+    for_each_tile<outputs_at_once>(output_count, [&](auto count, size_t first) {
+      compute_outputs<count, false>(args, weights, find_kernel_rows(first, count), first, results);
     });
+  }
   deinterleave_channels(results, output_count, args.out, args.out_channel_stride, args.channel_count);
 }
 
 }  // namespace
 
-constinit const interleaved_kernels interleaved_table = {convolve_interleaved, slowdown};
+constinit const interleaved_kernels interleaved_table = {.convolve = convolve_interleaved, .slowdown = slowdown};
 
 }  // namespace velt::VELT_ISA

@@ -17,28 +17,35 @@ namespace {
 enum class vector_source { few_input_planes, input_planes, weight_panel };
 
 template <vector_source Source, class Vector, size_t Columns> struct strided_operands {
-  const float *vectors, *scalars, *prefetched_panel;
-  ptrdiff_t vector_stride, scalar_stride, prefetch_stride;
+  const float *vectors, *scalars;
+  ptrdiff_t vector_stride, scalar_stride;
+  // The next weight panel, if Source is weight_panel. Each tile of columns prefetches a part of it, in steps of
+  // prefetch_stride floats.
+  const float* prefetched_panel = nullptr;
+  ptrdiff_t prefetch_stride = 0;
 
   strided_operands(const pointwise_args& args, size_t lane, size_t first_column)
       : vectors(args.vectors.data + lane), scalars(args.scalars.data + first_column),
-        prefetched_panel(Source == vector_source::weight_panel
-                             ? args.prefetched_panel +
-                                   panel_width * args.input_channels * first_column / args.column_count
-                             : nullptr),
-        vector_stride(args.vectors.channel_stride), scalar_stride(args.scalars.channel_stride),
-        prefetch_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.column_count - 1) / args.column_count)) {}
+        vector_stride(args.vectors.channel_stride), scalar_stride(args.scalars.channel_stride) {
+    if constexpr (Source == vector_source::weight_panel) {
+      const size_t panel_floats = panel_width * args.input_channels;
+      prefetched_panel = args.prefetched_panel + panel_floats * first_column / args.column_count;
+      prefetch_stride = static_cast<ptrdiff_t>((panel_width * Columns + args.column_count - 1) / args.column_count);
+    }
+  }
 
   Vector load_row_vector() const {
-    prefetch_vector<Vector>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
-                                                                               : 8 * vector_stride));
+    const ptrdiff_t prefetch_distance =
+        Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * vector_stride;
+    prefetch_vector<Vector>(vectors + prefetch_distance);
     if (Source == vector_source::weight_panel) __builtin_prefetch(prefetched_panel, 0, 2);
     else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the third tile after this one
     return Vector::load(vectors);
   }
   float load_column_value(size_t n) const { return scalars[n]; }
   void advance() {
-    vectors += vector_stride, scalars += scalar_stride;
+    vectors += vector_stride;
+    scalars += scalar_stride;
     if (Source == vector_source::weight_panel) prefetched_panel += prefetch_stride;
   }
 };
@@ -49,15 +56,18 @@ void compute_tile(const pointwise_args& args, size_t lane, size_t first_column) 
 #pragma GCC unroll 12
   for (Vector& sum : sums) sum = Vector(0.0f);
   multiply_accumulate(sums, args.input_channels, strided_operands<Source, Vector, Columns>(args, lane, first_column));
-  const Vector vector_bias_factor = Vector::load(args.vectors.bias_factors + lane), zero(0.0f), six(6.0f);
+
+  const Vector vector_bias_factor = Vector::load(args.vectors.bias_factors + lane);
   const float* const scalar_bias_factors = args.scalars.bias_factors + first_column;
   float* const out = args.sums + first_column * args.column_stride + lane;
   const auto store_activated = [&](auto activate) {
 #pragma GCC unroll 12
-    for (size_t column = 0; column < Columns; ++column)
-      activate(sums[column] + vector_bias_factor * Vector(scalar_bias_factors[column]))
-          .store(out + column * args.column_stride);
+    for (size_t column = 0; column < Columns; ++column) {
+      const Vector bias = vector_bias_factor * Vector(scalar_bias_factors[column]);
+      activate(sums[column] + bias).store(out + column * args.column_stride);
+    }
   };
+  const Vector zero(0.0f), six(6.0f);
   switch (args.function) {
     case VELTActivationFunctionReLU: return store_activated([&](Vector x) { return max(x, zero); });
     case VELTActivationFunctionReLU6: return store_activated([&](Vector x) { return min(max(x, zero), six); });
@@ -71,15 +81,17 @@ template <vector_source Source, class Vector> void compute_tiles(const pointwise
       compute_tile<Source, Vector, column_count>(args, lane, first_column);
     });
 }
+
 template <vector_source Source> void compute_sums(const pointwise_args& args) {
-  args.active_lanes <= panel_width / 2 ? compute_tiles<Source, half_rows>(args)
-                                       : compute_tiles<Source, tile_rows>(args);
+  if (args.active_lanes <= panel_width / 2) compute_tiles<Source, half_rows>(args);
+  else compute_tiles<Source, tile_rows>(args);
 }
+
 void compute_pointwise_sums(const pointwise_args& args) {
+  constexpr size_t min_uncached_planes = 128;          // minimum number of planes of which L1 can't hold a part each
   if (args.prefetched_panel) compute_sums<vector_source::weight_panel>(args);
-  else
-    args.input_channels < 128 ? compute_sums<vector_source::few_input_planes>(args)
-                              : compute_sums<vector_source::input_planes>(args);
+  else if (args.input_channels < min_uncached_planes) compute_sums<vector_source::few_input_planes>(args);
+  else compute_sums<vector_source::input_planes>(args);
 }
 
 }  // namespace
