@@ -293,26 +293,36 @@ bool does_plane_fit_register(const depthwise_args& args) {
          y_axis.in_size * x_axis.in_size <= 16;
 }
 
-// Returns the lanes of the results for which a tap is inside the input. The tap is `row_offset` rows below and
-// `column_offset` columns to the right of a result.
-lane_mask results_with_tap_in_plane(const depthwise_args& args, int64_t row_offset, int64_t column_offset) {
+// Returns the lanes of the results for which an element is inside the plane, if it is `offset` rows further down.
+uint64_t results_with_row_in_plane(const depthwise_args& args, int64_t offset) {
   const int64_t height = args.y_axis.in_size, width = args.x_axis.in_size;
-  const uint64_t row_mask =
-      bit_range_mask(std::max<int64_t>(0, -column_offset), std::min(width, width - column_offset));
+  return bit_range_mask(-offset * width, (height - offset) * width) & low_bits_mask(height * width);
+}
+// The same for an element that is `offset` columns further to the right.
+uint64_t results_with_column_in_plane(const depthwise_args& args, int64_t offset) {
+  const int64_t height = args.y_axis.in_size, width = args.x_axis.in_size;
+  const uint64_t row_mask = bit_range_mask(-offset, width - offset) & low_bits_mask(width);
   uint64_t plane_mask = 0;
-  for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(height, height - row_offset); ++y)
-    plane_mask |= row_mask << y * width;
-  return static_cast<lane_mask>(plane_mask);
+  for (int64_t y = 0; y < height; ++y) plane_mask |= row_mask << y * width;
+  return plane_mask;
 }
 
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
+  uint64_t column_masks[Taps];
+  for (int column = 0; column < Taps; ++column)
+    column_masks[column] =
+        results_with_column_in_plane(args, column * args.x_axis.dilation - args.x_axis.padding_before);
+  // For each tap: the offset of its element from a result, and the lanes for which the element isn't padding.
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
-  for (int tap = 0; tap < Taps * Taps; ++tap) {
-    const int64_t row_offset = tap / Taps - args.y_axis.padding_before;
-    const int64_t column_offset = tap % Taps * args.x_axis.dilation - args.x_axis.padding_before;
-    offsets[tap] = row_offset * args.x_axis.in_size + column_offset;
-    masks[tap] = results_with_tap_in_plane(args, row_offset, column_offset);
+  for (int row = 0; row < Taps; ++row) {
+    const int64_t row_offset = row - args.y_axis.padding_before;
+    const uint64_t row_mask = results_with_row_in_plane(args, row_offset);
+    for (int column = 0; column < Taps; ++column) {
+      const int64_t column_offset = column * args.x_axis.dilation - args.x_axis.padding_before;
+      offsets[row * Taps + column] = row_offset * args.x_axis.in_size + column_offset;
+      masks[row * Taps + column] = static_cast<lane_mask>(row_mask & column_masks[column]);
+    }
   }
   const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);
   const float* in = args.in;
@@ -429,6 +439,24 @@ template <int Taps, int Step> struct row_pair_sums {
   }
 };
 
+// Stores pairs of short output rows, each of which is in one register.
+template <bool are_rows_contiguous> struct row_pair_writer {
+  ptrdiff_t row_stride;
+  int64_t width;
+  lane_mask first_row, second_row, both_rows;
+
+  explicit row_pair_writer(const depthwise_args& args)
+      : row_stride(args.out_row_stride), width(args.x_axis.out_size), first_row(lane_range_mask(0, width)),
+        second_row(lane_range_mask(width, 2 * width)), both_rows(lane_range_mask(0, 2 * width)) {}
+
+  [[gnu::always_inline]] void store(float* out, lane_pair results, bool has_second_row) const {
+    const bool stores_both_rows = are_rows_contiguous && has_second_row;
+    _mm512_mask_storeu_ps(out, stores_both_rows ? both_rows : first_row, results.v);
+    if (has_second_row && !are_rows_contiguous)
+      _mm512_mask_storeu_ps(out + row_stride - width, second_row, results.v);
+  }
+};
+
 // Computes short output rows, two of them in each register. are_rows_contiguous: these two rows are contiguous in the
 // output, and are stored at once.
 template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
@@ -436,10 +464,8 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
   constexpr int64_t rows_at_once = 2 * pair_sums::pair_count;
   const window_permutation<Taps> windows(args.x_axis);
   const lane_mask input_mask = lane_range_mask(0, args.x_axis.in_size);
-  const int64_t width = args.x_axis.out_size, row_count = args.y_axis.out_size;
-  const int64_t out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
-  const lane_mask first_row_mask = lane_range_mask(0, width), second_row_mask = lane_range_mask(width, 2 * width);
-  const lane_mask both_rows_mask = lane_range_mask(0, 2 * width);
+  const row_pair_writer<are_rows_contiguous> writer(args);
+  const int64_t row_count = args.y_axis.out_size;
   for (int64_t next_row = 0; next_row < row_count; next_row += rows_at_once) {
     // If the image has at least 8 rows, the last group of 8 rows ends with the last row. It then overlaps the previous
     // group.
@@ -449,7 +475,7 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
     const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row);
     const int64_t end_valid_row = args.y_axis.in_size - first_input_row;
     const float* in = args.in + first_input_row * args.in_row_stride;
-    float* out = args.out + first_row * out_row_stride;
+    float* out = args.out + first_row * args.out_row_stride;
     for (size_t channel = 0; channel < args.channel_count; ++channel) {
       // Full registers may be loaded if they end before the end of the last channel.
       const auto channels_after = static_cast<ptrdiff_t>(args.channel_count - 1 - channel);
@@ -465,18 +491,11 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
       const lane_pair final_bias(args.final_bias(channel));
 #pragma GCC unroll 8
       for (int pair = 0; pair < pair_sums::pair_count; ++pair) {
-        if (2 * pair >= remaining_rows) break;
-        float* const pair_out = out + 2 * pair * out_row_stride;
-        const __m512 results = apply_epilogue(args, pairs.sums[pair], final_bias).v;
-        const bool is_single_row = 2 * pair + 1 == remaining_rows;
-        if (is_single_row) {
-          _mm512_mask_storeu_ps(pair_out, first_row_mask, results);
-        } else if (are_rows_contiguous) {
-          _mm512_mask_storeu_ps(pair_out, both_rows_mask, results);
-        } else {
-          _mm512_mask_storeu_ps(pair_out, first_row_mask, results);
-          _mm512_mask_storeu_ps(pair_out + out_row_stride - width, second_row_mask, results);
-        }
+        const int first_row_of_pair = 2 * pair;
+        if (first_row_of_pair >= remaining_rows) break;
+        const bool has_second_row = first_row_of_pair + 1 < remaining_rows;
+        writer.store(out + first_row_of_pair * args.out_row_stride, apply_epilogue(args, pairs.sums[pair], final_bias),
+                     has_second_row);
       }
       in += args.in_channel_stride;
       out += args.out_channel_stride;

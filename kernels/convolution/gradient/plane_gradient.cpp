@@ -165,7 +165,8 @@ class prepared_planes {
 };
 
 // Selects the rows remainder, remainder + step, remainder + 2 * step, ...
-struct row_selection { size_t step = 1, remainder = 0; };
+struct row_selection { size_t step, remainder; };
+constexpr row_selection all_rows{.step = 1, .remainder = 0};
 
 // Sums the gradients of some weights over one image or all images. The weights are those at some taps, between the
 // input channels of a group and output channels that have the same order of summation.
@@ -186,15 +187,14 @@ class tap_summation {
   // sum_last_rows_and_columns afterwards.
   void sum_interleaved_rows(size_t row_remainder) const {
     const size_t sum_block = row_remainder;
-    clear_sums(sum_block, 1);
+    clear_sums({sum_block, sum_block + 1});
     sum_rows({.step = interleaved_rows, .remainder = row_remainder}, sum_block, [](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows_rounded_to_8()}, .columns = {0, tap.columns_rounded_to_8()}};
     });
   }
   void sum_last_rows_and_columns() const {
-    clear_sums(last_rows_block, 1);
-    clear_sums(last_columns_block, 1);
-    sum_rows({}, last_rows_block, [](const tap_data& tap) {
+    clear_sums({last_rows_block, last_columns_block + 1});
+    sum_rows(all_rows, last_rows_block, [](const tap_data& tap) {
       return tap_region{.rows = {tap.rows_rounded_to_8(), length(tap.rows)},
                         .columns = {0, tap.columns_rounded_to_8()}};
     });
@@ -214,7 +214,7 @@ class tap_summation {
 
   // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8.
   void sum_all_positions() const {
-    clear_sums(0, layer_.sum_block_count());
+    clear_sums({0, layer_.sum_block_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
       sum_columns(0, [&](size_t column_count) { return subset_.interleaved_columns(column_count, pass); });
     if (subset_.order != gradient_order::blocks) {
@@ -309,9 +309,10 @@ class tap_summation {
     return tap;
   }
 
-  void clear_sums(size_t first_block, size_t block_count) const {
+  void clear_sums(range sum_blocks) const {
     for (const tap_data& tap : taps_)
-      std::fill_n(tap.first_position.sums + first_block * sum_block_floats_, block_count * sum_block_floats_, 0.0f);
+      std::fill_n(tap.first_position.sums + sum_blocks.begin * sum_block_floats_,
+                  length(sum_blocks) * sum_block_floats_, 0.0f);
   }
 
   // Returns the operands at a row and column, which count from the first output for which the tap is inside the input.
@@ -323,7 +324,7 @@ class tap_summation {
 
   // Adds some columns of all rows to a block of each tap's sums. select_columns(n) returns which of n columns to add.
   template <class F> void sum_columns(size_t sum_block, F&& select_columns) const {
-    sum_rows({}, sum_block, [&](const tap_data& tap) {
+    sum_rows(all_rows, sum_block, [&](const tap_data& tap) {
       return tap_region{.rows = {0, length(tap.rows)}, .columns = select_columns(length(tap.columns))};
     });
   }
