@@ -79,28 +79,28 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
 
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
+  const size_t channel_count = length(channels), pixel_count = pixels.pixel_count;
   const float* const first_pixel = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
                                    channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
                                    pixels.column * planes_.column_stride;
   if (planes_.column_stride == 1) {
-    transpose_2d(sizeof(float), pixels.pixel_count, length(channels), first_pixel, planes_.channel_stride, out,
+    transpose_2d(sizeof(float), pixel_count, channel_count, first_pixel, planes_.channel_stride, out,
                  channels_per_panel_);
     return;
   }
   // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
   alignas(64) float contiguous_pixels[panel_width * max_run_pixels];
   const auto gather_pixels = [&](auto column_stride) {
-    for (size_t channel = 0; channel < length(channels); ++channel) {
+    for (size_t channel = 0; channel < channel_count; ++channel) {
       const float* const channel_pixels = first_pixel + channel * planes_.channel_stride;
-      for (size_t i = 0; i < pixels.pixel_count; ++i)
+      for (size_t i = 0; i < pixel_count; ++i)
         contiguous_pixels[channel * max_run_pixels + i] = channel_pixels[i * column_stride];
     }
   };
   // The constant stride lets the compiler vectorize the loop.
   if (planes_.column_stride == 2) gather_pixels(std::integral_constant<size_t, 2>{});
   else gather_pixels(planes_.column_stride);
-  transpose_2d(sizeof(float), pixels.pixel_count, length(channels), contiguous_pixels, max_run_pixels, out,
-               channels_per_panel_);
+  transpose_2d(sizeof(float), pixel_count, channel_count, contiguous_pixels, max_run_pixels, out, channels_per_panel_);
 }
 
 }  // namespace velt

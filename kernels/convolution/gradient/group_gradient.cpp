@@ -172,6 +172,7 @@ class group_summation {
       interleaved_outputs = {std::max(interleaved_outputs.begin, column_outputs.interleaved.begin),
                              std::min(interleaved_outputs.end, column_outputs.interleaved.end)};
     }
+    // If no output is used, or interleaved in all channel columns, sets an empty range.
     if (used_outputs.begin >= used_outputs.end) used_outputs = {outputs.begin, outputs.begin};
     if (interleaved_outputs.begin >= interleaved_outputs.end)
       interleaved_outputs = {used_outputs.begin, used_outputs.begin};

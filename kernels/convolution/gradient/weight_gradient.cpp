@@ -2,7 +2,7 @@
 // channels of the other operand.
 #include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/gradient/factor_offsets.h"
+#include "kernels/convolution/gradient/mac_lists.h"
 #include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_chunks.h"
 #include "kernels/reduction/reduction.h"
@@ -53,17 +53,17 @@ class weight_summation {
 
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
-    factor_offsets mac_lists(planes_.shape, {.vector_stride = vector_width_,
-                                             .scalar_stride = scalar_width_,
-                                             .are_outputs_in_lanes = are_outputs_in_lanes});
+    mac_lists lists(planes_.shape, {.vector_stride = vector_width_,
+                                    .scalar_stride = scalar_width_,
+                                    .are_outputs_in_lanes = are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
       vector_packer_.pack_area(are_outputs_in_lanes ? strip.output_area : strip.input_area);
       scalar_packer_.pack_area(are_outputs_in_lanes ? strip.input_area : strip.output_area);
-      mac_lists.build_mac_lists(chunk_.subset, chunk_.taps, strip);
+      lists.build(chunk_.subset, chunk_.taps, strip);
       for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
         for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
           for (size_t tap = 0; tap < length(chunk_.taps); ++tap)
-            sum_tap(mac_lists, strip.is_first, vector_panel, scalar_panel, tap);
+            sum_tap(lists, strip.is_first, vector_panel, scalar_panel, tap);
     }
   }
 
@@ -96,7 +96,7 @@ class weight_summation {
   }
 
   // Adds the pixels of the packed strip to the sums of a tap.
-  void sum_tap(const factor_offsets& mac_lists, bool is_first_strip, size_t vector_panel, size_t scalar_panel,
+  void sum_tap(const mac_lists& lists, bool is_first_strip, size_t vector_panel, size_t scalar_panel,
                size_t tap) const {
     float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
     const size_t scalar_channel_count = length(scalar_packer_.panel_channels(scalar_panel));
@@ -104,11 +104,11 @@ class weight_summation {
     // If strips are merged, the kernel needs more tiles than are kept. So it gets another buffer, which begins with the
     // total of the previous strips, and then with the new total.
     if (are_strips_merged_ && !is_first_strip) std::copy_n(sums, gradient_floats, strip_sums_);
-    const std::span<const partial_sum> partial_sums = mac_lists.partial_sums_of_tap(tap);
+    const std::span<const partial_sum> partial_sums = lists.partial_sums_of_tap(tap);
     kernels_.add_outer_products({.vectors = vector_packer_.panel_data(vector_panel),
                                  .scalars = scalar_packer_.panel_data(scalar_panel),
                                  .column_count = scalar_channel_count,
-                                 .mac_list = mac_lists.mac_list(),
+                                 .mac_list = lists.macs(),
                                  .partial_sums = partial_sums.data(),
                                  .partial_sum_count = partial_sums.size(),
                                  .sums = are_strips_merged_ ? strip_sums_ : sums,

@@ -2,8 +2,8 @@
 // offsets of the input element and of the gradient of the result.
 #pragma once
 
-#include "kernels/convolution/pixel_kernels.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
+#include "kernels/convolution/pixel_kernels.h"
 
 #include <optional>
 #include <span>
@@ -18,16 +18,16 @@ struct pixel_strides {
   bool are_outputs_in_lanes;
 };
 
-class factor_offsets {
+class mac_lists {
  public:
-  factor_offsets(const convolution_shape& shape, const pixel_strides& strides) : shape_(shape), strides_(strides) {}
+  mac_lists(const convolution_shape& shape, const pixel_strides& strides) : shape_(shape), strides_(strides) {}
 
   // Lists the partial sums for the weight gradients of some taps, and their multiply-accumulates, for the pixels in a
   // strip of the images.
-  void build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip);
+  void build(const weight_subset& subset, range taps, const pixel_strip& strip);
 
   // The lists for the arguments of a kernel call. `tap_index` counts from the first listed tap.
-  const mac_offsets* mac_list() const { return mac_list_.data(); }
+  const mac_offsets* macs() const { return macs_.data(); }
   std::span<const partial_sum> partial_sums_of_tap(size_t tap_index) const {
     const size_t begin = tap_index > 0 ? tap_ends_[tap_index - 1] : 0;
     return std::span(partial_sums_).subspan(begin, tap_ends_[tap_index] - begin);
@@ -40,12 +40,12 @@ class factor_offsets {
     bool is_first, starts_sums, finishes_sums;
     friend bool operator==(const strip_key&, const strip_key&) = default;
   };
-  // Pixels relative to the first one, and their multiply-accumulates in mac_list_.
+  // Pixels relative to the first one, and their multiply-accumulates in macs_.
   struct mac_pattern { pixel_grids grids; uint32_t first_mac, mac_count; };
 
   strip_key make_strip_key(const pixel_strip& strip, gradient_order order) const;
-  void build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
-                          const pixel_strip& strip);
+  void add_tap(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
+               const pixel_strip& strip);
   const mac_pattern& find_or_add_pattern(gradient_order order, pixel_grids grids, const pixel_strip& strip);
   void write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
                   std::span<mac_offsets> macs) const;
@@ -54,7 +54,7 @@ class factor_offsets {
   const convolution_shape& shape_;
   const pixel_strides strides_;
   std::optional<strip_key> strip_key_;   // of the current lists
-  std::vector<mac_offsets> mac_list_;    // shared by partial sums with the same pattern of pixels
+  std::vector<mac_offsets> macs_;        // shared by partial sums with the same pattern of pixels
   std::vector<mac_pattern> patterns_;
   std::vector<partial_sum> partial_sums_;
   std::vector<size_t> tap_ends_;         // for each tap, the index after its last partial sum

@@ -1,4 +1,4 @@
-#include "kernels/convolution/gradient/factor_offsets.h"
+#include "kernels/convolution/gradient/mac_lists.h"
 
 #include <algorithm>
 
@@ -54,7 +54,7 @@ mac_offsets operator*(size_t factor, mac_offsets offsets) {
 
 }  // namespace
 
-mac_offsets factor_offsets::make_mac_offsets(size_t output_pixel, size_t input_pixel) const {
+mac_offsets mac_lists::make_mac_offsets(size_t output_pixel, size_t input_pixel) const {
   const size_t vector_pixel = strides_.are_outputs_in_lanes ? output_pixel : input_pixel;
   const size_t scalar_pixel = strides_.are_outputs_in_lanes ? input_pixel : output_pixel;
   return {.vector_offset = static_cast<int32_t>(vector_pixel * strides_.vector_stride),
@@ -63,7 +63,7 @@ mac_offsets factor_offsets::make_mac_offsets(size_t output_pixel, size_t input_p
 
 // In large images, most strips have the same key, since rows are distributed to eight partial sums in turn. In small
 // images, all images but the first have the same key.
-factor_offsets::strip_key factor_offsets::make_strip_key(const pixel_strip& strip, gradient_order order) const {
+mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradient_order order) const {
   const pixel_area& outputs = strip.output_area;
   const window_axis& axis = shape_.y_axis;
   const size_t row_count = length(outputs.rows), input_row_count = length(strip.input_area.rows);
@@ -84,11 +84,11 @@ factor_offsets::strip_key factor_offsets::make_strip_key(const pixel_strip& stri
           .finishes_sums = strip.finishes_sums};
 }
 
-void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip) {
+void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip& strip) {
   const strip_key key = make_strip_key(strip, subset.order);
   if (strip_key_ == key) return;                       // the lists of the previous strip stay valid
   strip_key_ = key;
-  mac_list_.clear();
+  macs_.clear();
   patterns_.clear();
   partial_sums_.clear();
   tap_ends_.clear();
@@ -96,13 +96,13 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
   partial_sums_.reserve(length(taps) * partial_sums.size());
   tap_ends_.reserve(length(taps));
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    build_tap_mac_list(partial_sums, subset, tap, strip);
+    add_tap(partial_sums, subset, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
   }
 }
 
-void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
-                                        size_t tap, const pixel_strip& strip) {
+void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
+                        const pixel_strip& strip) {
   const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
   const size_t window_row = tap / window_width, window_column = tap % window_width;
   const range valid_rows = valid_outputs_for_tap(shape_.y_axis, window_row);
@@ -138,8 +138,8 @@ void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_
   }
 }
 
-const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_order order, pixel_grids grids,
-                                                                       const pixel_strip& strip) {
+const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(gradient_order order, pixel_grids grids,
+                                                             const pixel_strip& strip) {
   const size_t first_row = grids[0].rows.first, first_column = grids[0].columns.first;
   for (pixel_grid& grid : grids) {
     grid.rows.first -= first_row;
@@ -151,9 +151,9 @@ const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_
   size_t mac_count = 0;
   for (const pixel_grid& grid : grids) mac_count += grid.rows.count * grid.columns.count;
   mac_count *= length(strip.output_area.images);
-  const size_t first_mac = mac_list_.size();
-  mac_list_.resize(first_mac + mac_count + pixel_prefetch_distance);
-  write_macs(order, grids, strip, std::span(mac_list_).subspan(first_mac));
+  const size_t first_mac = macs_.size();
+  macs_.resize(first_mac + mac_count + pixel_prefetch_distance);
+  write_macs(order, grids, strip, std::span(macs_).subspan(first_mac));
   patterns_.push_back({.grids = grids,
                        .first_mac = static_cast<uint32_t>(first_mac),
                        .mac_count = static_cast<uint32_t>(mac_count)});
@@ -162,8 +162,8 @@ const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_
 
 // Writes the multiply-accumulates of a pattern of pixels. The last pixel_prefetch_distance elements of `macs` are for
 // those that are only prefetched.
-void factor_offsets::write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
-                                std::span<mac_offsets> macs) const {
+void mac_lists::write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
+                           std::span<mac_offsets> macs) const {
   const pixel_area& outputs = strip.output_area;
   const pixel_area& inputs = strip.input_area;
   // The steps from one output to the next one, and between the inputs under the same tap of their windows.
@@ -181,10 +181,11 @@ void factor_offsets::write_macs(gradient_order order, const pixel_grids& grids, 
       for (size_t row = 0; row < grid.rows.count; ++row) {
         const mac_offsets row_start = first_image * image_step + grid.rows[row] * row_step;
         for (size_t column = 0; column < grid.columns.count; ++column) {
-          const mac_offsets pixel = row_start + grid.columns[column] * column_step;
+          mac_offsets pixel = row_start + grid.columns[column] * column_step;
           for (size_t image = 0; image < images_at_once; ++image) {
-            macs[mac_count] = pixel + image * image_step;
+            macs[mac_count] = pixel;
             ++mac_count;
+            pixel = pixel + image_step;
           }
         }
       }
