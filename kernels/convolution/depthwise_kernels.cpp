@@ -165,7 +165,12 @@ template <int Taps, int Step> struct window_reader {
     for (int i = 0; i < load_count; ++i)
       masks[i] = lane_range_mask(input_begin - load_offset(i), input_end - load_offset(i));
   }
-  static constexpr int load_offset(int i) { return Step == 1 ? i : i / 2 * 2 + i % 2 * 8; }
+  // Returns the offset of vector i. With a step of 2, these are 0, 8, 2, 10, 4, 12, ...
+  static constexpr int load_offset(int i) {
+    if (Step == 1) return i;
+    const int first_of_pair = i / 2 * 2, vector_in_pair = i % 2;
+    return first_of_pair + 8 * vector_in_pair;
+  }
 
   void load_tap_inputs(const float* in, lanes (&tap_inputs)[Taps]) const {
     lanes vectors[load_count];
@@ -249,14 +254,14 @@ template <int Taps, int Step, class WindowReader>
   const lane_vector final_bias(args.final_bias(channel));
   active_row_sums<Taps, Step> active_rows(args.weights + channel * Taps * Taps,
                                           lane_vector(args.initial_sum(channel)));
-  // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
-  // accesses. The next channel usually starts where the current channel ends.
+  // Prefetches a part of the next channel into L2 for each output row, since the hardware prefetcher doesn't recognize
+  // these accesses. The next channel usually starts where the current channel ends.
   constexpr size_t prefetched_floats = Step * Step * lane_count<lane_vector>;
   const float* next_channel = in + input_row_count * in_row_stride + first_column * output_row_count * Step * Step;
   int64_t input_row = -args.y_axis.padding_before;
   const float* input_row_data = in + input_row * in_row_stride + first_input;
   const float* const zeros = args.zeros + first_input;
-  // The first output row is finished after `row_count` steps.
+  // In each step, an output row is started, and another one is finished, except in the first steps.
   constexpr int64_t unfinished_steps = active_row_sums<Taps, Step>::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + unfinished_steps; ++step_index) {
 #pragma GCC unroll 4

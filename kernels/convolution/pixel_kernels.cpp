@@ -29,7 +29,7 @@ template <class Vector> struct pixel_operands {
 };
 
 // Computes the partial sums of several columns. The columns are unrolled by an index sequence, so that the sums stay in
-// registers even if there are few MACs.
+// registers even if there are few MACs: `(expression, ...)` evaluates the expression for each `Column`.
 template <class Vector, size_t... Column>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
