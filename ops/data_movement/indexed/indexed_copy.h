@@ -24,12 +24,19 @@ enum class invalid_index_policy : uint8_t {
   use_first,           // selects position 0, also for negative indices
   wrap_or_reject
 };
+constexpr bool can_reject_indices(invalid_index_policy policy) {
+  return policy == invalid_index_policy::reject || policy == invalid_index_policy::wrap_or_reject;
+}
+constexpr bool can_wrap_indices(invalid_index_policy policy) {
+  return policy == invalid_index_policy::wrap_or_use_first || policy == invalid_index_policy::wrap_or_reject;
+}
 
 // How a gather or scatter finds the slices that its indices select.
 struct access_plan {
   // The loop nest over all indices, or over all index tuples, which select a position in several dimensions at once.
-  // Each loop has a stride in `gathered`, in `indexed` and in the indices. If a scatter writes to a position several
-  // times, the order of this nest determines which update remains.
+  // Each loop has a stride in `gathered`, in `indexed` and in the indices; `index_side` and `indices_operand` are the
+  // numbers of these operands. If a scatter writes to a position several times, the order of this nest determines which
+  // update remains.
   loop_nest<3> index_nest;
   // The dimensions of `indexed` in which an index tuple selects a position. An index that isn't part of a tuple counts
   // as a tuple of length 1.
@@ -43,6 +50,7 @@ struct access_plan {
   size_t slice_rank = 0;
 
   std::span<const copy_axis> slice_axes() const { return std::span(slice_dimensions).first(slice_rank); }
+  void add_slice_dimension(const copy_axis& dimension) { slice_dimensions[slice_rank++] = dimension; }
 };
 
 struct indexed_tensors { const view &indexed, &indices, &gathered; };
@@ -68,8 +76,13 @@ std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, siz
 // these two tensors, and its offset in the array.
 enum index_side : uint8_t { gathered_side, indexed_side };
 using slice_offsets = std::array<ptrdiff_t, 2>;
+constexpr index_side opposite_side(index_side side) { return side == gathered_side ? indexed_side : gathered_side; }
+// The operands of `access_plan::index_nest` are the tensors of both sides, and the indices.
+inline constexpr size_t indices_operand = 2;
 
-// The offsets of the slices that a sequence of indices selects in each of `row_count` rows.
+// The offsets of the slices that a sequence of indices selects in each of `row_count` rows. For example, a gather of
+// columns 3 and 1 of a matrix [10, 4] has slices of a single element. Then `indexed_offsets` is {3, 1},
+// `gathered_stride` is 1, `row_count` is 10, and `row_strides` is {2, 4}.
 struct resolved_indices {
   // Offsets of the selected slices in `indexed`, relative to `first_row_offsets`.
   std::span<const ptrdiff_t> indexed_offsets;
@@ -91,8 +104,10 @@ struct resolved_indices {
     for (size_t r = 0; r < row_count; ++r) {
       const auto [gathered_start, indexed_start] = offsets_of_row(r);
       ptrdiff_t gathered_offset = gathered_start;
-      for (const ptrdiff_t indexed_offset : indexed_offsets)
-        visit_slice(slice_offsets{gathered_offset, indexed_start + indexed_offset}), gathered_offset += gathered_stride;
+      for (const ptrdiff_t indexed_offset : indexed_offsets) {
+        visit_slice(slice_offsets{gathered_offset, indexed_start + indexed_offset});
+        gathered_offset += gathered_stride;
+      }
     }
   }
 };
@@ -113,9 +128,21 @@ class slice_visitor {
 int visit_selected_slices(const access_plan& plan, const view& indices, invalid_index_policy index_policy,
                           const slice_visitor& visitor);
 
+// A part of a gather or scatter that is processed separately.
+struct access_chunk {
+  access_plan plan;
+  view indexed, indices, gathered;
+
+  indexed_tensors tensors() const { return {indexed, indices, gathered}; }
+};
+// Returns the chunk that consists of the iterations in `iterations` of one loop of the index nest.
+access_chunk make_index_chunk(const access_plan& plan, const indexed_tensors& tensors, size_t loop, range iterations);
+
 // Splits a gather or scatter into chunks, and calls process_chunk(plan, tensors) for each, on at most `threads`
 // threads (0: all). Different chunks write to different positions. There is only one chunk if there are few elements,
 // or if an index may be rejected. Returns 0 if all chunks succeed, and otherwise the error of any chunk.
+//
+// Pass lambdas as std::ref(lambda). Otherwise, std::function allocates memory for what they capture.
 using process_chunk_function = std::function<int(const access_plan&, const indexed_tensors&)>;
 int process_chunks_in_parallel(const access_plan& plan, const indexed_tensors& tensors,
                                invalid_index_policy index_policy, index_side out_side, size_t threads,

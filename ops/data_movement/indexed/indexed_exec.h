@@ -4,6 +4,11 @@
 
 #include "graph/runtime/op_call.h"
 #include "ops/data_movement/indexed/indexed_copy.h"
+#include "ops/data_movement/indexed/records.h"
+
+#include <velt/qef/shape.h>
+
+#include <string>
 
 namespace velt {
 
@@ -20,9 +25,13 @@ indexed_operands load_gather_operands(const OpCall& call);
 
 int execute_gather_op(const OpCall& call);
 int deduce_gather_shape(const ShapeCall& call);
-int execute_scatter_op(const OpCall& call);
-int execute_list_write(const OpCall& call);
+int execute_scatter_op(const OpCall& call);            // also executes writes to lists
 int deduce_scatter_shape(const ShapeCall& call);
 int execute_list_length_op(const OpCall& call);
+
+// Sets `result` to the shape of a gather's output. Returns the reason if the shapes don't match, and otherwise an empty
+// string. `axis` isn't used for tuples, and `batch_dims` isn't used for elements.
+std::string infer_gather_shape(index_form form, const QEF::shape& x, const QEF::shape& indices, int64_t axis,
+                               int64_t batch_dims, QEF::shape& result);
 
 }  // namespace velt

@@ -4,6 +4,8 @@
 #include "foundation/precise_sums.h"
 #include "ops/data_movement/arrange.h"
 
+#include <velt/functions.h>
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -12,46 +14,88 @@
 #include <new>
 
 namespace velt {
+
+// --- Updates of contiguous elements ---------------------------------------------------------------------------------
+
 namespace {
 
 template <class T> T divide_or_saturate(int dividend, int divisor) {
-  using limits = std::numeric_limits<T>;
-  return divisor == 0 ? (dividend > 0 ? limits::max() : limits::min()) : static_cast<T>(dividend / divisor);
+  if (divisor != 0) return static_cast<T>(dividend / divisor);
+  return dividend > 0 ? std::numeric_limits<T>::max() : std::numeric_limits<T>::min();
 }
 
-// Computes out[i] = out[i] OP in[i] for small integers, where the scatter mode `Mode` determines the operator OP.
-// Results are computed as int, and their lower bits are stored.
+// Returns old_value OP update for integers of 8 or 16 bits, where the scatter mode `Mode` determines the operator OP.
+// If the result doesn't fit, only its lower bits are kept.
+template <std::integral T, VELTScatterMode Mode> T combine(T old_value, T update) {
+  if constexpr (Mode == VELTScatterModeAdd) return static_cast<T>(old_value + update);
+  // As unsigned numbers, because the product of two uint16_t can overflow an int.
+  if constexpr (Mode == VELTScatterModeMul)
+    return static_cast<T>(static_cast<unsigned>(old_value) * static_cast<unsigned>(update));
+  if constexpr (Mode == VELTScatterModeSub) return static_cast<T>(old_value - update);
+  if constexpr (Mode == VELTScatterModeDiv) return divide_or_saturate<T>(old_value, update);
+  if constexpr (Mode == VELTScatterModeMax) return std::max(old_value, update);
+  if constexpr (Mode == VELTScatterModeMin) return std::min(old_value, update);
+}
+
 template <std::integral T, VELTScatterMode Mode> void update_elements(void* out, const void* in, size_t count) {
   T* const out_values = static_cast<T*>(out);
   const T* const in_values = static_cast<const T*>(in);
-  for (size_t i = 0; i < count; ++i) {
-    const int old_value = out_values[i], update = in_values[i];
-    if constexpr (Mode == VELTScatterModeAdd) out_values[i] = static_cast<T>(old_value + update);
-    else if constexpr (Mode == VELTScatterModeSub) out_values[i] = static_cast<T>(old_value - update);
-    else if constexpr (Mode == VELTScatterModeMul)
-      out_values[i] = static_cast<T>(static_cast<unsigned>(old_value) * unsigned(update));
-    else if constexpr (Mode == VELTScatterModeDiv) out_values[i] = divide_or_saturate<T>(old_value, update);
-    else if constexpr (Mode == VELTScatterModeMax) out_values[i] = static_cast<T>(std::max(old_value, update));
-    else out_values[i] = static_cast<T>(std::min(old_value, update));
+  for (size_t i = 0; i < count; ++i) out_values[i] = combine<T, Mode>(out_values[i], in_values[i]);
+}
+
+template <std::integral T> element_updater get_small_integer_updater(VELTScatterMode mode) {
+  switch (mode) {
+    case VELTScatterModeAdd: return element_updater(update_elements<T, VELTScatterModeAdd>);
+    case VELTScatterModeSub: return element_updater(update_elements<T, VELTScatterModeSub>);
+    case VELTScatterModeMul: return element_updater(update_elements<T, VELTScatterModeMul>);
+    case VELTScatterModeDiv: return element_updater(update_elements<T, VELTScatterModeDiv>);
+    case VELTScatterModeMax: return element_updater(update_elements<T, VELTScatterModeMax>);
+    case VELTScatterModeMin: return element_updater(update_elements<T, VELTScatterModeMin>);
+    default: return {};
   }
 }
 
-template <std::integral T> element_updater find_small_integer_updater(VELTScatterMode mode) {
-  constexpr element_updater::function functions[] = {
-      update_elements<T, VELTScatterModeAdd>, update_elements<T, VELTScatterModeSub>,
-      update_elements<T, VELTScatterModeMul>, update_elements<T, VELTScatterModeDiv>,
-      update_elements<T, VELTScatterModeMax>, update_elements<T, VELTScatterModeMin>};
-  return element_updater(functions[mode - VELTScatterModeAdd]);
+element_updater get_arithmetic_updater(VELTDataType type, VELTScatterMode mode) {
+  switch (mode) {
+    case VELTScatterModeAdd: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticAdd));
+    case VELTScatterModeSub: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticSub));
+    case VELTScatterModeMul: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticMul));
+    case VELTScatterModeDiv: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticDiv));
+    case VELTScatterModeMax: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticMax));
+    case VELTScatterModeMin: return element_updater(get_binary_arithmetic_kernel(type, VELTArithmeticMin));
+    default: return {};
+  }
 }
 
+}  // namespace
+
+element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
+  switch (type) {
+    case VELTDataTypeFloat32:
+    case VELTDataTypeFloat16:
+    case VELTDataTypeBFloat16:
+    case VELTDataTypeInt32: return get_arithmetic_updater(type, mode);
+    case VELTDataTypeInt8: return get_small_integer_updater<int8_t>(mode);
+    case VELTDataTypeInt16: return get_small_integer_updater<int16_t>(mode);
+    case VELTDataTypeUInt8: return get_small_integer_updater<uint8_t>(mode);
+    case VELTDataTypeUInt16: return get_small_integer_updater<uint16_t>(mode);
+    default: return {};
+  }
+}
+
+// --- Updates of the selected slices ---------------------------------------------------------------------------------
+
+namespace {
+
+// Updates the selected slices of `indexed` with those of `gathered`. If `indexed` is the fp32 copy of an fp16 or bf16
+// tensor, the updates are converted to fp32.
 struct slice_updater final : slice_visitor {
   const element_updater update;
   const loop_nest<2> slice_nest;
   std::byte* const out;
   const std::byte* const in;
   const ptrdiff_t out_element_size, in_element_size;
-  // converts fp16 or bf16 updates to fp32 if the output is fp32; empty if both have the same type
-  const element_conversion to_fp32;
+  const element_conversion to_fp32;              // empty if both tensors have the same type
 
   slice_updater(const element_updater& update, const loop_nest<2>& slice_nest, const indexed_tensors& tensors)
       : update(update), slice_nest(slice_nest), out(static_cast<std::byte*>(tensors.indexed.data)),
@@ -63,29 +107,40 @@ struct slice_updater final : slice_visitor {
                     : element_conversion(tensors.gathered.data_type, tensors.indexed.data_type)) {}
 
   void visit_slices(const resolved_indices& indices) const override {
-    if (slice_nest.rank != 0)
-      return indices.for_each_slice([&](const slice_offsets& offsets) {
-        for_each_run(slice_nest, all_runs(slice_nest), [&](const auto& run_offsets, size_t run_length) {
-          std::byte* const out_run = out + (offsets[indexed_side] + run_offsets[0]) * out_element_size;
-          const std::byte* const updates = in + (offsets[gathered_side] + run_offsets[1]) * in_element_size;
-          to_fp32 ? convert_and_update_run(out_run, updates, run_length) : update(out_run, updates, run_length);
-        });
-      });
-    for (size_t r = 0; r < indices.row_count; ++r) {
-      const auto [gathered_offset, indexed_offset] = indices.offsets_of_row(r);
-      std::byte* const out_run = out + indexed_offset * out_element_size;
-      const std::byte* const updates = in + gathered_offset * in_element_size;
-      to_fp32 ? convert_and_update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride)
-              : update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride);
-    }
+    const bool is_contiguous_slice = slice_nest.rank == 0;
+    if (is_contiguous_slice) return update_contiguous_slices(indices);
+    indices.for_each_slice([&](const slice_offsets& offsets) {
+      update_strided_slice(out + offsets[indexed_side] * out_element_size,
+                           in + offsets[gathered_side] * in_element_size);
+    });
   }
 
  private:
+  void update_strided_slice(std::byte* out_slice, const std::byte* updates) const {
+    for_each_run(slice_nest, all_runs(slice_nest), [&](const auto& run_offsets, size_t run_length) {
+      std::byte* const out_run = out_slice + run_offsets[0] * out_element_size;
+      const std::byte* const run_updates = updates + run_offsets[1] * in_element_size;
+      if (to_fp32) convert_and_update_run(out_run, run_updates, run_length);
+      else update(out_run, run_updates, run_length);
+    });
+  }
+
+  void update_contiguous_slices(const resolved_indices& indices) const {
+    for (size_t r = 0; r < indices.row_count; ++r) {
+      const auto [gathered_offset, indexed_offset] = indices.offsets_of_row(r);
+      std::byte* const out_row = out + indexed_offset * out_element_size;
+      const std::byte* const updates = in + gathered_offset * in_element_size;
+      if (to_fp32) convert_and_update_runs(out_row, indices.indexed_offsets, updates, indices.gathered_stride);
+      else update_runs(out_row, indices.indexed_offsets, updates, indices.gathered_stride);
+    }
+  }
+
   // Updates several runs of contiguous elements. `offsets` has their offsets from `out_start`. The updates for
   // successive runs are `update_stride` elements apart.
   void update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* updates,
                    ptrdiff_t update_stride) const {
-    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice_nest.run_length == 1)
+    const arithmetic_kernel* const kernel = update.kernel();
+    if (kernel && slice_nest.run_length == 1)
       return kernel->scatter_update(out_start, offsets.data(), updates, update_stride, offsets.size());
     for (const ptrdiff_t offset : offsets) {
       update(out_start + offset * out_element_size, updates, slice_nest.run_length);
@@ -98,54 +153,65 @@ struct slice_updater final : slice_visitor {
   static constexpr size_t buffer_size = 1024;
   [[gnu::noinline]] void convert_and_update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
                                                  const std::byte* updates, ptrdiff_t update_stride) const {
-    const size_t run_length = slice_nest.run_length,
-                 runs_per_buffer = update_stride == static_cast<ptrdiff_t>(run_length) ? buffer_size / run_length : 0;
-    if (runs_per_buffer < 2) {
-      for (size_t i = 0; i < offsets.size(); ++i, updates += update_stride * in_element_size)
-        convert_and_update_run(out_start + offsets[i] * out_element_size, updates, run_length);
+    const size_t run_length = slice_nest.run_length;
+    const size_t runs_per_buffer = buffer_size / run_length;
+    const bool can_convert_several_runs = update_stride == static_cast<ptrdiff_t>(run_length) && runs_per_buffer > 1;
+    if (!can_convert_several_runs) {
+      for (const ptrdiff_t offset : offsets) {
+        convert_and_update_run(out_start + offset * out_element_size, updates, run_length);
+        updates += update_stride * in_element_size;
+      }
       return;
     }
     alignas(64) float fp32_updates[buffer_size];
-    for (size_t n; !offsets.empty(); offsets = offsets.subspan(n), updates += n * run_length * to_fp32.source_size()) {
-      n = std::min(runs_per_buffer, offsets.size());
-      to_fp32.convert(n * run_length, updates, fp32_updates);
-      update_runs(out_start, offsets.first(n), reinterpret_cast<const std::byte*>(fp32_updates), update_stride);
+    while (!offsets.empty()) {
+      const size_t run_count = std::min(runs_per_buffer, offsets.size());
+      const size_t element_count = run_count * run_length;
+      to_fp32.convert(element_count, updates, fp32_updates);
+      update_runs(out_start, offsets.first(run_count), reinterpret_cast<const std::byte*>(fp32_updates), update_stride);
+      offsets = offsets.subspan(run_count);
+      updates += element_count * to_fp32.source_size();
     }
   }
   [[gnu::noinline]] void convert_and_update_run(std::byte* out_run, const std::byte* updates, size_t count) const {
     alignas(64) float fp32_updates[buffer_size];
-    for (size_t n; count != 0; count -= n, updates += n * to_fp32.source_size(), out_run += n * sizeof(float)) {
-      n = std::min(count, buffer_size);
+    while (count != 0) {
+      const size_t n = std::min(count, buffer_size);
       to_fp32.convert(n, updates, fp32_updates);
       update(out_run, fp32_updates, n);
+      count -= n;
+      updates += n * to_fp32.source_size();
+      out_run += n * sizeof(float);
     }
   }
 };
 
+}  // namespace
+
+// --- Precise sums ---------------------------------------------------------------------------------------------------
+
+namespace {
+
 // Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one chunk after the
-// other. Chunks are parts of the outermost loop if possible.
+// other. Chunks are parts of the outermost loop if possible. Returns the first error, or 0.
 int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, size_t max_indices,
                       const process_chunk_function& process_chunk) {
   const loop_nest<3>& index_nest = plan.index_nest;
   const size_t index_count = index_nest.run_count();
   if (index_count <= max_indices) return process_chunk(plan, tensors);
-  size_t split_dimension = index_nest.rank - 1;
-  while (index_nest.size[split_dimension] == 1) --split_dimension;
-  const size_t split_size = index_nest.size[split_dimension],
-               chunk_size = std::max<size_t>(max_indices / (index_count / split_size), 1);
-  int status = 0;
-  for (size_t first = 0; first < split_size && status == 0; first += chunk_size) {
-    access_plan chunk_plan = plan;
-    chunk_plan.index_nest.size[split_dimension] = std::min(chunk_size, split_size - first);
-    const auto make_chunk_view = [&](view tensor, size_t operand) {
-      advance_data(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][split_dimension]);
-      return tensor;
-    };
-    const view gathered = make_chunk_view(tensors.gathered, 0), indexed = make_chunk_view(tensors.indexed, 1),
-               indices = make_chunk_view(tensors.indices, 2);
-    status = process_in_chunks(chunk_plan, {indexed, indices, gathered}, max_indices, process_chunk);
+  size_t outermost_loop = index_nest.rank - 1;
+  while (index_nest.size[outermost_loop] == 1) --outermost_loop;
+  const size_t loop_size = index_nest.size[outermost_loop];
+  const size_t indices_per_iteration = index_count / loop_size;
+  const size_t chunk_size = std::max<size_t>(max_indices / indices_per_iteration, 1);
+  for (size_t begin = 0; begin < loop_size; begin += chunk_size) {
+    const size_t end = std::min(begin + chunk_size, loop_size);
+    const access_chunk chunk = make_index_chunk(plan, tensors, outermost_loop, {begin, end});
+    // An iteration with more than `max_indices` indices is split further, along the next loop.
+    const int status = process_in_chunks(chunk.plan, chunk.tensors(), max_indices, process_chunk);
+    if (status != 0) return status;
   }
-  return status;
+  return 0;
 }
 
 // Counts how often the indices select each position, to find positions that are selected very often. Positions with the
@@ -160,10 +226,15 @@ class index_counter final : public slice_visitor {
   size_t counter_count() const { return size_t{1} << hash_bits_; }
   uint32_t max_count() const { return max_count_; }
 
+  size_t hash(ptrdiff_t offset) const {
+    constexpr uint64_t hash_factor = 0x9e3779b97f4a7c15;  // 2^64 divided by the golden ratio
+    return static_cast<uint64_t>(offset) * hash_factor >> (64 - hash_bits_);
+  }
   void visit_slices(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
-      const uint64_t hash = static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15;
-      max_count_ = std::max(max_count_, ++counts_[hash >> (64 - hash_bits_)]);
+      uint32_t& count = counts_[hash(offsets[indexed_side])];
+      ++count;
+      max_count_ = std::max(max_count_, count);
     });
   }
 
@@ -173,26 +244,30 @@ class index_counter final : public slice_visitor {
   mutable uint32_t max_count_ = 0;
   mutable uint32_t counts_[1 << max_hash_bits];
 };
+
 // Returns whether hundreds of indices select the same position, although most positions are selected less often. Only
 // looks at every 11th index. This number was chosen because rows of indices rarely have 11, 22 or 33 elements, which
 // would restrict the samples to a few columns.
 bool has_frequent_index(const access_plan& plan, const view& indices) {
-  constexpr size_t sample_stride = 11;
+  constexpr size_t sample_stride = 11, min_index_count = 256;
   const size_t index_count = plan.index_nest.run_count();
-  if (index_count <= 256) return false;
+  if (index_count <= min_index_count) return false;
+
   access_plan sampled_plan = plan;
-  const auto sizes = sampled_plan.index_nest.size.begin();
-  const auto longest_dimension =
-      static_cast<size_t>(std::max_element(sizes, sizes + sampled_plan.index_nest.rank) - sizes);
-  sampled_plan.index_nest.size[longest_dimension] =
-      (sampled_plan.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
-  for (auto& stride : sampled_plan.index_nest.stride) stride[longest_dimension] *= sample_stride;
+  loop_nest<3>& nest = sampled_plan.index_nest;
+  const auto sizes = std::span(nest.size).first(nest.rank);
+  const auto longest_loop = static_cast<size_t>(std::ranges::max_element(sizes) - sizes.begin());
+  nest.size[longest_loop] = (nest.size[longest_loop] - 1) / sample_stride + 1;
+  for (auto& strides : nest.stride) strides[longest_loop] *= sample_stride;
   const index_counter counter(index_count / sample_stride);
   visit_selected_slices(sampled_plan, indices, invalid_index_policy::use_first, counter);
+
   // If all positions are selected about equally often, each counter has this value, within a few standard deviations.
+  // The standard deviation is the square root.
   const double expected_count =
       static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counter_count());
-  return counter.max_count() > expected_count + std::max(23.0, 8 * std::sqrt(expected_count));
+  constexpr double min_excess = 23;              // as many samples stand for about 250 indices
+  return counter.max_count() > expected_count + std::max(min_excess, 8 * std::sqrt(expected_count));
 }
 
 // Adds the updates to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in fp16 or bf16
@@ -202,21 +277,50 @@ bool has_frequent_index(const access_plan& plan, const view& indices) {
 // For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take a hundred
 // times longer and three times the memory.
 int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, const process_chunk_function& add_chunk) {
+  constexpr size_t always_copied_elements = size_t{1} << 22;
+  constexpr size_t min_terms_per_element = 16;   // for larger outputs
   const view& out = tensors.indexed;
-  const auto out_nest = plan_copy(out, out);
-  const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
-  const bool is_fp32_copy_affordable =
-      out_nest && spanned_count <= std::max(element_count(tensors.gathered) / 16, size_t{1} << 22);
-  struct alignas(64) cache_line { float x[16]; };        // aligned, since rows that cross cache lines are slower
-  const std::unique_ptr<cache_line[]> buffer(
-      is_fp32_copy_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1] : nullptr);
+  const std::optional<loop_nest<2>> out_nest = plan_copy(out, out);
+  const std::optional<size_t> copied_elements = spanned_elements(out);
+  const size_t max_copied_elements =
+      std::max(element_count(tensors.gathered) / min_terms_per_element, always_copied_elements);
+  if (!out_nest || !copied_elements || *copied_elements > max_copied_elements) return add_chunk(plan, tensors);
+
+  constexpr size_t floats_per_line = 16;
+  // Aligned, since rows that cross cache lines are slower.
+  struct alignas(64) cache_line { float x[floats_per_line]; };
+  const std::unique_ptr<cache_line[]> buffer(new (std::nothrow) cache_line[*copied_elements / floats_per_line + 1]);
   if (!buffer) return add_chunk(plan, tensors);
-  float* const sums = reinterpret_cast<float*>(buffer.get());
-  run_copy(*out_nest, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
+  constexpr bool single_thread = true;
   view fp32_out = out;
-  fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
+  fp32_out.data = buffer.get();
+  fp32_out.data_type = VELTDataTypeFloat32;
+  run_copy(*out_nest, single_thread, fp32_out.data, fp32_out.data_type, out.data, out.data_type);
   const int status = add_slices_precisely(plan, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
-  run_copy(*out_nest, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
+  run_copy(*out_nest, single_thread, out.data, out.data_type, fp32_out.data, fp32_out.data_type);
+  return status;
+}
+
+constexpr size_t max_chunk_indices = 1 << 16;    // number of indices whose terms are added up in fp32
+
+// Adds the updates to an fp32 output in chunks, and adds up the sums of the chunks in double precision.
+int add_with_double_totals(const access_plan& plan, const indexed_tensors& tensors,
+                           const process_chunk_function& add_chunk) {
+  const view& out = tensors.indexed;
+  const std::optional<loop_nest<2>> out_nest = plan_copy(out, out);
+  const bool is_contiguous_output = out_nest && out_nest->rank == 0;
+  if (!is_contiguous_output) return add_chunk(plan, tensors);
+  const size_t out_elements = element_count(out);
+  const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
+  if (!totals) return add_chunk(plan, tensors);
+  const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
+  const auto add_chunk_to_totals = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
+    const int status = add_chunk(chunk_plan, chunk_tensors);
+    sums.add_sums_to_totals();
+    return status;
+  };
+  const int status = process_in_chunks(plan, tensors, max_chunk_indices, std::ref(add_chunk_to_totals));
+  sums.store_totals();
   return status;
 }
 
@@ -224,59 +328,33 @@ int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, co
 
 int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors,
                          const process_chunk_function& add_chunk) {
-  constexpr size_t max_chunk_indices = 1 << 16;
+  constexpr size_t max_low_precision_terms = 16;         // for sums in fp16 and bf16
   const view& out = tensors.indexed;
-  const bool is_fp32 = out.data_type == VELTDataTypeFloat32;
-  if (!is_floating(out.data_type) || (is_fp32 && plan.index_nest.run_count() <= max_chunk_indices))
-    return add_chunk(plan, tensors);
   const size_t out_elements = element_count(out);
-  const size_t terms_per_element = out_elements == 0 ? 0 : element_count(tensors.gathered) / out_elements;
-  if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(plan, tensors.indices)))
-    return add_to_fp32_copy(plan, tensors, add_chunk);
-  if (!is_fp32 || terms_per_element < max_fp32_terms) return add_chunk(plan, tensors);
-  const auto out_nest = plan_copy(out, out);
-  const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
-  if (!out_nest || out_nest->rank != 0 || !totals) return add_chunk(plan, tensors);
-  const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
-  const int result = process_in_chunks(plan, tensors, max_chunk_indices,
-                                       [&](const auto& chunk_plan, const indexed_tensors& chunk_tensors) {
-                                         const int status = add_chunk(chunk_plan, chunk_tensors);
-                                         sums.add_sums_to_totals();
-                                         return status;
-                                       });
-  sums.store_totals();
-  return result;
+  if (!is_floating(out.data_type) || out_elements == 0) return add_chunk(plan, tensors);
+  const size_t terms_per_element = element_count(tensors.gathered) / out_elements;
+  if (out.data_type == VELTDataTypeFloat32) {
+    const bool has_long_sums = plan.index_nest.run_count() > max_chunk_indices && terms_per_element >= max_fp32_terms;
+    return has_long_sums ? add_with_double_totals(plan, tensors, add_chunk) : add_chunk(plan, tensors);
+  }
+  const bool has_long_sums =
+      terms_per_element >= max_low_precision_terms || has_frequent_index(plan, tensors.indices);
+  return has_long_sums ? add_to_fp32_copy(plan, tensors, add_chunk) : add_chunk(plan, tensors);
 }
 
-element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
-  if (mode < VELTScatterModeAdd || mode > VELTScatterModeMin) return {};
-  // codes of the arithmetic functions add, sub, mul, div, max and min
-  constexpr VELTArithmeticFunctionCode codes[] = {0, 1, 2, 3, 30, 29};
-  switch (type) {
-    case VELTDataTypeFloat32:
-    case VELTDataTypeFloat16:
-    case VELTDataTypeBFloat16:
-    case VELTDataTypeInt32:
-      return element_updater(get_binary_arithmetic_kernel(type, codes[mode - VELTScatterModeAdd]));
-    case VELTDataTypeInt8: return find_small_integer_updater<int8_t>(mode);
-    case VELTDataTypeInt16: return find_small_integer_updater<int16_t>(mode);
-    case VELTDataTypeUInt8: return find_small_integer_updater<uint8_t>(mode);
-    case VELTDataTypeUInt16: return find_small_integer_updater<uint16_t>(mode);
-    default: return {};
-  }
-}
+// --- Scatters -------------------------------------------------------------------------------------------------------
 
 int scatter(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
             VELTScatterMode mode, size_t threads) {
   if (mode == VELTScatterModeUpdate) return copy_selected_slices(plan, tensors, index_policy, indexed_side, threads);
-  const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
-  if (!update || tensors.gathered.data_type != tensors.indexed.data_type) return -1;
+  const VELTDataType type = tensors.indexed.data_type;
+  if (!get_vector_updater(type, mode) || tensors.gathered.data_type != type) return -1;
+
   const auto update_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
-    const bool adds_to_fp32_copy = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
-    return visit_selected_slices(
-        chunk_plan, chunk_tensors.indices, index_policy,
-        slice_updater(adds_to_fp32_copy ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
-                      plan_slice_copy(chunk_plan, indexed_side), chunk_tensors));
+    // `add_slices_precisely` may have replaced the output by an fp32 copy.
+    const element_updater update = get_vector_updater(chunk_tensors.indexed.data_type, mode);
+    return visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
+                                 slice_updater(update, plan_slice_copy(chunk_plan, indexed_side), chunk_tensors));
   };
   const auto update_in_parallel = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
     return process_chunks_in_parallel(chunk_plan, chunk_tensors, index_policy, indexed_side, threads,
