@@ -2,6 +2,7 @@
 
 #include "graph/compiler/shape_check.h"
 #include "graph/compiler/subgraph.h"
+#include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/slice/append_slice_op.h"
 #include "ops/one_thread.h"
 #include "qef/shape_rules_indexed.h"
@@ -13,35 +14,48 @@ namespace {
 
 namespace shape_rules = QEF::shape_rules;
 
-constexpr VELTDataType value_types[] = {VELTDataTypeInt8,    VELTDataTypeInt16,   VELTDataTypeInt32,
-                                        VELTDataTypeUInt8,   VELTDataTypeUInt16,  VELTDataTypeFloat16,
-                                        VELTDataTypeFloat32, VELTDataTypeBFloat16};
+constexpr VELTDataType index_types[] = {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
+                                        VELTDataTypeUInt16};
+constexpr VELTDataType float_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16};
 
 const char* index_check_suffix(index_check check) {
-  return check == index_check::on    ? "_with_validate_indices_true"
-         : check == index_check::off ? "_with_validate_indices_false"
-                                     : "";
+  switch (check) {
+    case index_check::on: return "_with_validate_indices_true";
+    case index_check::off: return "_with_validate_indices_false";
+    case index_check::unspecified: break;
+  }
+  return "";
+}
+
+index_form form_of_operator(std::string_view name) {
+  if (name.ends_with("_nd")) return index_form::tuples;
+  if (name.ends_with("_along_axis")) return index_form::elements;
+  return index_form::slices;
+}
+
+const char* gather_name(index_form form, index_check check) {
+  switch (form) {
+    case index_form::slices: return "gather";
+    case index_form::elements: return check == index_check::unspecified ? "gather_along_axis" : "gather_along_indices";
+    case index_form::tuples: break;
+  }
+  return "gather_nd";
 }
 
 }  // namespace
 
-indexed_op::indexed_op(std::string_view name)
-    : form(name.ends_with("_nd")           ? index_form::tuples
-           : name.ends_with("_along_axis") ? index_form::elements
-                                           : index_form::slices) {}
+indexed_op::indexed_op(std::string_view name) : form(form_of_operator(name)) {}
 
-bool indexed_op::is_index_type(VELTDataType type) { return std::ranges::count(std::span(value_types).first(5), type); }
-bool indexed_op::is_value_type(VELTDataType type) { return std::ranges::count(value_types, type); }
+bool indexed_op::is_index_type(VELTDataType type) { return std::ranges::count(index_types, type) != 0; }
+bool indexed_op::is_value_type(VELTDataType type) {
+  return is_index_type(type) || std::ranges::count(float_types, type) != 0;
+}
 
 // --- gather --------------------------------------------------------------------------------------------------------
 
 std::string gather::to_string() const {
-  const char* name = form == index_form::slices                 ? "gather"
-                     : form == index_form::tuples               ? "gather_nd"
-                     : check == index_check::unspecified ? "gather_along_axis"
-                                                                : "gather_along_indices";
-  return output("output")->name() + " = " + name + index_check_suffix(check) + "(" + input("input")->name() + " , " +
-         input("indices")->name() + ")";
+  return output("output")->name() + " = " + gather_name(form, check) + index_check_suffix(check) + "(" +
+         input("input")->name() + " , " + input("indices")->name() + ")";
 }
 
 int gather::validate() {
@@ -53,18 +67,15 @@ int gather::validate() {
   if (!is_value_type(out->data_type))
     return reject(*this, unsupported,
                  "gather only supports int32, int16, uint16, int8, uint8, fp16, bf16 and fp32 inputs and outputs");
-  const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices);
   QEF::shape result;
   const std::string error_text =
-      form == index_form::slices     ? shape_rules::gather(x, indices_shape, axis, batch_dims, result)
-      : form == index_form::elements ? shape_rules::gather_along_axis(x, indices_shape, axis, result)
-                                     : shape_rules::gather_nd(x, indices_shape, batch_dims, result);
+      infer_gather_shape(form, shape_of(*in), shape_of(*indices), axis, batch_dims, result);
   return check_inferred_shape(*this, error_text, result, *out);
 }
 
 int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_gather_params params{};
-  params.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
+  params.kind = encode_gather_kind(form, check);
   params.axis = form == index_form::tuples ? INT32_MAX : axis;
   params.scalar_indices = input("indices")->rank() == 0;
   params.single_thread = has_single_thread_option(*this);
@@ -92,29 +103,34 @@ int scatter::validate() {
   if (out->data_type != in->data_type)
     return reject(*this, unsupported, "scatter only supports fp32, fp16, int32, int16, uint16, int8, uint8 outputs");
   const QEF::shape x = shape_of(*in), indices_shape = shape_of(*indices), updates_shape = shape_of(*updates);
-  QEF::shape result;
-  const std::string error_text =
-      form == index_form::slices     ? shape_rules::scatter(x, indices_shape, updates_shape, axis, result)
-      : form == index_form::elements ? shape_rules::scatter_along_axis(x, indices_shape, updates_shape, axis, result)
-                                     : shape_rules::scatter_nd(x, indices_shape, updates_shape, result);
-  return check_inferred_shape(*this, error_text, result, *out);
+  switch (form) {
+    case index_form::slices:
+      return infer_and_check_shape(*this, *out, shape_rules::scatter, x, indices_shape, updates_shape, axis);
+    case index_form::elements:
+      return infer_and_check_shape(*this, *out, shape_rules::scatter_along_axis, x, indices_shape, updates_shape, axis);
+    case index_form::tuples: break;
+  }
+  return infer_and_check_shape(*this, *out, shape_rules::scatter_nd, x, indices_shape, updates_shape);
 }
 
 bool scatter::find_fusion() { return can_become_append_slice(*this); }
 bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const velt_graph_scatter_params params{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
+  velt_graph_scatter_params params{};
+  params.axis = axis;
+  params.kind_and_mode = encode_scatter_kind(form, check, mode);
   IR::gen::Operation call =
       make_kernel_call(*this, ir_tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
   // The output may share the memory of "input". If it does, only the updated elements have to be written. The output
   // must not share the memory of the indices and updates, which are read while the output is written. The updates may
   // be the same tensor as "input". Then only the first entry for this tensor counts, so that of the updates comes
   // first.
+  const auto in = call.inputs[0], indices = call.inputs[1], updates = call.inputs[2];
   call.layout_flags = {{call.outputs[0], IR::in_use_after_operation},
-                       {call.inputs[1], IR::in_use_throughout},
-                       {call.inputs[2], IR::in_use_throughout},
-                       {call.inputs[0], IR::in_use_during_operation}};
+                       {indices, IR::in_use_throughout},
+                       {updates, IR::in_use_throughout},
+                       {in, IR::in_use_during_operation}};
   set_kernel_params(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;

@@ -3,6 +3,8 @@
 #include "ops/data_movement/indexed/indexed_exec.h"
 #include "ops/data_movement/indexed/records.h"
 
+#include <bit>
+
 namespace velt {
 namespace {
 
@@ -11,35 +13,44 @@ namespace {
 template <class Params>
 bool has_required_operands(const Params& params, const Operands& operands, size_t data_input_count) {
   if (!params.has_inline_indices()) return operands.input_count() > data_input_count;
-  const uint64_t count = params.inline_index_count();
-  return operands.input_count() >= data_input_count && (params.scalar_indices != 1 || count > 0) &&
-         operands.op.param_size >= sizeof params + count * sizeof(int32_t);
+  if (operands.input_count() < data_input_count) return false;
+  const uint64_t index_count = params.inline_index_count();
+  if (params.scalar_indices == 1 && index_count == 0) return false;
+  return operands.op.param_size >= sizeof params + index_count * sizeof(int32_t);
 }
 
 }  // namespace
 
 // Axes and shapes needn't be verified here, because they are checked when the operation is executed.
 bool is_valid_operation(const velt_graph_gather_params& params, const Operands& operands) {
-  return params.kind >= 1 && params.kind <= 9 && has_required_operands(params, operands, 1);
+  constexpr uint32_t min_kind = encode_gather_kind(index_form::slices, index_check::unspecified);
+  constexpr uint32_t max_kind = encode_gather_kind(index_form::tuples, index_check::off);
+  constexpr size_t data_input_count = 1;
+  return params.kind >= min_kind && params.kind <= max_kind &&
+         has_required_operands(params, operands, data_input_count);
 }
 
 bool is_valid_operation(const velt_graph_scatter_params& params, const Operands& operands) {
-  const uint32_t form = params.kind_and_mode >> 24;
-  return (form == 1 || form == 2 || form == 4) && params.index_policy_code() <= 2 &&
-         has_required_operands(params, operands, 2);
+  const bool has_single_form = std::has_single_bit(params.form_bits()) && params.form() <= index_form::tuples;
+  constexpr auto max_policy_code = static_cast<uint32_t>(index_check::off);
+  constexpr size_t data_input_count = 2;
+  return has_single_form && params.index_policy_code() <= max_policy_code &&
+         has_required_operands(params, operands, data_input_count);
 }
 
 namespace {
 
+constexpr KernelInfo make_scatter_entry() {
+  KernelInfo entry =
+      kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
+  entry.sets_output_sizes = true;
+  return entry;
+}
+
 constexpr KernelInfo kernel_table[] = {
     copies_inputs(1,
                   kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
-    [] {
-      KernelInfo kernel_info =
-          kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
-      kernel_info.sets_output_sizes = true;
-      return kernel_info;
-    }(),
+    make_scatter_entry(),
     kernel_without_params(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
 };
 

@@ -1,5 +1,6 @@
 #include "ops/data_movement/indexed/list_op.h"
 
+#include "foundation/view.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/fill/records.h"
 #include "ops/data_movement/indexed/records.h"
@@ -20,37 +21,47 @@ bool is_element_type(VELTDataType type) { return std::ranges::count(element_type
 // --- make_list -----------------------------------------------------------------------------------------------------
 
 std::string make_list::to_string() const {
-  const Tensor *length = find_input("init_length"), *element_shape = find_input("elem_shape"), *out = output("output");
+  const Tensor* length_input = find_input("init_length");
+  const Tensor* shape_input = find_input("elem_shape");
+  const Tensor* out = output("output");
+  const std::string length = length_input ? std::string(length_input->name()) : std::to_string(init_length);
+  const std::string element_shape = shape_input ? std::string(shape_input->name()) : format_list(elem_shape);
   const std::string type =
       is_element_type(out->data_type) ? std::string(element_name(out->data_type)) : "UNSUPPORTED DTYPE";
-  return out->name() + " = make_list( init_length=" +
-         (length ? std::string(length->name()) : std::to_string(init_length)) + ", elem_shape=" +
-         (element_shape ? std::string(element_shape->name()) : format_list(elem_shape)) + ", dtype=" + type + ")";
+  return out->name() + " = make_list( init_length=" + length + ", elem_shape=" + element_shape + ", dtype=" + type +
+         ")";
 }
 
 int make_list::validate() {
-  const Tensor *element_shape = find_input("elem_shape"), *out = output("output");
-  if (out->rank() > 8 || elem_shape.size() > 7)
+  const Tensor* shape_input = find_input("elem_shape");
+  const Tensor* out = output("output");
+  if (out->rank() > max_rank || elem_shape.size() > max_rank - 1)
     return reject(*this, error, "make_list op does not support output tensors with rank > 8");
   if (!is_element_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
   if (!find_input("init_length") && init_length < 1)
     return reject(*this, error, "init_length is non-positive: needs to be positive");
-  if (element_shape)
-    return element_shape->has_dynamic_shape()
-               ? reject(*this, error,
-                       "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
-                       "non-constant size)")
-               : 0;
+  if (shape_input) {
+    if (!shape_input->has_dynamic_shape()) return 0;
+    return reject(*this, error,
+                  "make_list op does not support dynamic rank output (indicated by elem_shape argument with "
+                  "non-constant size)");
+  }
+  return check_static_element_shape();
+}
+
+int make_list::check_static_element_shape() const {
+  const Tensor* out = output("output");
   if (elem_shape.size() + 1 != out->rank())
     return reject(*this, error, "elem_shape does not match expected output dimension for make_list op");
   for (size_t i = 0; i < elem_shape.size(); ++i) {
     if (elem_shape[i] < 1)
       return reject(*this, error, "elem_shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-    if (out->shape[i + 1] >= 0 && out->shape[i + 1] != elem_shape[i])
+    const int64_t out_size = out->shape[i + 1];
+    const bool is_static_size = out_size >= 0;
+    if (is_static_size && out_size != elem_shape[i])
       return reject(*this, error,
-                   "shape of output at dimension " + std::to_string(i + 1) + " is " +
-                       std::to_string(out->shape[i + 1]) + " but expected shape[" + std::to_string(i) + "] = " +
-                       std::to_string(elem_shape[i]));
+                    "shape of output at dimension " + std::to_string(i + 1) + " is " + std::to_string(out_size) +
+                        " but expected shape[" + std::to_string(i) + "] = " + std::to_string(elem_shape[i]));
   }
   return 0;
 }
@@ -75,10 +86,11 @@ list_access::list_access(std::string_view name) : is_single_element(name == "lis
 
 int list_access::check_list_types(VELTDataType type) const {
   const std::string name(kind);
-  if (!is_element_type(type))
-    return reject(*this, unsupported,
-                 name + (is_single_element ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
-                                           : " op only supports bool, int32, fp32, fp16"));
+  if (!is_element_type(type)) {
+    const char* const reason = is_single_element ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
+                                                 : " op only supports bool, int32, fp32, fp16";
+    return reject(*this, unsupported, name + reason);
+  }
   const Tensor* index_tensor = find_input(index_input_name());
   if (index_tensor && index_tensor->data_type != VELTDataTypeInt32)
     return reject(*this, unsupported, name + " only supports int32 " + index_input_name());
@@ -110,7 +122,7 @@ int list_read::validate() {
 
 int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_gather_params params{};
-  params.kind = 1;
+  params.kind = encode_gather_kind(index_form::slices, index_check::unspecified);
   params.list_form = 1;
   params.index_from_input = find_input(index_input_name()) != nullptr;
   params.scalar_indices = is_single_element;
@@ -142,9 +154,8 @@ int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tenso
 // --- list_length ---------------------------------------------------------------------------------------------------
 
 int list_length::validate() {
-  return output("output")->data_type == VELTDataTypeInt32
-             ? 0
-             : reject(*this, unsupported, "list_length op only supports int32 type");
+  if (output("output")->data_type == VELTDataTypeInt32) return 0;
+  return reject(*this, unsupported, "list_length op only supports int32 type");
 }
 
 int list_length::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {

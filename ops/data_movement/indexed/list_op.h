@@ -25,6 +25,10 @@ class make_list : public list_op {
   int validate() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
+
+ private:
+  // Checks that `elem_shape` agrees with the shape of the output. Returns 0, or logs an error and returns 1.
+  int check_static_element_shape() const;
 };
 
 // Base class of operations that read or write one element of a list, or several. The indices are constants in
