@@ -20,14 +20,6 @@ struct slice_bounds {
   std::span<const axis_slice> as_span() const { return std::span(axes).first(rank); }
 };
 
-// Evaluates a bound of a slice: the bound of dimension `axis` in the list `list_name`, which is "begin" or "end". Sets
-// `value` to `default_value` if the bound is omitted, and to nullopt if it isn't known yet. Returns 0 on success.
-// Otherwise logs an error and returns another value.
-template <class Call>
-int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
-                              size_t axis, size_t first_bounds_input, int64_t default_value,
-                              std::optional<int64_t>& value);
-
 // Evaluates the bounds of a slice of a tensor with the given sizes. The bounds are constants in the operation's
 // parameters, or values of inputs, beginning with input number `first_bounds_input`. `Call` is `OpCall` or `ShapeCall`.
 // `Params` is the type of the parameters: `velt_graph_slice_by_index_params`, `velt_graph_slice_by_size_params` or
@@ -35,5 +27,15 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 template <class Call, class Params>
 int resolve_bounds(const Call& call, const Params& params, std::span<const int64_t> sizes, size_t first_bounds_input,
                    slice_bounds& bounds);
+
+// Evaluate the begin or the end of a slice in dimension `axis`. An omitted begin is 0, and an omitted end is
+// `axis_size`. Set `value` to nullopt if the bound isn't known yet. Return 0 on success. Otherwise log an error and
+// return another value.
+template <class Call>
+int evaluate_slice_begin(const Call& call, const velt_graph_slice_expr_params& params, size_t axis,
+                         size_t first_bounds_input, std::optional<int64_t>& value);
+template <class Call>
+int evaluate_slice_end(const Call& call, const velt_graph_slice_expr_params& params, size_t axis, int64_t axis_size,
+                       size_t first_bounds_input, std::optional<int64_t>& value);
 
 }  // namespace velt
