@@ -38,14 +38,16 @@ template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor)
 // single dimension, that it contains all elements of the dimensions after this one, and that the dimensions before it
 // have size 1.
 bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list& sizes) {
-  bool is_partial = false;
+  bool has_range_axis = false;                   // whether a dimension before k may be sliced
   for (size_t k = 0; k < sizes.size(); ++k) {
     const auto& [begin, end, stride] = slice_op.axes[k];
+    if (stride != 1 || end.kind == slice_bound_kind::squeeze) return false;
     const bool is_from_start = begin.kind == slice_bound_kind::omitted || (begin.is_constant() && begin.value == 0);
-    const bool is_whole_axis = is_from_start && (end.kind == slice_bound_kind::omitted ||
-                                                 (end.is_constant() && sizes[k] >= 0 && end.value == sizes[k]));
-    if (stride != 1 || end.kind == slice_bound_kind::squeeze || (is_partial && !is_whole_axis)) return false;
-    is_partial |= sizes[k] != 1;
+    const bool is_to_end = end.kind == slice_bound_kind::omitted ||
+                           (end.is_constant() && sizes[k] >= 0 && end.value == sizes[k]);
+    const bool is_whole_axis = is_from_start && is_to_end;
+    if (has_range_axis && !is_whole_axis) return false;
+    if (sizes[k] != 1) has_range_axis = true;
   }
   return true;
 }
@@ -55,12 +57,13 @@ bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list&
 // sizes might then differ at run time.
 bool selects_contiguous_indices(const slice_expression& slice_op, const size_list& state_shape) {
   const Tensor* indices = slice_op.input("input");
+  if (indices->shape != state_shape || count_dynamic_sizes(state_shape) != 0) return false;
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);
   const auto equals = [](const std::optional<numeric_constant>& number, int32_t value) {
     return number && number->is_integer() && number->as_int32() == value;
   };
-  return range_op && equals(range_op->start, 0) && equals(range_op->step, 1) && indices->shape == state_shape &&
-         count_dynamic_sizes(state_shape) == 0 && is_contiguous_slice(slice_op, state_shape);
+  const bool counts_from_zero = range_op && equals(range_op->start, 0) && equals(range_op->step, 1);
+  return counts_from_zero && is_contiguous_slice(slice_op, state_shape);
 }
 
 // Returns the reshape that follows the scatter, if the only consumers of its output are a `stack` and a
@@ -72,25 +75,30 @@ reshape* find_reshaped_result(const scatter& op) {
   const auto has_consumer_of_kind = [&](std::string_view kind) {
     return std::ranges::any_of(consumers, [&](const Operation* user) { return user->kind == kind; });
   };
-  return consumers.has_exactly(2) && has_consumer_of_kind("stack") && has_consumer_of_kind("slice_expression")
-             ? reshape_op
-             : nullptr;
+  const bool has_expected_consumers =
+      consumers.has_exactly(2) && has_consumer_of_kind("stack") && has_consumer_of_kind("slice_expression");
+  return has_expected_consumers ? reshape_op : nullptr;
 }
 
 }  // namespace
 
 bool can_become_append_slice(const scatter& op) {
   const uint32_t optimization = op.owner->options()->get_predefined_optimizations();
-  if ((optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) ||
-      op.mode != VELTScatterModeUpdate || op.input("input")->rank() != 1 || !find_reshaped_result(op))
-    return false;
-  const auto* index_slice = find_producer_before_reshape<slice_expression>(op.input("indices"));
+  if (optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) return false;
+  if (op.mode != VELTScatterModeUpdate || op.input("input")->rank() != 1) return false;
+  const reshape* result = find_reshaped_result(op);
+  if (!result) return false;
+  // The state is a slice of a function input.
   const auto* state_copy = find_producer_before_reshape<copy>(op.input("input"));
-  const auto* state_slice = state_copy ? find_producer<slice>(state_copy->input("input")) : nullptr;
-  return index_slice && state_slice && selects_contiguous_indices(*index_slice, state_copy->output("output")->shape) &&
-         find_reshaped_result(op)->output("output")->shape == state_copy->output("output")->shape &&
-         storage_root(state_slice->input("input"))->is_function_input &&
-         find_producer_before_reshape<slice>(op.input("updates"));
+  if (!state_copy) return false;
+  const auto* state_slice = find_producer<slice>(state_copy->input("input"));
+  if (!state_slice || !storage_root(state_slice->input("input"))->is_function_input) return false;
+  const size_list& state_shape = state_copy->output("output")->shape;
+  if (result->output("output")->shape != state_shape) return false;
+
+  const auto* index_slice = find_producer_before_reshape<slice_expression>(op.input("indices"));
+  if (!index_slice || !selects_contiguous_indices(*index_slice, state_shape)) return false;
+  return find_producer_before_reshape<slice>(op.input("updates")) != nullptr;
 }
 
 bool replace_by_append_slice(scatter& op) {

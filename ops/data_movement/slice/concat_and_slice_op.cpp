@@ -11,16 +11,24 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr VELTDataType supported_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32};
+bool is_supported_type(VELTDataType type) {
+  return type == VELTDataTypeFloat16 || type == VELTDataTypeFloat32 || type == VELTDataTypeInt32;
+}
+
+// Whether `concat_op` concatenates two tensors along the last dimension, whose size is static.
+bool concatenates_rows(const concat& concat_op) {
+  const Tensor& result = *concat_op.output("output");
+  if (concat_op.inputs().size() != 2 || concat_op.interleave || result.rank() < 2) return false;
+  const bool is_last_axis = concat_op.axis + 1 == int64_t(result.rank());
+  return is_last_axis && result.shape.back() >= 0;
+}
 
 }  // namespace
 
 std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& concat_op, const slice& slice_op) {
   Tensor* concatenated = concat_op.output("output");
-  if (concat_op.inputs().size() != 2 || concat_op.interleave || slice_op.input("input") != concatenated ||
-      concat_op.axis + 1 != int64_t(concatenated->rank()) || concatenated->rank() < 2 ||
-      concatenated->shape.back() < 0 || std::ranges::count(supported_types, concatenated->data_type) == 0)
-    return nullptr;
+  if (!concatenates_rows(concat_op) || !is_supported_type(concatenated->data_type)) return nullptr;
+  if (slice_op.input("input") != concatenated) return nullptr;
   const auto selected_range = slice_op.find_last_axis_range();
   if (!selected_range) return nullptr;
   auto fused = std::make_unique<concat_and_slice>();
@@ -29,8 +37,9 @@ std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& concat_op
   fused->set_input("input1", (concat_op.inputs().begin() + 1)->second);
   fused->set_output("concat_output", concatenated);
   fused->set_output("slice_output", slice_op.output("output"));
-  const int64_t input0_size = fused->input("input0")->shape.back(),
-                range_end = selected_range->first + selected_range->count;
+  // The part of the range before `input0_size` lies in "input0", and the rest in "input1".
+  const int64_t input0_size = fused->input("input0")->shape.back();
+  const int64_t range_end = selected_range->first + selected_range->count;
   fused->slice_start0 = std::min(selected_range->first, input0_size);
   fused->slice_count0 = std::min(range_end, input0_size) - fused->slice_start0;
   fused->slice_start1 = std::max(selected_range->first - input0_size, int64_t{0});
@@ -46,7 +55,7 @@ std::string concat_and_slice::to_string() const {
 
 int concat_and_slice::validate() {
   const VELTDataType type = output("concat_output")->data_type;
-  if (std::ranges::count(supported_types, type) == 0)
+  if (!is_supported_type(type))
     return reject(*this, unsupported, "concat_and_slice op only supports FP16, FP32 and INT32 operands");
   for (const auto& [name, input] : inputs()) {
     if (input->has_dynamic_shape())
@@ -58,8 +67,8 @@ int concat_and_slice::validate() {
 }
 
 int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output"), &input0 = *input("input0"),
-               &input1 = *input("input1");
+  const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output");
+  const Tensor &input0 = *input("input0"), &input1 = *input("input1");
   const uint64_t element_size = element_bytes(concatenated.data_type);
   const auto row_stride_bytes = [&](const Tensor& tensor) {
     return uint64_t(tensor.strides[tensor.rank() - 2]) * element_size;

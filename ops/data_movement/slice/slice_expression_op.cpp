@@ -36,6 +36,8 @@ bool selects_whole_axis(const axis_bounds& axis) {
   return starts_at_first_element(axis.begin) && axis.end.kind == bound_kind::omitted && axis.stride == 1;
 }
 
+bound make_constant_bound(int64_t value) { return {.kind = bound_kind::constant, .value = value}; }
+
 // Returns the range that constant bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic,
 // if a bound depends on an input, or if the bounds are invalid.
 std::optional<slice_rules::selected_elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
@@ -43,9 +45,9 @@ std::optional<slice_rules::selected_elements> resolve_static_bounds(const axis_b
     return bound.is_constant() ? slice_rules::bound(bound.value) : std::nullopt;
   };
   if (size < 0 || axis.begin.depends_on_input() || axis.end.depends_on_input()) return std::nullopt;
-  if (axis.end.kind == bound_kind::squeeze)
-    return slice_rules::select_single(size, get_constant_value(axis.begin).value_or(0));
-  return slice_rules::select_in_range(size, get_constant_value(axis.begin), get_constant_value(axis.end), axis.stride);
+  const slice_rules::bound begin = get_constant_value(axis.begin), end = get_constant_value(axis.end);
+  if (axis.end.kind == bound_kind::squeeze) return slice_rules::select_single(size, begin.value_or(0));
+  return slice_rules::select_in_range(size, begin, end, axis.stride);
 }
 
 // Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
@@ -59,39 +61,48 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   const bool is_squeezed = second_bounds.end.kind == bound_kind::squeeze;
   axis_bounds result = first_bounds;
   result.stride = first_bounds.stride * selection->step;
-  if (is_squeezed) result.end = {bound_kind::squeeze};
-  // The begin of the first slice is only known at run time, so no offset can be added to it. The second slice must
-  // therefore begin at element 0.
-  if (first_bounds.begin.depends_on_input())
-    return selection->first == 0 && (is_squeezed || selection->count == intermediate_size) ? std::optional(result)
-                                                                                           : std::nullopt;
-  int64_t begin = first_bounds.begin.is_constant() ? first_bounds.begin.value : 0;
-  if (begin < 0 && input_size < 0) return std::nullopt;
-  begin = slice_rules::wrap_index(begin, input_size) + first_bounds.stride * selection->first;
-  result.begin = {bound_kind::constant, 0, begin};
-  if (!is_squeezed) result.end = {bound_kind::constant, 0, begin + (selection->count - 1) * result.stride + 1};
+  if (is_squeezed) result.end = {.kind = bound_kind::squeeze};
+
+  if (first_bounds.begin.depends_on_input()) {
+    // The begin of the first slice is only known at run time, so no offset can be added to it. The second slice must
+    // therefore begin at element 0. It must also keep the end of the first slice, unless it selects a single element.
+    const bool keeps_end = is_squeezed || selection->count == intermediate_size;
+    return selection->first == 0 && keeps_end ? std::optional(result) : std::nullopt;
+  }
+  const int64_t first_begin = first_bounds.begin.is_constant() ? first_bounds.begin.value : 0;
+  if (first_begin < 0 && input_size < 0) return std::nullopt;
+  const int64_t begin = slice_rules::wrap_index(first_begin, input_size) + first_bounds.stride * selection->first;
+  result.begin = make_constant_bound(begin);
+  if (!is_squeezed) result.end = make_constant_bound(begin + (selection->count - 1) * result.stride + 1);
   return result;
 }
 
 // Converts the constant bounds of a `slice` to those of an equivalent `slice_expression`. Returns an empty list if
 // there is no equivalent, or if an input supplies a bound.
 std::vector<axis_bounds> convert_static_bounds(const slice& op) {
+  const bool has_begins_and_ends = op.size.empty() && op.split_count == 0;
+  if (!has_begins_and_ends) return {};
+  for (const std::string_view name : {"begin", "end", "stride", "begin_mask", "end_mask"})
+    if (op.find_input(name)) return {};
   std::vector<axis_bounds> axes;
-  const auto is_supplied_by_input = [&](std::string_view name) { return op.find_input(name) != nullptr; };
-  if (!op.size.empty() || op.split_count != 0 ||
-      std::ranges::any_of(std::initializer_list<std::string_view>{"begin", "end", "stride", "begin_mask", "end_mask"},
-                          is_supplied_by_input))
-    return axes;
   for (size_t k = 0; k < op.begin.size(); ++k) {
     if (op.stride[k] < 1) return {};
     axis_bounds& axis = axes.emplace_back();
-    axis.begin = op.begin_mask[k] ? bound{bound_kind::omitted} : bound{bound_kind::constant, 0, op.begin[k]};
-    axis.end = op.squeeze_mask[k] ? bound{bound_kind::squeeze}
-               : op.end_mask[k]   ? bound{bound_kind::omitted}
-                                  : bound{bound_kind::constant, 0, op.end[k]};
     axis.stride = op.stride[k];
+    axis.begin = make_constant_bound(op.begin[k]);
+    axis.end = make_constant_bound(op.end[k]);
+    if (op.begin_mask[k]) axis.begin = {.kind = bound_kind::omitted};
+    if (op.end_mask[k]) axis.end = {.kind = bound_kind::omitted};
+    if (op.squeeze_mask[k]) axis.end = {.kind = bound_kind::squeeze};
   }
   return axes;
+}
+
+// Returns the bounds of an operation, or nullopt if it isn't a slice.
+std::optional<std::vector<axis_bounds>> get_bounds_of_slice(const Operation& op) {
+  if (const auto* expression = dynamic_cast<const slice_expression*>(&op)) return expression->axes;
+  if (const auto* slice_op = dynamic_cast<const slice*>(&op)) return convert_static_bounds(*slice_op);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -110,11 +121,13 @@ slice_expression_base::formatted_bounds slice_expression_base::format_bounds() c
 }
 
 uint8_t slice_expression_base::add_bounds_input(Tensor* tensor) {
-  size_t index = 0;
-  for (const Tensor* bound_tensor; (bound_tensor = find_input(bounds_input_name(index))); ++index)
-    if (bound_tensor == tensor) return static_cast<uint8_t>(index);
-  set_input(bounds_input_name(index), tensor);
-  return static_cast<uint8_t>(index);
+  for (uint8_t index = 0;; ++index) {
+    const Tensor* bound_tensor = find_input(bounds_input_name(index));
+    if (bound_tensor == tensor) return index;
+    if (bound_tensor) continue;
+    set_input(bounds_input_name(index), tensor);
+    return index;
+  }
 }
 
 int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& ir_tensors,
@@ -142,8 +155,10 @@ int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, cons
 std::string slice_expression::to_string() const {
   const auto [begins, ends, strides] = format_bounds();
   const bool has_strides = std::ranges::any_of(axes, [](const axis_bounds& axis) { return axis.stride != 1; });
-  return output("output")->name() + " = slice_expression(x=" + input("input")->name() + ", begin=[" + begins +
-         "], end=[" + ends + (has_strides ? "], stride=[" + strides : "") + "])";
+  std::string text = output("output")->name() + " = slice_expression(x=" + input("input")->name();
+  text += ", begin=[" + begins + "], end=[" + ends + "]";
+  if (has_strides) text += ", stride=[" + strides + "]";
+  return text + ")";
 }
 
 int slice_expression::validate() {
@@ -163,26 +178,24 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
   const Tensor* out = output("output");
   const Operation* consumer = find_sole_user(out);
   if (!consumer || consumer->find_input("input") != out) return {};
-  std::vector<axis_bounds> consumer_axes;
-  const auto* expression = dynamic_cast<const slice_expression*>(consumer);
-  if (expression) consumer_axes = expression->axes;
-  else if (const auto* slice_op = dynamic_cast<const slice*>(consumer))
-    consumer_axes = convert_static_bounds(*slice_op);
-  else return {};
-  if (consumer_axes.size() != out->rank()) return {};
+  const std::optional<std::vector<axis_bounds>> consumer_axes = get_bounds_of_slice(*consumer);
+  if (!consumer_axes || consumer_axes->size() != out->rank()) return {};
 
   std::vector<fused_axis> fused_axes;
-  size_t out_axis = 0;
+  size_t out_axis = 0;                           // the output dimension that corresponds to k
   for (size_t k = 0; k < axes.size(); ++k) {
-    fused_axes.push_back({axes[k], false});
-    if (axes[k].end.kind == bound_kind::squeeze) continue;
-    const axis_bounds& consumer_axis = consumer_axes[out_axis];
+    const bool is_squeezed = axes[k].end.kind == bound_kind::squeeze;
+    if (is_squeezed) {
+      fused_axes.push_back({.bounds = axes[k], .is_from_consumer = false});
+      continue;
+    }
+    const axis_bounds& consumer_axis = (*consumer_axes)[out_axis];
     if (selects_whole_axis(axes[k])) {
-      fused_axes.back() = {consumer_axis, true};
+      fused_axes.push_back({.bounds = consumer_axis, .is_from_consumer = true});
     } else {
       const auto composed = compose_bounds(axes[k], consumer_axis, input("input")->shape[k], out->shape[out_axis]);
       if (!composed) return {};
-      fused_axes.back().bounds = *composed;
+      fused_axes.push_back({.bounds = *composed, .is_from_consumer = false});
     }
     ++out_axis;
   }
@@ -194,9 +207,12 @@ bool slice_expression::apply_fusion() {
   Operation* consumer = find_sole_user(output("output"));
   for (size_t k = 0; k < axes.size(); ++k) {
     axes[k] = fused_axes[k].bounds;
-    for (bound* axis_bound : {&axes[k].begin, &axes[k].end})
-      if (fused_axes[k].is_from_consumer && axis_bound->depends_on_input())
-        axis_bound->input_index = add_bounds_input(consumer->input(bounds_input_name(axis_bound->input_index)));
+    if (!fused_axes[k].is_from_consumer) continue;
+    for (bound* axis_bound : {&axes[k].begin, &axes[k].end}) {
+      if (!axis_bound->depends_on_input()) continue;
+      Tensor* bound_tensor = consumer->input(bounds_input_name(axis_bound->input_index));
+      axis_bound->input_index = add_bounds_input(bound_tensor);
+    }
   }
   Tensor* result = consumer->output("output");
   owner->discard_operation(consumer);
@@ -228,42 +244,50 @@ namespace {
 // concatenated tensors must have static sizes, because it would be unknown otherwise which dimension a bound is for.
 const Operation* find_bounds_concat(const slice& op, std::string_view name) {
   const Tensor* bounds_tensor = op.find_input(name);
-  const Operation* producer =
-      bounds_tensor && bounds_tensor->data_type == VELTDataTypeInt32 && bounds_tensor->owner == op.owner
-          ? op.owner->find_sole_producer(bounds_tensor)
-          : nullptr;
+  if (!bounds_tensor || bounds_tensor->data_type != VELTDataTypeInt32 || bounds_tensor->owner != op.owner)
+    return nullptr;
+  const Operation* producer = op.owner->find_sole_producer(bounds_tensor);
+  if (!producer || producer->kind != "concat") return nullptr;
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-  return producer && producer->kind == "concat" && std::ranges::none_of(producer->inputs(), is_dynamic) ? producer
-                                                                                                        : nullptr;
+  return std::ranges::any_of(producer->inputs(), is_dynamic) ? nullptr : producer;
 }
 
 // Sets the begins or the ends of successive axes of a slice, from `first_axis` on, to the elements of `values_tensor`.
+// Bounds that aren't constant are kept: these are omitted bounds and squeezed axes.
 void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or_end, size_t first_axis,
                       Tensor* values_tensor) {
-  const auto values = read_constant_ints(values_tensor);
-  for (size_t i = 0; i < size_t(values_tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
-    bound& axis_bound = expression.axes[first_axis + i].*begin_or_end;
-    if (axis_bound.kind != bound_kind::constant) continue;  // keeps omitted bounds and squeezed axes
-    axis_bound = values ? bound{bound_kind::constant, 0, (*values)[i]}
-                        : bound{bound_kind::input_element, expression.add_bounds_input(values_tensor), int64_t(i)};
+  const auto constant_values = read_constant_ints(values_tensor);
+  const size_t end_axis = std::min(first_axis + size_t(values_tensor->num_elements()), expression.axes.size());
+  for (size_t k = first_axis; k < end_axis; ++k) {
+    const size_t i = k - first_axis;
+    bound& axis_bound = expression.axes[k].*begin_or_end;
+    if (!axis_bound.is_constant()) continue;
+    if (constant_values) axis_bound = make_constant_bound((*constant_values)[i]);
+    else
+      axis_bound = {.kind = bound_kind::input_element,
+                    .input_index = expression.add_bounds_input(values_tensor),
+                    .value = int64_t(i)};
   }
 }
 
+// Sets the begins or the ends of a slice. The input `name` supplies them if it exists, and otherwise they are
+// `constant_bounds`.
 void set_bound_list(slice_expression& expression, const slice& op, std::string_view name,
                     bound axis_bounds::*begin_or_end, const slice_base::int_list& constant_bounds) {
   Tensor* bounds_tensor = op.find_input(name);
   if (!bounds_tensor) {
-    for (size_t k = 0; k < constant_bounds.size(); ++k)
-      if (bound& axis_bound = expression.axes[k].*begin_or_end; axis_bound.is_constant())
-        axis_bound.value = constant_bounds[k];
-  } else if (const Operation* concatenation = find_bounds_concat(op, name)) {
-    size_t first_axis = 0;
-    for (const auto& [input_name, tensor] : concatenation->inputs()) {
-      set_bound_values(expression, begin_or_end, first_axis, tensor);
-      first_axis += size_t(static_cast<const Tensor*>(tensor)->num_elements());
+    for (size_t k = 0; k < constant_bounds.size(); ++k) {
+      bound& axis_bound = expression.axes[k].*begin_or_end;
+      if (axis_bound.is_constant()) axis_bound.value = constant_bounds[k];
     }
-  } else {
-    set_bound_values(expression, begin_or_end, 0, bounds_tensor);
+    return;
+  }
+  size_t first_axis = 0;
+  const Operation* concatenation = find_bounds_concat(op, name);
+  if (!concatenation) return set_bound_values(expression, begin_or_end, first_axis, bounds_tensor);
+  for (const auto& [input_name, tensor] : concatenation->inputs()) {
+    set_bound_values(expression, begin_or_end, first_axis, tensor);
+    first_axis += size_t(static_cast<const Tensor*>(tensor)->num_elements());
   }
 }
 
@@ -276,10 +300,13 @@ bool slice_to_expression_applies(const slice& op) {
     const Tensor* bounds = op.find_input(name);
     return !bounds || bounds->data_type == VELTDataTypeInt32;
   };
-  return op.size.empty() && op.split_count == 0 && !op.find_input("stride") && !op.find_input("begin_mask") &&
-         !op.find_input("end_mask") && std::ranges::all_of(op.stride, [](int64_t step) { return step >= 1; }) &&
-         is_int32_or_absent("begin") && is_int32_or_absent("end") &&
-         (find_bounds_concat(op, "begin") || find_bounds_concat(op, "end"));
+  const bool has_begins_and_ends = op.size.empty() && op.split_count == 0;
+  const bool has_constant_strides_and_masks =
+      !op.find_input("stride") && !op.find_input("begin_mask") && !op.find_input("end_mask");
+  if (!has_begins_and_ends || !has_constant_strides_and_masks) return false;
+  if (std::ranges::any_of(op.stride, [](int64_t step) { return step < 1; })) return false;
+  if (!is_int32_or_absent("begin") || !is_int32_or_absent("end")) return false;
+  return find_bounds_concat(op, "begin") || find_bounds_concat(op, "end");
 }
 
 bool slice_to_expression(slice& op) {
@@ -289,9 +316,9 @@ bool slice_to_expression(slice& op) {
   for (size_t k = 0; k < op.stride.size(); ++k) {
     axis_bounds& axis = expression->axes.emplace_back();
     axis.stride = op.stride[k];
-    if (op.squeeze_mask[k]) axis.end = {bound_kind::squeeze};
-    else if (op.end_mask[k]) axis.end = {bound_kind::omitted};
-    if (op.begin_mask[k]) axis.begin = {bound_kind::omitted};
+    if (op.begin_mask[k]) axis.begin = {.kind = bound_kind::omitted};
+    if (op.end_mask[k]) axis.end = {.kind = bound_kind::omitted};
+    if (op.squeeze_mask[k]) axis.end = {.kind = bound_kind::squeeze};
   }
   set_bound_list(*expression, op, "begin", &axis_bounds::begin, op.begin);
   set_bound_list(*expression, op, "end", &axis_bounds::end, op.end);

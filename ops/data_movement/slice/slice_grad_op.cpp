@@ -20,8 +20,9 @@ int slice_grad::validate() {
 int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   if (!is_dynamic()) {
     const auto [nest, layout, offset] = plan_slice();
-    const velt_graph_slice_grad_params params{
-        copy_make_params(nest, has_single_thread_option(*this), output("output")->data_type), uint64_t(offset)};
+    const velt_graph_slice_grad_params params = {
+        .copy = copy_make_params(nest, has_single_thread_option(*this), output("output")->data_type),
+        .dest_offset = uint64_t(offset)};
     return emit_kernel_call(builder, *this, ir_tensors, KERNEL_COPY_SLICE_GRAD, params, {"output"}, {"dy", "input"});
   }
   if (is_by_size())

@@ -46,71 +46,96 @@ TensorSet slice_base::shape_input_names() const {
 }
 
 void slice_base::normalize_bounds() {
-  const Tensor* in = input("input");
+  remove_ineffective_inputs();
+  if (is_dynamic()) find_reverse_axes();
+  else resolve_static_bounds();
+}
+
+// Removes lists of begins or ends that are completely masked, and masks that don't change any bound.
+void slice_base::remove_ineffective_inputs() {
   const auto discard_input = [&](const char* name, int_list& values) {
-    if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
+    if (!find_input(name)) return;
+    remove_input(name);
+    std::ranges::fill(values, 0);
   };
-  // Removes lists of begins or ends that are completely masked, and masks that don't change any bound. A masked begin
-  // means the last element if the stride is negative. So masks may only be removed if all strides are positive.
-  const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
   if (all_equal(begin_mask, 1)) discard_input("begin", begin);
   if (all_equal(end_mask, 1)) discard_input("end", end);
-  if (has_positive_strides && all_equal(begin, 0)) discard_input("begin_mask", begin_mask);
-  if (has_positive_strides && end == in->shape && !in->has_dynamic_shape()) discard_input("end_mask", end_mask);
+  // With a negative stride, a masked begin means the last element instead of element 0.
+  const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
+  if (!has_positive_strides) return;
+  const Tensor* in = input("input");
+  if (all_equal(begin, 0)) discard_input("begin_mask", begin_mask);
+  if (end == in->shape && !in->has_dynamic_shape()) discard_input("end_mask", end_mask);
+}
 
-  int32_t out_axis = 0;                              // the output dimension that corresponds to k
-  if (is_dynamic()) {
-    for (size_t k = 0; k < stride.size(); ++k) {
-      if (squeeze_mask[k]) continue;
-      if (stride[k] < 0 && stride[k] != unknown_value) reverse_axes.push_back(out_axis);
-      ++out_axis;
-    }
-    return;
+void slice_base::find_reverse_axes() {
+  int32_t out_axis = 0;                          // the output dimension that corresponds to k
+  for (size_t k = 0; k < stride.size(); ++k) {
+    if (squeeze_mask[k]) continue;
+    if (stride[k] < 0 && stride[k] != unknown_value) reverse_axes.push_back(out_axis);
+    ++out_axis;
   }
-  // Replaces static bounds by their final values: no negative indices, masks or negative strides. Invalid bounds stay
-  // as they are, so that `validate` reports them.
-  for (size_t k = 0; k < in->rank(); ++k) {
-    const int64_t length = in->shape[k];
-    const auto selection = squeeze_mask[k] ? slice_rules::select_single(length, begin_mask[k] ? 0 : begin[k])
-                           : is_by_size() ? slice_rules::select_by_size(length, begin[k], size[k])
-                                           : slice_rules::select_by_index(length, get_bound(begin, begin_mask, k),
-                                                                    get_bound(end, end_mask, k), stride[k]);
+}
+
+// Replaces static bounds by their final values. Invalid bounds stay as they are, so that `validate` reports them.
+void slice_base::resolve_static_bounds() {
+  int32_t out_axis = 0;                          // the output dimension that corresponds to k
+  for (size_t k = 0; k < input("input")->rank(); ++k) {
+    const auto selection = select_elements(k);
     if (!selection) return;
     begin[k] = selection->first;
-    end[k] = selection->count == 0 ? selection->first : selection->first + (selection->count - 1) * selection->step + 1;
+    end[k] = selection->first;
+    if (selection->count != 0) end[k] += (selection->count - 1) * selection->step + 1;
     stride[k] = selection->step;
-    begin_mask[k] = end_mask[k] = 0;
+    begin_mask[k] = 0;
+    end_mask[k] = 0;
     if (selection->reversed) reverse_axes.push_back(out_axis);
     if (!squeeze_mask[k]) ++out_axis;
   }
   size.clear();
 }
 
+std::optional<slice_rules::selected_elements> slice_base::select_elements(size_t axis) const {
+  const int64_t axis_size = input("input")->shape[axis];
+  if (squeeze_mask[axis]) return slice_rules::select_single(axis_size, begin_mask[axis] ? 0 : begin[axis]);
+  if (is_by_size()) return slice_rules::select_by_size(axis_size, begin[axis], size[axis]);
+  return slice_rules::select_by_index(axis_size, get_bound(begin, begin_mask, axis), get_bound(end, end_mask, axis),
+                                      stride[axis]);
+}
+
 std::vector<axis_slice> slice_base::make_axis_slices() const {
   std::vector<axis_slice> slices;
   for (size_t k = 0; k < begin.size(); ++k) {
+    if (squeeze_mask[k]) {
+      slices.push_back({.first = begin[k], .is_squeezed = true});
+      continue;
+    }
     const int64_t count = end[k] > begin[k] ? (end[k] - begin[k] - 1) / stride[k] + 1 : 0;
-    slices.push_back(squeeze_mask[k] ? axis_slice{begin[k], 1, 1, true}
-                                     : axis_slice{begin[k], count, stride[k], false});
+    slices.push_back({.first = begin[k], .count = count, .step = stride[k]});
   }
   return slices;
 }
 
+bool slice_base::selects_whole_axis(size_t axis) const {
+  const int64_t axis_size = input("input")->shape[axis];
+  const auto is_axis_size = [&](int64_t value) { return axis_size >= 0 && value == axis_size; };
+  if (is_by_size()) return begin[axis] == 0 && (size[axis] == -1 || is_axis_size(size[axis]));
+  return (begin_mask[axis] || begin[axis] == 0) && (end_mask[axis] || is_axis_size(end[axis]));
+}
+
 std::optional<slice_rules::selected_elements> slice_base::find_last_axis_range() const {
+  const bool selects_ranges = all_equal(stride, 1) && all_equal(squeeze_mask, 0) && split_count == 0;
+  if (has_dynamic_bounds() || !selects_ranges) return std::nullopt;
   const Tensor& in = *input("input");
   const size_t last_axis = in.rank() - 1;
-  const auto selects_all_elements_of_axis = [&](size_t k) {
-    if (is_by_size()) return begin[k] == 0 && (size[k] == -1 || (in.shape[k] >= 0 && size[k] == in.shape[k]));
-    return (begin_mask[k] || begin[k] == 0) && (end_mask[k] || (in.shape[k] >= 0 && end[k] == in.shape[k]));
-  };
-  if (has_dynamic_bounds() || split_count != 0 || !all_equal(stride, 1) || !all_equal(squeeze_mask, 0) ||
-      in.shape[last_axis] < 0)
-    return std::nullopt;
+  if (in.shape[last_axis] < 0) return std::nullopt;
   for (size_t k = 0; k < last_axis; ++k)
-    if (!selects_all_elements_of_axis(k)) return std::nullopt;
-  if (is_by_size()) return slice_rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
-  return slice_rules::select_by_index(in.shape[last_axis], get_bound(begin, begin_mask, last_axis),
-                                get_bound(end, end_mask, last_axis));
+    if (!selects_whole_axis(k)) return std::nullopt;
+  return select_elements(last_axis);
+}
+
+static bool is_integer_bound_type(VELTDataType type) {
+  return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
 int slice_base::validate() {
@@ -124,13 +149,10 @@ int slice_base::validate() {
   for (const std::string_view name : dynamic_bound_names()) {
     const VELTDataType type = input(name)->data_type;
     const bool is_mask = name.ends_with("_mask");
-    const bool is_supported = is_mask
-                                  ? type == VELTDataTypeBoolean
-                                  : type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
-    if (!is_supported)
-      return reject(*this, unsupported,
-                   std::string("slice only supports ") + (is_mask ? "bool " : "{int32, int16, int8} ") +
-                       std::string(name) + " parameter");
+    const bool is_supported = is_mask ? type == VELTDataTypeBoolean : is_integer_bound_type(type);
+    if (is_supported) continue;
+    const std::string supported_types = is_mask ? "bool " : "{int32, int16, int8} ";
+    return reject(*this, unsupported, "slice only supports " + supported_types + std::string(name) + " parameter");
   }
   return 0;
 }
@@ -138,8 +160,9 @@ int slice_base::validate() {
 // --- Code generation ------------------------------------------------------------------------------------------------
 
 SupportedUnits slice_base::supported_target_units() const {
-  return is_dynamic() || dynamic_alias_only ? SupportedUnits{SupportedUnits::Default, true}
-                                            : accelerators_for_run(*this, plan_slice().nest.run_length);
+  if (is_dynamic() || dynamic_alias_only)
+    return {.unit_mask = SupportedUnits::Default, .prefers_accelerator = true};
+  return accelerators_for_run(*this, plan_slice().nest.run_length);
 }
 
 velt_graph_slice_by_index_params slice_base::make_by_index_params() const {
@@ -150,8 +173,8 @@ velt_graph_slice_by_index_params slice_base::make_by_index_params() const {
   params.stride_is_constant = !find_input("stride");
   params.begin_mask_is_constant = !find_input("begin_mask");
   params.end_mask_is_constant = !find_input("end_mask");
-  const auto copy_list = []<class T>(const int_list& values, T (&field)[8]) {
-    for (size_t k = 0; k < std::min<size_t>(values.size(), 8); ++k) field[k] = static_cast<T>(values[k]);
+  const auto copy_list = []<class T>(const int_list& values, T (&field)[max_rank]) {
+    for (size_t k = 0; k < std::min(values.size(), max_rank); ++k) field[k] = static_cast<T>(values[k]);
   };
   copy_list(begin, params.begin);
   copy_list(end, params.end);
@@ -170,7 +193,7 @@ velt_graph_slice_by_size_params slice_base::make_by_size_params() const {
   params.single_thread = has_single_thread_option(*this);
   params.begin_is_constant = !find_input("begin");
   params.size_is_constant = !find_input("size");
-  for (size_t k = 0; k < std::min<size_t>(begin.size(), 8); ++k) {
+  for (size_t k = 0; k < std::min(begin.size(), max_rank); ++k) {
     params.begin[k] = int32_t(begin[k]);
     params.size[k] = int32_t(size[k]);
   }
@@ -202,23 +225,29 @@ std::string slice_base::format_bounds() const {
 // --- slice ---------------------------------------------------------------------------------------------------------
 
 std::string slice::to_string() const {
+  // Omits the bounds that have no effect.
   const auto format_masked_list = [&](const int_list& values, const int_list& mask) {
     std::string text;
-    for (size_t k = 0; k < values.size(); ++k)
-      text += (k ? "," : "") + (squeeze_mask[k] || mask[k] ? "-" : std::to_string(values[k]));
+    for (size_t k = 0; k < values.size(); ++k) {
+      const bool is_omitted = squeeze_mask[k] || mask[k];
+      if (k != 0) text += ",";
+      text += is_omitted ? "-" : std::to_string(values[k]);
+    }
     return "[" + text + "]";
   };
-  const int_list no_mask(begin.size(), 0);
-  const auto format_bound_list = [&](const char* name, const int_list& values, const int_list& mask) {
-    return std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : format_masked_list(values, mask));
+  const auto format_argument = [&](const char* name, const std::string& values) {
+    return std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : values);
   };
-  std::string text = output("output")->name() + " = slice_by_index(x=" + input("input")->name() +
-                     format_bound_list("begin", begin, begin_mask) + format_bound_list("end", end, end_mask);
-  if (!all_equal(stride, 1)) text += format_bound_list("stride", stride, no_mask);
+  std::string text = output("output")->name() + " = slice_by_index(x=" + input("input")->name();
+  text += format_argument("begin", format_masked_list(begin, begin_mask));
+  text += format_argument("end", format_masked_list(end, end_mask));
+  const int_list no_mask(begin.size(), 0);
+  if (!all_equal(stride, 1)) text += format_argument("stride", format_masked_list(stride, no_mask));
   for (const auto& [name, mask] : {std::pair{"begin_mask", &begin_mask}, std::pair{"end_mask", &end_mask},
-                                   std::pair{"squeeze_mask", &squeeze_mask}})
-    if (find_input(name) || !all_equal(*mask, 0))
-      text += std::string(", ") + name + "=" + (find_input(name) ? "<dynamic>" : format_list(*mask, ","));
+                                   std::pair{"squeeze_mask", &squeeze_mask}}) {
+    const bool has_effect = find_input(name) || !all_equal(*mask, 0);
+    if (has_effect) text += format_argument(name, format_list(*mask, ","));
+  }
   return text + ")" + (dynamic_alias_only ? " DYNAMIC_ALIAS_ONLY" : "");
 }
 
@@ -235,8 +264,8 @@ int slice::validate() {
 // this result, and the bounds of both slices must be static. Otherwise returns null.
 slice* slice::find_mergeable_consumer() const {
   auto* consumer = dynamic_cast<slice*>(find_sole_user(output("output")));
-  return consumer && consumer->input("input") == output("output") && !is_dynamic() && !consumer->is_dynamic() ? consumer
-                                                                                                              : nullptr;
+  if (!consumer || consumer->input("input") != output("output")) return nullptr;
+  return is_dynamic() || consumer->is_dynamic() ? nullptr : consumer;
 }
 
 bool slice::find_fusion() { return find_mergeable_consumer() || slice_to_expression_applies(*this); }
@@ -244,17 +273,23 @@ bool slice::find_fusion() { return find_mergeable_consumer() || slice_to_express
 bool slice::apply_fusion() {
   slice* consumer = find_mergeable_consumer();
   if (!consumer) return slice_to_expression(*this);
-  for (size_t k = 0, i = 0; k < begin.size(); ++k) {
+  merge_consumer(consumer);
+  return true;
+}
+
+void slice::merge_consumer(slice* consumer) {
+  size_t out_axis = 0;                           // the dimension of the intermediate result that corresponds to k
+  for (size_t k = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k]) continue;
-    end[k] = begin[k] + stride[k] * consumer->end[i];
-    begin[k] += stride[k] * consumer->begin[i];
-    stride[k] *= consumer->stride[i];
-    squeeze_mask[k] = consumer->squeeze_mask[i++];
+    end[k] = begin[k] + stride[k] * consumer->end[out_axis];
+    begin[k] += stride[k] * consumer->begin[out_axis];
+    stride[k] *= consumer->stride[out_axis];
+    squeeze_mask[k] = consumer->squeeze_mask[out_axis];
+    ++out_axis;
   }
   Tensor* result = consumer->output("output");
   owner->discard_operation(consumer);
   set_output("output", result);
-  return true;
 }
 
 int slice::alias_kind() const {
@@ -263,11 +298,12 @@ int slice::alias_kind() const {
     const Tensor* root = storage_root(tensor);
     return root->is_function_input || root->is_function_output || tensor->is_constant();
   };
-  if (has_dynamic_bounds() || !all_equal(stride, 1) || (has_fixed_storage(in) && has_fixed_storage(out)))
-    return no_sharing;
-  if (has_fixed_storage(out) && in->num_elements() == out->num_elements())
-    return out->has_dynamic_shape() ? no_sharing : inputs_in_output;
-  return view_of_input;
+  if (has_dynamic_bounds() || !all_equal(stride, 1)) return no_sharing;
+  if (!has_fixed_storage(out)) return view_of_input;
+  if (has_fixed_storage(in)) return no_sharing;
+  const bool selects_all_elements = in->num_elements() == out->num_elements();
+  if (!selects_all_elements) return view_of_input;
+  return out->has_dynamic_shape() ? no_sharing : inputs_in_output;
 }
 
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
@@ -275,12 +311,15 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
   // `tensor` becomes a view of `target`. `tensor` is either the output of the slice, or its input if the slice selects
   // all elements.
   const bool is_output = writes(tensor);
-  for (size_t k = 0, i = 0; k < begin.size(); ++k) {
-    if (squeeze_mask[k] && !is_output) view->strides[k] = 1;
-    if (squeeze_mask[k]) continue;
-    if (is_output) view->strides[i] = target->strides[k];
-    else view->strides[k] = target->strides[i];
-    ++i;
+  size_t out_axis = 0;                           // the output dimension that corresponds to dimension k of the input
+  for (size_t k = 0; k < begin.size(); ++k) {
+    if (squeeze_mask[k]) {
+      if (!is_output) view->strides[k] = 1;
+      continue;
+    }
+    if (is_output) view->strides[out_axis] = target->strides[k];
+    else view->strides[k] = target->strides[out_axis];
+    ++out_axis;
   }
   if (is_output && !is_dynamic() && tensor->num_elements() != 0) {
     velt::view layout = view_of(*target);
@@ -300,29 +339,29 @@ slice_base::slice_copy slice::plan_slice() const {
   return {plan_static_copy(view_of(*output("output")), layout), layout, offset};
 }
 
-int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
+int slice::generate_static_copy(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
-  if (!dynamic_alias_only && !is_dynamic()) {
-    const auto [nest, layout, offset] = plan_slice();
-    IR::gen::Tensor* in_view = offset == 0 || nest.run_count() == 0
-                                   ? ir_tensors.at(in)
-                                   : add_subview(builder, ir_tensors, *in, layout, offset);
-    emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), in_view,
-              nest.run_length >= min_accelerator_run);
-    return 0;
-  }
+  const auto [nest, layout, offset] = plan_slice();
+  const bool begins_at_first_element = offset == 0 || nest.run_count() == 0;
+  IR::gen::Tensor* in_view =
+      begins_at_first_element ? ir_tensors.at(in) : add_subview(builder, ir_tensors, *in, layout, offset);
+  const bool on_accelerator = nest.run_length >= min_accelerator_run;
+  emit_copy(builder, *this, unit, nest, out->data_type, ir_tensors.at(out), in_view, on_accelerator);
+  return 0;
+}
+
+int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
+  if (!dynamic_alias_only && !is_dynamic()) return generate_static_copy(builder, ir_tensors, unit);
   if (is_by_size()) {
+    const uint32_t kernel =
+        dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC;
     velt_graph_slice_by_size_params params = make_by_size_params();
     params.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
-    return emit_kernel_call(
-        builder, *this, ir_tensors,
-        dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, params,
-        {"output"}, {"input", "begin?", "size?"});
+    return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"input", "begin?", "size?"});
   }
-  return emit_kernel_call(
-      builder, *this, ir_tensors,
-      dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC,
-      make_by_index_params(), {"output"},
+  const uint32_t kernel =
+      dynamic_alias_only ? KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, make_by_index_params(), {"output"},
                           {"input", "begin?", "end?", "stride?", "begin_mask?", "end_mask?"});
 }
 

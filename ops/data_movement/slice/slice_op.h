@@ -67,6 +67,17 @@ class slice_base : public Operation {
   slice_copy plan_write_to_slice(std::string_view input_name) const;
   int check_update_shape(std::string_view input_name);
   std::string format_bounds() const;
+
+ private:
+  // The steps of `normalize_bounds`.
+  void remove_ineffective_inputs();
+  void find_reverse_axes();                      // for slices that are dynamic
+  void resolve_static_bounds();
+
+  // Returns the elements that static bounds select in dimension `axis`, or nullopt if the bounds are invalid.
+  std::optional<QEF::slice_rules::selected_elements> select_elements(size_t axis) const;
+  // Whether static bounds select all elements of dimension `axis`, in order.
+  bool selects_whole_axis(size_t axis) const;
 };
 
 // Copies the slice of "input" that the bounds select to "output".
@@ -88,6 +99,8 @@ class slice : public slice_base {
 
  private:
   slice* find_mergeable_consumer() const;
+  void merge_consumer(slice* consumer);
+  int generate_static_copy(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -24,45 +24,74 @@ int slice_update::validate() {
 
 // --- States ---------------------------------------------------------------------------------------------------------
 
+namespace {
+
+bool is_plain_copy(const Operation* op) { return dynamic_cast<const copy*>(op) && input_output_tensors_match(*op); }
+
+// Returns the state whose value `state_copy` is, or null if there is none. Apart from the copy of the state's old value
+// to `state_copy`, one other operation must use the state.
+MutableTensor* find_read_state(const Subgraph& block, const Tensor* state_copy) {
+  const auto reader_count =
+      std::ranges::count_if(block.users_of(state_copy), [&](Operation* op) { return op->reads(state_copy); });
+  const Operation* state_reader = block.find_sole_producer(state_copy);
+  if (reader_count != 1 || !state_reader || !is_plain_copy(state_reader)) return nullptr;
+  MutableTensor* state = state_reader->input("input")->as_mutable();
+  return state && block.users_of(state).has_exactly(2) ? state : nullptr;
+}
+
+// Returns the state that `result` is written to after the old value of `state` was read, or null if there is none.
+MutableTensor* find_written_state(const Subgraph& block, const Tensor* result, const Tensor* state) {
+  const auto get_tensor = [](const OperandBinding& binding) { return static_cast<Tensor*>(binding); };
+  MutableTensor* written_state = nullptr;
+  for (const Operation* user : block.users_of(result)) {
+    if (!is_plain_copy(user)) continue;
+    const bool waits_for_read = std::ranges::count(user->control_dependencies(), state, get_tensor) != 0;
+    if (waits_for_read) written_state = user->output("output")->as_mutable();
+  }
+  return written_state;
+}
+
+// Returns the only dimension in which the sizes of the state and of the update differ. A dynamic size of the state
+// counts as different. Returns nullopt if there isn't exactly one such dimension.
+std::optional<size_t> find_updated_axis(const Tensor& state, const Tensor& update) {
+  if (update.rank() != state.rank()) return std::nullopt;
+  std::optional<size_t> updated_axis;
+  for (size_t k = 0; k < state.rank(); ++k) {
+    if (state.shape[k] >= 0 && state.shape[k] == update.shape[k]) continue;
+    if (updated_axis) return std::nullopt;
+    updated_axis = k;
+  }
+  return updated_axis;
+}
+
+}  // namespace
+
 // Detects states that are streamed, and sets by how many bytes their start advances after each execution. A state is
 // streamed if each execution of the graph reads all of the state, replaces a slice of it, and writes the result back.
 // The start advances by the size of the slice.
 int slice_update::detect_streaming() {
-  const auto is_plain_copy = [](const Operation* op) {
-    return dynamic_cast<const copy*>(op) && input_output_tensors_match(*op);
-  };
-  const Tensor *state_copy = storage_root(input("input")), *result = storage_root(output("output"));
-  const auto reader_count =
-      std::ranges::count_if(owner->users_of(state_copy), [&](Operation* op) { return op->reads(state_copy); });
-  const Operation* state_reader = owner->find_sole_producer(state_copy);
-  if (reader_count != 1 || !state_reader || !is_plain_copy(state_reader)) return 0;
-  Tensor* state_tensor = state_reader->input("input");
-  MutableTensor* state = state_tensor->as_mutable();
-  if (!state || !owner->users_of(state).has_exactly(2) || !owner->find_sole_producer(result)) return 0;
-
-  MutableTensor* written_state = nullptr;
-  for (const Operation* user : owner->users_of(result))
-    if (is_plain_copy(user) &&
-        std::ranges::count(user->control_dependencies(), state_tensor,
-                           [](const OperandBinding& binding) { return static_cast<Tensor*>(binding); }))
-      written_state = user->output("output")->as_mutable();
+  const Tensor* result = storage_root(output("output"));
+  const MutableTensor* state = find_read_state(*owner, storage_root(input("input")));
+  if (!state || !owner->find_sole_producer(result)) return 0;
+  const MutableTensor* written_state = find_written_state(*owner, result, state);
   if (!written_state || written_state->first_version() != state->first_version()) return 0;
 
-  const auto fail = [&](const char* text) { return reject(*this, unsupported, text), -1; };
+  const auto fail = [&](const char* text) {
+    reject(*this, unsupported, text);
+    return -1;
+  };
   if (written_state->next_version()) return fail("StateMode=Streaming cannot determine streaming size");
   if (input("input")->has_dynamic_shape())
     return fail("StateMode=Streaming does not support dynamically sized states");
   const Tensor* update = input("update");
-  size_t axis = 0, differing_axes = 0;
-  for (size_t k = 0; update->rank() == state->rank() && k < state->rank(); ++k)
-    if (state->shape[k] < 0 || state->shape[k] != update->shape[k]) axis = k, ++differing_axes;
-  if (differing_axes != 1) return fail("StateMode=Streaming cannot determine streaming size and/or axis");
+  const std::optional<size_t> axis = find_updated_axis(*state, *update);
+  if (!axis) return fail("StateMode=Streaming cannot determine streaming size and/or axis");
   MutableTensor* first_version = state->first_version();
-  if (first_version->strides[axis] < 0) return fail("StateMode=Streaming cannot determine streaming size");
+  const int64_t stride = first_version->strides[*axis];
+  if (stride < 0) return fail("StateMode=Streaming cannot determine streaming size");
   const bool is_static = !has_dynamic_bounds() && !update->has_dynamic_shape();
-  first_version->streaming_advance_by =
-      is_static ? first_version->strides[axis] * update->shape[axis] * int64_t(element_bytes(first_version->data_type))
-                : IR::dynamic_size;
+  const auto element_size = int64_t(element_bytes(first_version->data_type));
+  first_version->streaming_advance_by = is_static ? stride * update->shape[*axis] * element_size : IR::dynamic_size;
   return 0;
 }
 
@@ -72,12 +101,12 @@ int slice_update::detect_streaming() {
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
-  Operation* producer =
-      find_sole_user(update) == this && !update->is_view() ? owner->find_sole_producer(update) : nullptr;
+  const bool is_update_private = find_sole_user(update) == this && !update->is_view();
+  if (!is_update_private || is_dynamic()) return {this};
+  Operation* producer = owner->find_sole_producer(update);
+  if (!producer || !producer->carried_tensors().empty()) return {this};
   // The operation that computes "update" can't write its result to the state directly if it also reads the state.
-  if (is_dynamic() || !producer || producer->reads(previous) || !producer->carried_tensors().empty() ||
-      !can_delay(*producer))
-    return {this};
+  if (producer->reads(previous) || !can_delay(*producer)) return {this};
   const auto [nest, layout, offset] = plan_slice();
   auto state_slice = TensorView::make_view_of(*update, state);
   state_slice->strides.assign(layout.stride, layout.stride + layout.rank);
@@ -86,7 +115,8 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
 
   Tensor* slice_tensor = owner->add_tensor(std::move(state_slice));
   producer->rebind_outputs(update, slice_tensor);
-  insert_alias_op(*this, state, slice_tensor, false);
+  constexpr bool view_is_output = false;         // the producer writes through the view
+  insert_alias_op(*this, state, slice_tensor, view_is_output);
   owner->discard_operation(this);
   return {producer};
 }
@@ -100,23 +130,25 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
   // The output may share the memory of "input". If it does, only the slice has to be written.
   call.layout_flags = {{ir_tensors.at(out), IR::in_use_after_operation},
                        {ir_tensors.at(in), IR::in_use_during_operation}};
+  const bool single_thread = has_single_thread_option(*this);
   if (is_dynamic()) {
     for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(ir_tensors.at(input(name)));
     call.set_parameters(velt_graph_slice_update_dynamic_params{
-        make_by_index_params(), has_single_thread_option(*this), {}, out->data_type});
-  } else {
-    const auto [nest, layout, offset] = plan_slice();
-    if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
-    if (nest.run_length >= min_accelerator_run)
-      call.kernel_id = select_kernel(*this, unit, slice_update_kernels, builder);
-    else call.kernel_id = slice_update_kernels.generic;
-    const bool single_thread = has_single_thread_option(*this);
-    velt_graph_slice_update_params params{
-        copy_make_params(nest, single_thread, out->data_type),
-        copy_make_params(plan_static_copy(view_of(*out), view_of(*in)), single_thread, out->data_type)};
-    params.update_copy.dest_type = uint32_t(offset);
-    call.set_parameters(params);
+        .bounds = make_by_index_params(), .single_thread = single_thread, .padding = {}, .type = out->data_type});
+    builder.add_operation(std::move(call));
+    return 0;
   }
+  const auto [nest, layout, offset] = plan_slice();
+  if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
+  call.kernel_id = nest.run_length >= min_accelerator_run
+                       ? select_kernel(*this, unit, slice_update_kernels, builder)
+                       : slice_update_kernels.generic;
+  const loop_nest<2> input_nest = plan_static_copy(view_of(*out), view_of(*in));
+  velt_graph_slice_update_params params = {
+      .update_copy = copy_make_params(nest, single_thread, out->data_type),
+      .input_copy = copy_make_params(input_nest, single_thread, out->data_type)};
+  params.update_copy.dest_type = uint32_t(offset);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }
