@@ -12,6 +12,7 @@ namespace velt {
 // The ids of the kernels with which a back end computes matrix products: for static sizes, for dynamic sizes, and
 // (`strided`) for dynamic sizes with operand dimensions in any order.
 struct product_kernel_ids { uint32_t static_sizes, dynamic_sizes, strided; };
+// Has a row for each `product_back_end`, in the order of this enum.
 inline constexpr product_kernel_ids product_kernel_table[] = {
     {KERNEL_MATMUL_INTEL64, KERNEL_MATMUL_INTEL64_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC},
     {KERNEL_MATMUL_NEON, KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC},
@@ -20,7 +21,7 @@ inline constexpr product_kernel_ids product_kernel_table[] = {
     {KERNEL_MATMUL_VXA3, KERNEL_MATMUL_VXA3_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA3_DYNAMIC},
     {KERNEL_MATMUL_SME2, KERNEL_MATMUL_SME2_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_SME2_DYNAMIC}};
 
-struct product_types { VELTDataType out = 0, bias = 0; };
+struct product_types { VELTDataType out = 0, bias = 0; };       // `bias` is 0 if there is no bias
 
 // Returns the size in bytes of the workspace for a matrix product on a back end, as the serialized graph stores it. The
 // row strides in `params`, unless they are 0, take precedence over those of `right` and `left`.

@@ -9,28 +9,35 @@
 namespace velt {
 
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands) {
+  if (!load_operand_views(call, operands)) return false;
+  if (operands.size() < 3) return true;
   view* const* const views = operands.begin();
-  return load_operand_views(call, operands) &&
-         (element_count(*views[0]) == 0 || operands.size() < 3 || has_memory_for_all_elements(*views[1]) ||
-          has_memory_for_all_elements(*views[2]));
+  const view &out = *views[0], &first_matrix = *views[1], &second_matrix = *views[2];
+  return element_count(out) == 0 || has_memory_for_all_elements(first_matrix) ||
+         has_memory_for_all_elements(second_matrix);
 }
 
 std::optional<tensor_rows> find_uniform_rows(const view& v) {
-  loop_nest<1> nest;
-  for (size_t d = v.rank - 1; d-- > 0;) nest.add_dimension(v.size[d], {v.stride[d]});
-  remove_unit_dimensions(nest), merge_dimensions(nest);
-  if (nest.rank > 1) return std::nullopt;
-  return tensor_rows{nest.run_count(), v.size[v.rank - 1], nest.stride[0][0]};
+  const size_t last_dimension = v.rank - 1;
+  loop_nest<1> rows;
+  for (size_t d = last_dimension; d-- > 0;) rows.add_dimension(v.size[d], {v.stride[d]});
+  remove_unit_dimensions(rows);
+  merge_dimensions(rows);
+  if (rows.rank > 1) return std::nullopt;
+  return tensor_rows{.count = rows.run_count(), .length = v.size[last_dimension], .stride = rows.stride[0][0]};
 }
 
 void merge_batch_into_rows(velt_graph_matmul_params& params) {
-  for (; params.batch_rank > 0 && !params.transpose_x; --params.batch_rank) {
-    const uint64_t i = params.batch_rank - 1;
-    if (params.batch_size[i] == 1) continue;           // the strides of a single batch item don't matter
-    if (params.right_batch_stride[i] != 0 || params.left_batch_stride[i] != params.rows * params.left_row_stride ||
-        params.out_batch_stride[i] != params.rows * params.out_row_stride)
-      return;
-    params.rows *= params.batch_size[i];
+  if (params.transpose_x) return;                      // a transposed matrix isn't stored row by row
+  for (; params.batch_rank > 0; --params.batch_rank) {
+    const uint64_t innermost = params.batch_rank - 1;
+    if (params.batch_size[innermost] == 1) continue;   // the strides of a single batch item don't matter
+    const bool is_right_matrix_shared = params.right_batch_stride[innermost] == 0;
+    const bool have_rows_common_stride =
+        params.left_batch_stride[innermost] == params.rows * params.left_row_stride &&
+        params.out_batch_stride[innermost] == params.rows * params.out_row_stride;
+    if (!is_right_matrix_shared || !have_rows_common_stride) return;
+    params.rows *= params.batch_size[innermost];
   }
 }
 
@@ -47,54 +54,67 @@ loop_nest<3> batch_nest(const velt_graph_matmul_params& params) {
 // The operands of a column-major product c = a * b. `gemm` computes such products. For row-major data, a is the right
 // matrix and b the left one.
 struct column_major_operands { view a, b, c; };
+
+enum class storage_order { row_major, column_major };
+
+// `leading_dimension` is the distance between rows of a row-major matrix, or between columns of a column-major one.
+static view make_matrix(const view& operand, storage_order order, size_t rows, size_t columns,
+                        uint64_t leading_dimension) {
+  const bool is_row_major = order == storage_order::row_major;
+  const auto stride = static_cast<ptrdiff_t>(leading_dimension);
+  const ptrdiff_t row_stride = is_row_major ? stride : 1, column_stride = is_row_major ? 1 : stride;
+  return matrix_view(operand.data, operand.data_type, rows, columns, row_stride, column_stride);
+}
+
 static column_major_operands as_column_major(const velt_graph_matmul_params& params, const view& out, const view& right,
                                              const view& left) {
-  const auto make_matrix_view = [](const view& operand, size_t rows, size_t columns, uint64_t stride,
-                                   bool is_column_major) {
-    const auto leading_dimension = static_cast<ptrdiff_t>(stride);
-    return matrix_view(operand.data, operand.data_type, rows, columns, is_column_major ? 1 : leading_dimension,
-                       is_column_major ? leading_dimension : 1);
-  };
-  return {make_matrix_view(right, params.columns, params.inner, params.right_row_stride, !params.transpose_y),
-          make_matrix_view(left, params.inner, params.rows, params.left_row_stride, !params.transpose_x),
-          make_matrix_view(out, params.columns, params.rows, params.out_row_stride, true)};
+  const auto right_order = params.transpose_y ? storage_order::row_major : storage_order::column_major;
+  const auto left_order = params.transpose_x ? storage_order::row_major : storage_order::column_major;
+  return {.a = make_matrix(right, right_order, params.columns, params.inner, params.right_row_stride),
+          .b = make_matrix(left, left_order, params.inner, params.rows, params.left_row_stride),
+          .c = make_matrix(out, storage_order::column_major, params.columns, params.rows, params.out_row_stride)};
 }
+
+// Returns the maximum number of threads for a product, where 0 stands for all cores.
+static size_t get_thread_limit(const velt_graph_matmul_params& params) { return params.single_thread ? 1 : 0; }
 
 int run_product(velt_graph_matmul_params params, const view& out, const view& right, const view& left, const view& bias,
                 float beta) {
   if (element_count(out) == 0) return 0;
   merge_batch_into_rows(params);
   const auto [a, b, c] = as_column_major(params, out, right, left);
-  return gemm_batch(a, b, c, bias, 1, beta, batch_nest(params), params.single_thread ? 1 : 0);
+  constexpr float alpha = 1;
+  return gemm_batch(a, b, c, bias, alpha, beta, batch_nest(params), get_thread_limit(params));
 }
 
 int run_as_fully_connected(const velt_graph_matmul_params& params, const view& out, const view& right, const view& left,
                            const view& bias) {
   const auto [a, b, c] = as_column_major(params, out, right, left);
-  return fully_connected_batch(b, transposed(a), bias, c, {}, batch_nest(params), params.single_thread ? 1 : 0);
+  constexpr VELTActivation no_activation{};
+  return fully_connected_batch(b, transposed(a), bias, c, no_activation, batch_nest(params), get_thread_limit(params));
 }
 
-static bool has_single_term_sums(const contraction_params& params) {
-  if (params.matrix_dims || params.accumulate || params.fp16_sums || params.alpha != 1 ||
-      params.a_type != params.out_type || params.b_type != params.out_type)
-    return false;
+// Whether the contraction only computes out = a * b, with one product for each output element.
+static bool is_elementwise_product(const contraction_params& params) {
+  if (params.matrix_dims || params.accumulate || params.fp16_sums || params.alpha != 1) return false;
+  if (params.a_type != params.out_type || params.b_type != params.out_type) return false;
   for (size_t k = 0; k < params.sum_nest.rank; ++k)
     if (params.sum_nest.size[k] != 1) return false;
+  // Along a dimension where the output has stride 0, all results would be added to the same element.
+  const auto& out_strides = params.output_nest.stride[0];
   for (size_t k = 0; k < params.output_nest.rank; ++k)
-    if (params.output_nest.stride[0][k] == 0 && params.output_nest.size[k] != 1) return false;
+    if (out_strides[k] == 0 && params.output_nest.size[k] != 1) return false;
   return true;
 }
 
-int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads) {
-  const arithmetic_kernel* const multiply_add =
-      has_single_term_sums(params) ? get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd)
-                                   : nullptr;
-  if (!multiply_add) return contract(params, out, a, b, threads);
-  const auto make_view = [&](size_t i, const void* data) {
+// Computes out = a * b + 0 for a contraction that is an elementwise product.
+static void multiply_elements(const arithmetic_kernel& multiply_add, const contraction_params& params, void* out,
+                              const void* a, const void* b, size_t threads) {
+  const auto make_view = [&](const void* data, const auto& strides) {
     view v;
     v.rank = params.output_nest.rank;
     std::copy_n(params.output_nest.size.begin(), v.rank, v.size);
-    std::copy_n(params.output_nest.stride[i].begin(), v.rank, v.stride);
+    std::copy_n(strides.begin(), v.rank, v.stride);
     v.data = const_cast<void*>(data);
     v.data_type = params.out_type;
     return v;
@@ -103,9 +123,21 @@ int contract_or_multiply(const contraction_params& params, void* out, const void
   view addend;
   addend.data = const_cast<float*>(&zero);
   addend.data_type = params.out_type;
-  const std::array<view, 4> operands{make_view(0, out), make_view(1, a), make_view(2, b), addend};
-  run_kernel(*multiply_add, plan_elementwise<4>(operands, axis_merge_order::any, false, threads == 1),
-             kernel_operands<4>(operands), threads);
+  const auto& [out_strides, a_strides, b_strides] = params.output_nest.stride;
+  const std::array<view, 4> operands{make_view(out, out_strides), make_view(a, a_strides), make_view(b, b_strides),
+                                     addend};
+  constexpr bool is_transcendental = false;
+  const bool single_thread = threads == 1;
+  const auto plan = plan_elementwise<4>(operands, axis_merge_order::any, is_transcendental, single_thread);
+  run_kernel(multiply_add, plan, kernel_operands<4>(operands), threads);
+}
+
+int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads) {
+  if (!is_elementwise_product(params)) return contract(params, out, a, b, threads);
+  const arithmetic_kernel* const multiply_add =
+      get_ternary_arithmetic_kernel(params.out_type, VELTArithmeticMultiplyAdd);
+  if (!multiply_add) return contract(params, out, a, b, threads);
+  multiply_elements(*multiply_add, params, out, a, b, threads);
   return 0;
 }
 
@@ -116,7 +148,10 @@ bool has_float_operands(const Operands& operands, size_t max_bias_rank) {
   if (!is_float(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!is_float(operands.input(i))) return false;
-  return operands.input_count() < 3 || (operands.input(2).rank >= 1 && operands.input(2).rank <= max_bias_rank);
+  const bool has_bias = operands.input_count() >= 3;
+  if (!has_bias) return true;
+  const size_t bias_rank = operands.input(2).rank;
+  return bias_rank >= 1 && bias_rank <= max_bias_rank;
 }
 
 }  // namespace velt
