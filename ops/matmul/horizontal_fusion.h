@@ -40,11 +40,12 @@ template <class Op, class F> Op* find_sibling(const Op& op, std::string_view sha
   if (!has_static_unshared_inputs(op, shared_input)) return nullptr;
   for (Operation* user : fusion_candidates(op, op.input(shared_input))) {
     auto* other = dynamic_cast<Op*>(user);
-    if (other && other != &op && other->input(shared_input) == op.input(shared_input) &&
-        op.product_count + other->product_count <= max_fused_products &&
-        has_static_unshared_inputs(*other, shared_input) && is_compatible(*other) &&
-        !has_unshared_dependency(op, shared_input, *other) && !has_unshared_dependency(*other, shared_input, op))
-      return other;
+    if (!other || other == &op || other->input(shared_input) != op.input(shared_input)) continue;
+    if (op.product_count + other->product_count > max_fused_products) continue;
+    if (!has_static_unshared_inputs(*other, shared_input) || !is_compatible(*other)) continue;
+    const bool are_independent =
+        !has_unshared_dependency(op, shared_input, *other) && !has_unshared_dependency(*other, shared_input, op);
+    if (are_independent) return other;
   }
   return nullptr;
 }

@@ -11,9 +11,21 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Whether the bias has one value for each column of the output.
+// Whether the bias has one floating-point value for each column of the output.
 bool is_valid_bias(const Tensor& bias, const Tensor& output) {
-  return bias.rank() == 1 && (bias.shape[0] < 0 || output.shape.back() < 0 || bias.shape[0] == output.shape.back());
+  if (bias.rank() != 1 || !is_floating(bias.data_type)) return false;
+  const int64_t columns = output.shape.back();
+  return bias.shape[0] < 0 || columns < 0 || bias.shape[0] == columns;
+}
+
+// Whether two shapes are equal, except for sizes that are dynamic in one of them.
+bool are_shapes_compatible(const QEF::shape& expected_shape, const Tensor& tensor) {
+  if (expected_shape.rank != tensor.rank()) return false;
+  for (size_t i = 0; i < expected_shape.rank; ++i) {
+    const bool has_dynamic_size = expected_shape[i] < 0 || tensor.shape[i] < 0;
+    if (!has_dynamic_size && expected_shape[i] != tensor.shape[i]) return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -29,22 +41,22 @@ std::string matmul::to_string() const {
 
 int matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  QEF::shape result;
-  if (x.rank() < 2 || y.rank() < 2 ||
-      !QEF::shape_rules::matmul(shape_of(x), shape_of(y), transpose_x, transpose_y, result).empty())
-    return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes"), -1;
-  bool has_expected_shape = result.rank == out.rank();
-  for (size_t i = 0; has_expected_shape && i < result.rank; ++i)
-    has_expected_shape = result[i] < 0 || out.shape[i] < 0 || result[i] == out.shape[i];
-  if (!has_expected_shape) return reject(*this, MessageLevel::error, "matmul op detected unexpected output shape"), -1;
+  const Tensor* const bias = find_input("bias");
+  QEF::shape expected_shape;
+  const bool can_be_multiplied =
+      x.rank() >= 2 && y.rank() >= 2 &&
+      QEF::shape_rules::matmul(shape_of(x), shape_of(y), transpose_x, transpose_y, expected_shape).empty();
+  if (!can_be_multiplied) return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shapes");
+  if (!are_shapes_compatible(expected_shape, out))
+    return reject(*this, MessageLevel::error, "matmul op detected unexpected output shape");
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return reject(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1"), -1;
-  if (const Tensor* bias = find_input("bias"); bias && !(is_valid_bias(*bias, out) && is_floating(bias->data_type)))
-    return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires final dimension to have stride 1");
+  if (bias && !is_valid_bias(*bias, out))
+    return reject(*this, MessageLevel::error, "matmul op detected incompatible tensor shape for bias");
   if (!is_floating(x.data_type) || !(int8_weights || is_floating(y.data_type)))
-    return reject(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires input types to be FP16, BF16 or FP32");
   if (!is_floating(out.data_type))
-    return reject(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32"), -1;
+    return reject(*this, MessageLevel::unsupported, "matmul op requires output type to be FP16, BF16 or FP32");
   return 0;
 }
 
@@ -101,35 +113,49 @@ uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
 
 SupportedUnits matmul::supported_target_units() const {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  const auto bytes = [](const Tensor& tensor) { return uint64_t(tensor.data_size_in_bytes()); };
-  const int64_t inner = x.shape[x.rank() - (transpose_x ? 2 : 1)];
-  return supported_units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), inner,
-                                     bytes(x) >= 64 && bytes(y) >= 64 && bytes(out) > 64);
+  const auto byte_size = [](const Tensor& tensor) { return uint64_t(tensor.data_size_in_bytes()); };
+  const bool is_large_enough = byte_size(x) >= 64 && byte_size(y) >= 64 && byte_size(out) > 64;
+  const int64_t m = out.shape[out.rank() - 2], n = out.shape.back(), k = x.shape[size_t(dims().left_inner)];
+  return supported_units_for_product(*this, m, n, k, is_large_enough);
 }
 
 uint64_t matmul::get_scratch_size(TargetUnit) const {
   if (preset_kernel_id != KERNEL_MATMUL_VXA3_GRP_INT4_V2) return 0;
-  const uint64_t clusters = get_global_config().processor.performance_clusters,
-                 threads = has_single_thread_option(*this) ? 1 : std::max<uint64_t>(clusters, 2);
-  return threads * 0x1a000;
+  constexpr uint64_t bytes_per_thread = 0x1a000;
+  const uint64_t clusters = get_global_config().processor.performance_clusters;
+  const uint64_t threads = has_single_thread_option(*this) ? 1 : std::max<uint64_t>(clusters, 2);
+  return threads * bytes_per_thread;
 }
 
 three_bit_matrix matmul::three_bit_weights() const {
   const Tensor &x = *input("input0"), &out = *output("output");
-  return {x.data_type, compute_type, uint64_t(out.shape.back()), uint64_t(x.shape.back()), group_size_n, group_size_k};
+  return {.type = x.data_type,
+          .compute_type = compute_type,
+          .n = uint64_t(out.shape.back()),
+          .k = uint64_t(x.shape.back()),
+          .n_block = group_size_n,
+          .k_block = group_size_k};
 }
 
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
-  const Tensor &x = *input("input0"), &out = *output("output");
-  const uint32_t kernel = choose_kernel_id(unit);
-  if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2) {
-    const int64_t bytes = out.data_size_in_bytes();
-    const int64_t split_count = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
-    return bytes < 0 ? dynamic_scratch_size : bytes * (split_count - 1);
+  const Tensor &x = *input("input0"), &weights = *input("input1"), &out = *output("output");
+  switch (choose_kernel_id(unit)) {
+    case KERNEL_MATMUL_VXA3_GRP_INT4_V2: {
+      // The product may be split into several ones along K. The first one writes its sums to the output, and each of
+      // the others needs a buffer of the same size.
+      const int64_t output_bytes = out.data_size_in_bytes();
+      if (output_bytes < 0) return dynamic_scratch_size;
+      const int64_t split_count = matmul_split_count(target_of(*this), uint64_t(x.shape.back()));
+      return output_bytes * (split_count - 1);
+    }
+    case KERNEL_MATMUL_VXA2_GRP_INT4: {
+      const int64_t group_count = out.shape.back() * x.shape.back() / int64_t(group_size_n);
+      return (group_count + 1) * 64;
+    }
+    case KERNEL_MATMUL_VXA3_DKM_INT3: return three_bit_lut_matvec_scratch_size(three_bit_weights());
+    case KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT: return weights.shape[1] * int64_t{sizeof(float)};
+    default: break;
   }
-  if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) return three_bit_lut_matvec_scratch_size(three_bit_weights());
-  if (kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) return input("input1")->shape[1] * int64_t{sizeof(float)};
-  if (kernel == KERNEL_MATMUL_VXA2_GRP_INT4) return out.shape.back() * x.shape.back() / int64_t(group_size_n) * 64 + 64;
   if (large_n_repack || preset_kernel_id) return 0;
   return operation_scratch_size(*this, unit, dims());
 }
@@ -139,32 +165,53 @@ int matmul::finalize_kernel(TargetUnit unit) {
   return 0;
 }
 
+matmul_grouped_params matmul::make_grouped_params() const {
+  uint32_t flags = 0;
+  if (has_symmetric_codes) flags |= matmul_grouped_params::has_symmetric_codes;
+  if (find_input("custom_lut")) flags |= matmul_grouped_params::has_custom_lut;
+  if (find_input("qparam")) flags |= matmul_grouped_params::has_qparam;
+  return {.compute_type = resolve_compute_type(*this),
+          .single_thread = has_single_thread_option(*this),
+          .weight_bits = 4,
+          .group_size_n = uint16_t(group_size_n),
+          .flags = flags};
+}
+
+matmul_lut_params matmul::make_lut_params() const {
+  return {.compute_type = compute_type,
+          .single_thread = has_single_thread_option(*this),
+          .weight_bits = 3,
+          .group_size_n = uint16_t(group_size_n),
+          .group_size_k = uint16_t(group_size_k),
+          .lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()))};
+}
+
+matmul_dynamic_params matmul::make_dynamic_params() const {
+  return {.transpose_y = transpose_y,
+          .transpose_x = transpose_x,
+          .compute_type = resolve_compute_type(*this),
+          .single_thread = has_single_thread_option(*this)};
+}
+
 int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
   IR::gen::Operation call =
       make_kernel_call(*this, ir_tensors, kernel, {"output", "scratch?"},
                        {"input1", "input0", "qparam?", "custom_lut?", "zero_point?", "scale?", "bias?"});
   call.scratch_size = get_scratch_size(unit);
-
-  const VELTDataType resolved_type = resolve_compute_type(*this);
-  const bool single_thread = has_single_thread_option(*this);
-  if (kernel == KERNEL_MATMUL_VXA3_GRP_INT4_V2 || kernel == KERNEL_MATMUL_VXA2_GRP_INT4 ||
-      kernel == KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3) {
-    const uint32_t flags = grouped_flags | (find_input("custom_lut") ? matmul_grouped_params::has_custom_lut : 0u) |
-                           (find_input("qparam") ? matmul_grouped_params::has_qparam : 0u);
-    call.set_parameters(matmul_grouped_params{resolved_type, {}, single_thread, 4, uint16_t(group_size_n), flags});
-    const uint32_t optimizations = owner->options()->get_predefined_optimizations();
-    if (!single_thread &&
-        (optimizations == PredefinedOptimization::KORV || optimizations == PredefinedOptimization::KORV_noint4))
-      builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
-  } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
-    matmul_lut_params params{compute_type, {}, single_thread, 3, uint16_t(group_size_n), uint16_t(group_size_k), {}, 0};
-    params.lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()));
-    call.set_parameters(params);
-  } else if (has_dynamic_operand(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
-    call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, resolved_type, single_thread});
-  } else {
-    call.set_parameters(matmul_make_params(*this, dims()));
+  switch (kernel) {
+    case KERNEL_MATMUL_VXA3_GRP_INT4_V2:
+    case KERNEL_MATMUL_VXA2_GRP_INT4:
+    case KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3:
+      call.set_parameters(make_grouped_params());
+      if (!has_single_thread_option(*this) && has_korv_optimizations(*this))
+        builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
+      break;
+    case KERNEL_MATMUL_VXA3_DKM_INT3: call.set_parameters(make_lut_params()); break;
+    case KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT: call.set_parameters(make_dynamic_params()); break;
+    default:
+      if (has_dynamic_operand(*this)) call.set_parameters(make_dynamic_params());
+      else call.set_parameters(matmul_make_params(*this, dims()));
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -19,7 +19,7 @@ class matmul : public Operation {
   uint32_t product_count = 1;                         // how many products of the model were fused into this one
   uint32_t preset_kernel_id = 0;                      // 0: the target determines the kernel
   // Parameters of grouped weights, where each group has its own lookup table or scale.
-  uint8_t grouped_flags = 0;                          // copied to the serialized parameters
+  bool has_symmetric_codes = false;                   // weights have no offset
   uint64_t group_size_n = 0, group_size_k = 0;
 
   std::string to_string() const override;
@@ -42,6 +42,10 @@ class matmul : public Operation {
   uint32_t choose_kernel_id(TargetUnit unit) const;
   three_bit_matrix three_bit_weights() const;
   int64_t scratch_bytes(TargetUnit unit) const;        // in bytes; negative if dynamic
+  // Return the serialized parameters: for 4-bit weights, for 3-bit weights, and for dynamic sizes or int8 weights.
+  matmul_grouped_params make_grouped_params() const;
+  matmul_lut_params make_lut_params() const;
+  matmul_dynamic_params make_dynamic_params() const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -43,7 +43,7 @@ struct velt_graph_matmul_params {
 static_assert(sizeof(velt_graph_matmul_params) == 328);
 
 struct matmul_dynamic_params {
-  uint8_t transpose_y, transpose_x, reserved[2];
+  uint8_t transpose_y, transpose_x, reserved[2] = {};
   VELTDataType compute_type;
   uint32_t single_thread;
 };
@@ -54,9 +54,9 @@ struct affine_product_params : matmul_dynamic_params {};
 
 // A matrix product with grouped weights, where each group has its own lookup table or scale.
 struct matmul_grouped_params {
-  enum : uint32_t { has_custom_lut = 2, has_qparam = 4 };
+  enum : uint32_t { has_symmetric_codes = 1, has_custom_lut = 2, has_qparam = 4 };
   VELTDataType compute_type;
-  uint32_t reserved[3];
+  uint32_t reserved[3] = {};
   uint8_t single_thread, weight_bits;
   uint16_t group_size_n;
   uint32_t flags;
@@ -67,9 +67,9 @@ static_assert(sizeof(matmul_grouped_params) == 24);
 // weights has its own table.
 struct matmul_lut_params {
   VELTDataType compute_type;
-  uint32_t reserved[3];
+  uint32_t reserved[3] = {};
   uint8_t single_thread, weight_bits;
-  uint16_t group_size_n, group_size_k, reserved_end;
+  uint16_t group_size_n, group_size_k, reserved_end = 0;
   int32_t lut_size;                                    // in bytes
 };
 static_assert(sizeof(matmul_lut_params) == 28);
@@ -87,7 +87,7 @@ struct product_dims {
 struct velt_graph_strided_matmul_params {
   product_dims dims;
   VELTDataType compute_type;
-  uint8_t single_thread, reserved[3];
+  uint8_t single_thread, reserved[3] = {};
 };
 static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 
@@ -102,7 +102,7 @@ static_assert(sizeof(velt_graph_einsum_params) == 72);
 
 struct velt_graph_dot_product_params {
   VELTDataType compute_type;
-  uint8_t single_thread, reserved[3];
+  uint8_t single_thread, reserved[3] = {};
 };
 static_assert(sizeof(velt_graph_dot_product_params) == 8);
 

@@ -13,23 +13,24 @@ std::string strided_matmul::to_string() const {
 int strided_matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   if (out.rank() != x.rank() || out.rank() != y.rank())
-    return reject(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank"), -1;
+    return reject(*this, MessageLevel::error, "strided matmul op expect inputs and output have the same rank");
   if (x.strides.back() != 1 || y.strides.back() != 1)
-    return reject(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1"), -1;
+    return reject(*this, MessageLevel::unsupported, "strided matmul op requires final dimension to have stride 1");
   const struct { const Tensor& tensor; const char* description; } operands[] = {
       {x, "input0 types"}, {y, "input1 types"}, {out, "output type"}};
-  for (const auto& [tensor, operand] : operands)
+  for (const auto& [tensor, description] : operands)
     if (!is_floating(tensor.data_type))
       return reject(*this, MessageLevel::unsupported,
-                   "strided matmul op requires " + std::string(operand) + " to be FP16, BF16 or FP32"), -1;
+                    "strided matmul op requires " + std::string(description) + " to be FP16, BF16 or FP32");
   return 0;
 }
 
 SupportedUnits strided_matmul::supported_target_units() const {
   const auto size = [](const Tensor& tensor, int64_t dim) { return tensor.shape[static_cast<size_t>(dim)]; };
-  const Tensor& out = *output("output");
-  const int64_t m = size(out, dims.out_row), n = size(out, dims.out_column);
-  return supported_units_for_product(*this, m, n, size(*input("input0"), dims.left_inner), m >= 16 && n >= 16);
+  const Tensor &x = *input("input0"), &out = *output("output");
+  const int64_t m = size(out, dims.out_row), n = size(out, dims.out_column), k = size(x, dims.left_inner);
+  const bool is_large_enough = m >= 16 && n >= 16;
+  return supported_units_for_product(*this, m, n, k, is_large_enough);
 }
 
 int strided_matmul::finalize_kernel(TargetUnit unit) {
@@ -43,8 +44,10 @@ int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_t
     return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output", "scratch?"}, {"input1", "input0"});
   };
   if (!has_dynamic_operand(*this)) return emit_kernel(kernels.static_sizes, matmul_make_params(*this, dims));
-  return emit_kernel(kernels.strided, velt_graph_strided_matmul_params{
-                                          dims, resolve_compute_type(*this), has_single_thread_option(*this), {}});
+  const velt_graph_strided_matmul_params dynamic_params{.dims = dims,
+                                                        .compute_type = resolve_compute_type(*this),
+                                                        .single_thread = has_single_thread_option(*this)};
+  return emit_kernel(kernels.strided, dynamic_params);
 }
 
 }  // namespace velt::graph_compiler::op

@@ -13,13 +13,15 @@ void take_over_consumer_output(matmul& op, const Operation& consumer) {
   op.owner->take_over_output(consumer.output("output"), &op, "output");
 }
 
-// An addition that is the only consumer of a matrix product. `bias` is the tensor that it adds to the product.
+// An addition that is the only consumer of a matrix product. `bias` is the tensor that it adds to the product. Both are
+// null if there is no such addition.
 struct bias_addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
 
 bias_addition find_bias_addition(const Tensor& product) {
   const auto* add = dynamic_cast<const binary_arithmetic*>(find_sole_user(&product));
   if (!add || add->function != VELTArithmeticAdd || add->output("output")->shape != product.shape) return {};
-  return {add, add->input(add->input("input0") == &product ? "input1" : "input0")};
+  const bool is_product_first = add->input("input0") == &product;
+  return {.op = add, .bias = add->input(is_product_first ? "input1" : "input0")};
 }
 
 }  // namespace
@@ -36,10 +38,12 @@ bool matmul_output_cast_fusable(const matmul& op) {
   const Tensor& fp32_output = *cast->output("output");
   if (fp32_output.data_type != VELTDataTypeFloat32 || !fp32_output.is_contiguous() || fp32_output.shape != out.shape)
     return false;
+
   const bool is_all_fp16 = x.data_type == VELTDataTypeFloat16 && y.data_type == VELTDataTypeFloat16 &&
                            out.data_type == VELTDataTypeFloat16;
-  return !(op.compute_type != VELTDataTypeFloat32 && is_all_fp16 && out.shape.back() >= 32 &&
-           out.shape[out.rank() - 2] >= 32);
+  const bool may_sum_in_fp16 = is_all_fp16 && op.compute_type != VELTDataTypeFloat32;
+  const bool is_large = out.shape.back() >= 32 && out.shape[out.rank() - 2] >= 32;
+  return !(may_sum_in_fp16 && is_large);
 }
 
 bool do_fold_output_copy(matmul& op) {
@@ -49,15 +53,18 @@ bool do_fold_output_copy(matmul& op) {
 
 bool matmul_bias_add_fusable(const matmul& op) {
   const Tensor& out = *op.output("output");
-  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias") || !op.owner->find_sole_producer(&out))
-    return false;
+  if (op.preset_kernel_id || op.large_n_repack || op.find_input("bias")) return false;
+  if (!op.owner->find_sole_producer(&out)) return false;
   const Tensor* bias = find_bias_addition(out).bias;
-  return bias && !bias->has_dynamic_shape() && bias->rank() >= 1 && bias->shape.back() == out.shape.back() &&
-         bias->num_elements() == out.shape.back();
+  if (!bias || bias->has_dynamic_shape() || bias->rank() == 0) return false;
+  const int64_t columns = out.shape.back();
+  return bias->shape.back() == columns && bias->num_elements() == columns;
 }
 
 void fold_vector_bias(matmul& op) {
-  if (matmul_bias_add_fusable(op) && find_bias_addition(*op.output("output")).bias->rank() == 1) do_fold_bias_add(op);
+  if (!matmul_bias_add_fusable(op)) return;
+  const bool is_vector = find_bias_addition(*op.output("output")).bias->rank() == 1;
+  if (is_vector) do_fold_bias_add(op);
 }
 
 bool do_fold_bias_add(matmul& op) {

@@ -1,7 +1,6 @@
 // Quantizes constant weights to 4 bits for devices. Each group of columns has an offset and a scale.
 #include "foundation/checked.h"
 #include "foundation/element.h"
-#include "foundation/loop_nest.h"
 #include "foundation/target.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/matmul/devices/int4_weights.h"
@@ -35,41 +34,59 @@ struct int4_constant_layout final : ComparableParams<int4_constant_layout> {
   }
 };
 
+// Returns the offset of a matrix in a batch of matrices, in elements. The last two dimensions are those of the
+// matrices.
+int64_t find_matrix_offset(const ConstantDescriptor& matrices, uint64_t matrix_index) {
+  int64_t offset = 0;
+  for (size_t i = matrices.rank() - 2; i-- > 0;) {
+    const auto size = uint64_t(matrices.shape[i]);
+    offset += int64_t(matrix_index % size) * matrices.strides[i];
+    matrix_index /= size;
+  }
+  return offset;
+}
+
 bool generate_int4_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                             const GeneratorParams* record) {
   const auto& layout = static_cast<const int4_constant_layout&>(*record);
-  const ConstantDescriptor& weights = inputs[0];
-  const size_t rank = weights.rank();
-  loop_nest<1> matrix_nest;
-  for (size_t i = rank - 2; i-- > 0;) matrix_nest.add_dimension(size_t(weights.shape[i]), {weights.strides[i]});
-  const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
-  std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
   const int4_matrix& matrix = layout.matrix;
-  std::byte* const codes = output.data + layout.codes_offset();
-  uint64_t matrix_index = 0;
-  for_each_run(matrix_nest, all_runs(matrix_nest), [&](const auto& offset, size_t) {
-    const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(layout.element_size);
-    std::byte* const table = output.data + matrix_index * layout.table_size();
-    const uint64_t matrix_codes_offset = matrix_index++ * matrix.code_bytes();
-    if (layout.is_tiled)
-      quantize_to_int4_tiles(matrix_data, row_stride, matrix.n, matrix.k, table + matrix_codes_offset);
-    else quantize_to_int4(weights.data_type, matrix, matrix_data, row_stride, codes + matrix_codes_offset, table);
-  });
+  const ConstantDescriptor& weights = inputs[0];
+  const auto row_stride = static_cast<size_t>(weights.strides[weights.rank() - 2]);
+  std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
+  for (uint64_t i = 0; i < layout.matrix_count; ++i) {
+    const std::byte* const source = weights.data + find_matrix_offset(weights, i) * int64_t(layout.element_size);
+    if (layout.is_tiled) {
+      std::byte* const tables_and_codes = output.data + i * (layout.table_size() + matrix.code_bytes());
+      quantize_to_int4_tiles(source, row_stride, matrix.n, matrix.k, tables_and_codes);
+    } else {
+      std::byte* const table = output.data + i * layout.table_size();
+      std::byte* const codes = output.data + layout.codes_offset() + i * matrix.code_bytes();
+      quantize_to_int4(weights.data_type, matrix, source, row_stride, codes, table);
+    }
+  }
   return true;
 }
 
 }  // namespace
 
 std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes) {
-  auto packed = std::make_unique<TensorConstant>(source);
-  packed->set_name(source.name() + "{repacked_for: " + op.output("output")->name() + "}");
-  packed->data_type = 1;
+  constexpr VELTDataType byte_type = 1;
   size_list shape = op.input("input1")->shape;
   if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
-  for (size_t i = 0; i + 1 < shape.size(); ++i) bytes = (bytes - 1) / uint64_t(shape[i]) + 1;
-  shape.back() = int64_t(bytes);
+  uint64_t last_size = bytes;                            // divided by all other sizes, and rounded up
+  for (size_t i = 0; i + 1 < shape.size(); ++i) last_size = (last_size - 1) / uint64_t(shape[i]) + 1;
+  shape.back() = int64_t(last_size);
+
+  auto packed = std::make_unique<TensorConstant>(source);
+  packed->set_name(source.name() + "{repacked_for: " + op.output("output")->name() + "}");
+  packed->data_type = byte_type;
   packed->set_shape(std::move(shape));
   return packed;
+}
+
+bool has_korv_optimizations(const matmul& op) {
+  const uint32_t optimizations = op.owner->options()->get_predefined_optimizations();
+  return optimizations == PredefinedOptimization::KORV || optimizations == PredefinedOptimization::KORV_noint4;
 }
 
 int32_t get_vxa_generation(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
@@ -77,37 +94,56 @@ int32_t get_vxa_generation(const matmul& op) { return get_target_hardware(target
 // Whether the matrix accelerator (VXA) of the target supports 4-bit weights for the type of "input0". Its second
 // generation only supports fp32.
 bool grouped_int4_input_type_supported(const matmul& op) {
-  const VELTDataType type = op.input("input0")->data_type;
-  if (type == VELTDataTypeFloat32) return get_vxa_generation(op) >= 2;
-  return get_vxa_generation(op) >= 3 && (type == VELTDataTypeFloat16 || type == VELTDataTypeBFloat16);
+  const int32_t vxa_generation = get_vxa_generation(op);
+  switch (op.input("input0")->data_type) {
+    case VELTDataTypeFloat32: return vxa_generation >= 2;
+    case VELTDataTypeFloat16:
+    case VELTDataTypeBFloat16: return vxa_generation >= 3;
+    default: return false;
+  }
 }
 
 bool matmul_int4_matvec_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
-  return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::KORV && !op.large_n_repack &&
-         weights.is_constant() && weights.num_elements() > 0 &&
-         out.shape.back() % int64_t(int4_matrix::group_size) == 0 && x.data_type == weights.data_type &&
-         x.data_type == out.data_type && grouped_int4_input_type_supported(op) && !op.transpose_x && !op.transpose_y;
+  // `KORV_noint4` has the same optimizations, except for this one.
+  if (op.owner->options()->get_predefined_optimizations() != PredefinedOptimization::KORV) return false;
+  if (op.large_n_repack || op.transpose_x || op.transpose_y) return false;
+  if (!weights.is_constant() || weights.num_elements() <= 0) return false;
+  if (x.data_type != weights.data_type || x.data_type != out.data_type) return false;
+  return out.shape.back() % int64_t(int4_matrix::group_size) == 0 && grouped_int4_input_type_supported(op);
 }
+
+namespace {
+
+int4_constant_layout choose_int4_layout(const matmul& op, const Tensor& weights) {
+  const size_t rank = weights.rank();
+  const int32_t vxa_generation = get_vxa_generation(op);
+  const bool has_small_blocks = op.compute_type == VELTDataTypeFloat32 && vxa_generation != 2;
+  int4_constant_layout layout;
+  layout.matrix = {.n = uint64_t(weights.shape[rank - 1]),
+                   .k = uint64_t(weights.shape[rank - 2]),
+                   .block_columns = has_small_blocks ? 512u : 1024u};
+  for (size_t i = 0; i + 2 < rank; ++i) layout.matrix_count *= uint64_t(weights.shape[i]);
+  layout.element_size = element_bytes(weights.data_type);
+  const bool fits_in_tiles = layout.matrix.n % 256 == 0 && layout.matrix.k % 8 == 0;
+  layout.is_tiled = vxa_generation >= 3 && weights.data_type == VELTDataTypeBFloat16 && fits_in_tiles;
+  return layout;
+}
+
+uint32_t choose_int4_kernel(const int4_constant_layout& layout, VELTDataType weight_type) {
+  if (layout.is_tiled) return KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3;
+  return weight_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
+}
+
+}  // namespace
 
 bool do_use_int4_matvec(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
-  const size_t rank = weights->rank();
-  const int32_t generation = get_vxa_generation(op);
-  auto layout = std::make_shared<int4_constant_layout>();
-  layout->matrix = {uint64_t(weights->shape[rank - 1]), uint64_t(weights->shape[rank - 2]),
-                    op.compute_type == VELTDataTypeFloat32 && generation != 2 ? 512u : 1024u};
-  for (size_t i = 0; i + 2 < rank; ++i) layout->matrix_count *= uint64_t(weights->shape[i]);
-  layout->element_size = element_bytes(weights->data_type);
-  layout->is_tiled = generation >= 3 && layout->matrix.n % 256 == 0 && layout->matrix.k % 8 == 0 &&
-                     weights->data_type == VELTDataTypeBFloat16;
-
+  const auto layout = std::make_shared<int4_constant_layout>(choose_int4_layout(op, *weights));
   auto packed = make_packed_constant(op, *weights, layout->total_size());
   packed->set_generator(generate_int4_constant, {weights->source}, layout);
-  if (!layout->is_tiled) fold_vector_bias(op);
-  op.preset_kernel_id = layout->is_tiled                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
-                        : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4
-                                                                    : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
+  if (!layout->is_tiled) fold_vector_bias(op);           // before the kernel is set, as `fold_vector_bias` requires
+  op.preset_kernel_id = choose_int4_kernel(*layout, weights->data_type);
   op.set_input("input1", op.owner->add_tensor(std::move(packed)));
   op.group_size_n = int4_matrix::group_size;
   return true;

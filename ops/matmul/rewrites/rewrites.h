@@ -74,6 +74,8 @@ void fold_vector_bias(matmul& op);
 // Returns a constant of at least `bytes` bytes, for packed weights that devices read. Its name contains the names of
 // `source` and of the output. It has the shape of the K x N weights, except for the last size.
 std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes);
+// Whether the model is compiled with the predefined "KORV" optimizations, with or without 4-bit weights.
+bool has_korv_optimizations(const matmul& op);
 int32_t get_vxa_generation(const matmul& op);             // 0: the target has no VXA (matrix accelerator)
 bool grouped_int4_input_type_supported(const matmul& op);
 

@@ -25,6 +25,11 @@ bool are_biases_compatible(const Tensor* a, const Tensor* b) {
   return a->data_type == b->data_type && a->rank() == b->rank() && !a->is_same_as(*b);
 }
 
+// Whether both products can be computed by one kernel call, apart from their weights and biases.
+bool have_equal_settings(const matmul& a, const matmul& b) {
+  return a.transpose_x == b.transpose_x && a.transpose_y == b.transpose_y && a.compute_type == b.compute_type;
+}
+
 matmul* find_matmul_sibling(const matmul& op) {
   const Tensor &weights = *op.input("input1"), &out = *op.output("output");
   // On x86, only constant weights are concatenated. Concatenating other weights at each execution takes longer than a
@@ -32,16 +37,15 @@ matmul* find_matmul_sibling(const matmul& op) {
   const bool is_host = !get_target_hardware(target_of(op)).is_device;
   if (!has_fusable_kernel(op) || (!weights.is_constant() && is_host)) return nullptr;
   const bool may_duplicate_weights = is_host && op.owner->program()->functions.size() > 1;
-  return find_sibling(op, "input0", [&](const matmul& other) {
+  const auto is_compatible = [&](const matmul& other) {
     const Tensor& other_weights = *other.input("input1");
-    return has_fusable_kernel(other) && &other_weights != &weights &&
-           other_weights.is_constant() == weights.is_constant() &&
-           (!may_duplicate_weights || is_sibling_fusion_faster(weights, other_weights)) &&
-           other.transpose_x == op.transpose_x && other.transpose_y == op.transpose_y &&
-           other.compute_type == op.compute_type && have_equal_batches(out, *other.output("output")) &&
-           have_equal_batches(weights, other_weights) &&
+    if (&other_weights == &weights || other_weights.is_constant() != weights.is_constant()) return false;
+    if (may_duplicate_weights && !is_sibling_fusion_faster(weights, other_weights)) return false;
+    return has_fusable_kernel(other) && have_equal_settings(op, other) &&
+           have_equal_batches(out, *other.output("output")) && have_equal_batches(weights, other_weights) &&
            are_biases_compatible(op.find_input("bias"), other.find_input("bias"));
-  });
+  };
+  return find_sibling(op, "input0", is_compatible);
 }
 
 }  // namespace
@@ -52,7 +56,7 @@ bool do_fuse_input_mutual_matmul(matmul& op) {
   const size_t column_axis = op.input("input1")->rank() - (op.transpose_y ? 2 : 1);
   matmul& other = *find_matmul_sibling(op);
   op.product_count += other.product_count;
-  fuse_siblings(op, other, column_axis, {"matmul", "input1", "weight"});
+  fuse_siblings(op, other, column_axis, {.family = "matmul", .weights = "input1", .weights_label = "weight"});
   return true;
 }
 

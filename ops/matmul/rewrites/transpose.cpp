@@ -28,18 +28,17 @@ std::vector<matmul*> find_transposed_consumers(const Tensor& weights, auto&& use
 // --- Sharing a transposition ---------------------------------------------------------------------------------------
 
 bool matmul_transposed_weights_shared(const matmul& op) {
+  if (op.owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN) return false;
   const Tensor& weights = *op.input("input1");
-  return op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN && op.transpose_y &&
-         weights.rank() >= 2 && !weights.is_constant() && weights.owner == op.owner &&
-         find_transposed_consumers(weights, fusion_candidates(op, &weights)).size() >= 2;
+  if (!op.transpose_y || weights.rank() < 2 || weights.is_constant() || weights.owner != op.owner) return false;
+  return find_transposed_consumers(weights, fusion_candidates(op, &weights)).size() >= 2;
 }
 
 bool do_share_transposed_weights(matmul& op) {
   Tensor* weights = op.input("input1");
   const std::vector<matmul*> consumers = find_transposed_consumers(*weights, op.owner->users_of(weights));
-  Tensor* transposed_weights =
-      add_transpose(*op.owner, op, weights,
-                    "transpose(of:" + weights->name() + ", for: matmul(" + op.output("output")->name() + "))");
+  const std::string name = "transpose(of:" + weights->name() + ", for: matmul(" + op.output("output")->name() + "))";
+  Tensor* transposed_weights = add_transpose(*op.owner, op, weights, name);
   for (matmul* consumer : consumers) {
     consumer->set_input("input1", transposed_weights);
     consumer->transpose_y = false;
@@ -58,28 +57,30 @@ const permute* find_foldable_permute(const matmul& op, const char* input_name) {
   const Tensor* tensor = op.input(input_name);
   if (!find_sole_user(tensor)) return nullptr;
   const auto* producer = dynamic_cast<const permute*>(op.owner->find_sole_producer(tensor));
+  if (!producer || producer->input("input")->strides.back() != 1) return nullptr;
   const auto last_axis = static_cast<int64_t>(tensor->rank()) - 1;
-  const bool keeps_last_axis_in_matrix =
-      producer && (producer->perm[last_axis] == last_axis || producer->perm[last_axis - 1] == last_axis);
-  return keeps_last_axis_in_matrix && producer->input("input")->strides.back() == 1 ? producer : nullptr;
+  const bool is_last_axis_in_matrix =
+      producer->perm[last_axis] == last_axis || producer->perm[last_axis - 1] == last_axis;
+  return is_last_axis_in_matrix ? producer : nullptr;
 }
 
 }  // namespace
 
 bool matmul_permute_to_strided_fusable(const matmul& op) {
+  if (op.owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return false;
+  if (op.large_n_repack || op.preset_kernel_id || op.find_input("bias")) return false;
   const size_t rank = op.output("output")->rank();
-  return op.owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN && !op.large_n_repack &&
-         !op.preset_kernel_id && !op.find_input("bias") && rank > 2 && op.input("input0")->rank() == rank &&
-         op.input("input1")->rank() == rank &&
-         (find_foldable_permute(op, "input0") || find_foldable_permute(op, "input1"));
+  const bool have_equal_ranks = op.input("input0")->rank() == rank && op.input("input1")->rank() == rank;
+  if (rank <= 2 || !have_equal_ranks) return false;
+  return find_foldable_permute(op, "input0") || find_foldable_permute(op, "input1");
 }
 
 bool do_fold_permute_into_strided_matmul(matmul& op) {
-  Tensor* out = op.output("output");
+  const size_t rank = op.output("output")->rank();
+  product_dims dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
   auto strided = make_internal_op<strided_matmul>("strided_matmul", op.location);
   strided->compute_type = op.compute_type;
-  const size_t rank = out->rank();
-  product_dims& dims = strided->dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
+  // Makes the new product read the original tensor, and converts the dimensions of the permuted one.
   const auto bypass_permute = [&](const char* input_name, int64_t& first_matrix_dim, int64_t& second_matrix_dim,
                                   int64_t(&batch_dims)[8]) {
     const permute* producer = find_foldable_permute(op, input_name);
@@ -91,7 +92,8 @@ bool do_fold_permute_into_strided_matmul(matmul& op) {
   };
   bypass_permute("input0", dims.left_row, dims.left_inner, dims.left_batch);
   bypass_permute("input1", dims.right_column, dims.right_inner, dims.right_batch);
-  replace_producer(std::move(strided), "output", out);
+  strided->dims = dims;
+  replace_producer(std::move(strided), "output", op.output("output"));
   return true;
 }
 
