@@ -10,48 +10,84 @@
 namespace velt {
 namespace {
 
-// Indices of the inputs of a matrix product with int8 weights. The outputs are the product and, optionally, a scratch
-// tensor that only devices use.
+// Indices of the inputs of a matrix product with int8 weights. The bias is optional. The outputs are the product and,
+// optionally, a scratch tensor that only devices use.
 enum operand : size_t { weights, x, zero_point, scale, bias, operand_count };
 
+constexpr VELTDataType fp16_type = VELTDataTypeFloat16, int8_type = VELTDataTypeInt8;
+
+// The operands of a matrix product with int8 weights.
+struct int8_product_operands {
+  view out, inputs[operand_count];
+  size_t input_count;
+
+  std::span<const view> present_inputs() const { return {inputs, input_count}; }
+  bool has_bias() const { return input_count > bias; }
+
+  bool have_data() const {
+    return out.data && std::ranges::all_of(present_inputs(), [](const view& v) { return v.data; });
+  }
+
+  bool have_supported_types() const {
+    const auto is_fp16_tensor = [](const view& v) { return v.rank >= 2 && v.data_type == fp16_type; };
+    const auto is_vector = [](const view& v, VELTDataType type) { return v.rank == 1 && v.data_type == type; };
+    return is_fp16_tensor(out) && is_fp16_tensor(inputs[x]) && inputs[weights].rank == 2 &&
+           inputs[weights].data_type == int8_type && is_vector(inputs[zero_point], int8_type) &&
+           is_vector(inputs[scale], fp16_type) && (!has_bias() || inputs[bias].data_type == fp16_type);
+  }
+
+  // Return the sizes of the product: `rows` rows of `k` inputs are multiplied by `n` rows of `k` weights.
+  size_t n() const { return inputs[weights].size[0]; }
+  size_t k() const { return inputs[weights].size[1]; }
+  size_t rows() const { return element_count(out) / out.size[out.rank - 1]; }
+
+  bool have_compatible_shapes() const {
+    return out.size[out.rank - 1] == n() && inputs[x].size[inputs[x].rank - 1] == k() &&
+           element_count(inputs[x]) == rows() * k() && inputs[zero_point].size[0] == n() &&
+           inputs[scale].size[0] == n() && (!has_bias() || element_count(inputs[bias]) == n());
+  }
+
+  bool are_all_packed() const {
+    return is_packed(out) && std::ranges::all_of(present_inputs(), [](const view& v) { return is_packed(v); });
+  }
+};
+
 int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
-  view inputs[operand_count], out = make_tensor_view(call.context, call.output());
-  const size_t input_count = std::min<size_t>(call.input_count(), operand_count);
-  for (size_t i = 0; i < input_count; ++i) inputs[i] = make_tensor_view(call.context, call.input(i));
-  if (element_count(out) == 0) return 0;
-  if (!out.data || !std::all_of(inputs, inputs + input_count, [](const view& v) { return v.data; })) return -1;
-
-  constexpr VELTDataType half_type = VELTDataTypeFloat16, byte_type = VELTDataTypeInt8;
-  const bool has_bias = input_count > bias;
-  const auto is_vector = [&](const view& v, VELTDataType type) { return v.data_type == type && v.rank == 1; };
-  if (out.rank < 2 || out.data_type != half_type || inputs[x].rank < 2 || inputs[x].data_type != half_type ||
-      inputs[weights].rank != 2 || inputs[weights].data_type != byte_type ||
-      !is_vector(inputs[zero_point], byte_type) || !is_vector(inputs[scale], half_type) ||
-      (has_bias && inputs[bias].data_type != half_type))
+  int8_product_operands operands{.out = make_tensor_view(call.context, call.output()),
+                                 .inputs = {},
+                                 .input_count = std::min<size_t>(call.input_count(), operand_count)};
+  view* const inputs = operands.inputs;
+  for (size_t i = 0; i < operands.input_count; ++i) inputs[i] = make_tensor_view(call.context, call.input(i));
+  if (element_count(operands.out) == 0) return 0;
+  if (!operands.have_data()) return -1;
+  if (!operands.have_supported_types())
     return call.fail(error, "VELT MatMul: input/output data rank/type not supported");
-
-  const size_t n = inputs[weights].size[0], k = inputs[weights].size[1],
-               rows = element_count(out) / out.size[out.rank - 1];
-  const bool has_valid_shapes = out.size[out.rank - 1] == n && inputs[x].size[inputs[x].rank - 1] == k &&
-                                element_count(inputs[x]) == rows * k && inputs[zero_point].size[0] == n &&
-                                inputs[scale].size[0] == n && (!has_bias || element_count(inputs[bias]) == n);
-  if (!has_valid_shapes || !is_packed(out) ||
-      !std::all_of(inputs, inputs + input_count, [](const view& v) { return is_packed(v); }))
+  if (!operands.have_compatible_shapes() || !operands.are_all_packed())
     return call.fail(error, "matmul op detected incompatible tensor shapes");
-  const auto as_half = [](const view& v) { return static_cast<const half*>(v.data); };
-  const auto as_int8 = [](const view& v) { return static_cast<const int8_t*>(v.data); };
-  compute_quantized_product({rows, n, k, as_half(inputs[x]), as_int8(inputs[weights]), as_int8(inputs[zero_point]),
-                             as_half(inputs[scale]), as_half(inputs[bias]), static_cast<half*>(out.data)},
-                            op_params<affine_product_params>(call).single_thread ? 1 : 0);
+
+  const quantized_product product{.rows = operands.rows(),
+                                  .neurons = operands.n(),
+                                  .inner_size = operands.k(),
+                                  .x = static_cast<const half*>(inputs[x].data),
+                                  .codes = static_cast<const int8_t*>(inputs[weights].data),
+                                  .zero_points = static_cast<const int8_t*>(inputs[zero_point].data),
+                                  .scales = static_cast<const half*>(inputs[scale].data),
+                                  .bias = static_cast<const half*>(inputs[bias].data),
+                                  .y = static_cast<half*>(operands.out.data)};
+  const bool single_thread = op_params<affine_product_params>(call).single_thread != 0;
+  compute_quantized_product(product, single_thread ? 1 : 0);
   return 0;
 }
 
 int deduce_affine_product_shape(const ShapeCall& call) {
+  constexpr bool transpose_x = false, transpose_weights = true;
   const QEF::shape weights_shape = input_sizes(call, weights);
-  QEF::shape result;
-  const auto error_text = QEF::shape_rules::matmul(input_sizes(call, x), weights_shape, false, true, result);
-  if (const int failure = write_output_shape(call, error_text, result)) return failure;
-  if (call.op.output_count > 1 && weights_shape.rank == 2 && weights_shape[1] >= 0)
+  QEF::shape out_shape;
+  const auto error_text =
+      QEF::shape_rules::matmul(input_sizes(call, x), weights_shape, transpose_x, transpose_weights, out_shape);
+  if (const int failure = write_output_shape(call, error_text, out_shape)) return failure;
+  const bool has_scratch_tensor = call.op.output_count > 1;
+  if (has_scratch_tensor && weights_shape.rank == 2 && weights_shape[1] >= 0)
     call.output_sizes(1).set_if_dynamic(0, weights_shape[1] * int64_t{sizeof(float)});
   return 0;
 }
@@ -64,8 +100,10 @@ bool is_valid_operation(const affine_product_params&, const Operands& operands) 
 
 namespace {
 
+constexpr uint8_t min_output_count = 1, min_input_count = bias;           // the bias is the last input, and optional
+
 constexpr KernelInfo affine_kernel_table[] = {
-    kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, 1, 4,
+    kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, min_output_count, min_input_count,
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
 

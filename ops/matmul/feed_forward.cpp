@@ -4,6 +4,7 @@
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/contraction/contraction.h"
 #include "ops/matmul/product.h"
@@ -15,97 +16,154 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
-constexpr size_t max_tile_rows = 64, min_tile_rows = 16, block_columns = 32;
+constexpr size_t max_tile_rows = 64, min_tile_rows = 16;
+constexpr size_t block_columns = 32;                   // a block of the weights has this many columns
+
+// The operands, with the outputs before the inputs.
+enum feed_forward_operand : size_t {
+  out_operand, scratch_operand, in_operand, hidden_bias, hidden_weights, out_bias, out_weights,
+  feed_forward_operand_count
+};
+
+// Several rows of a matrix. `stride` is the distance between rows, in elements.
+template <class T> struct row_block {
+  T* data = nullptr;
+  ptrdiff_t stride = 0;
+  row_block rows_from(size_t first_row) const { return {data + static_cast<ptrdiff_t>(first_row) * stride, stride}; }
+};
 
 struct dense_layer { const half *weights, *bias; size_t input_size, output_size; };
 
 // Computes out = in x weights + bias. The products of a sum are added in the order of k, and the sum is rounded once.
-int multiply_and_add_bias(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
-                          const dense_layer& layer) {
-  for (size_t i = 0; i < rows; ++i)
-    std::copy_n(layer.bias, layer.output_size, out + static_cast<ptrdiff_t>(i) * out_stride);
+int multiply_and_add_bias(row_block<half> out, row_block<const half> in, size_t row_count, const dense_layer& layer) {
+  for (size_t i = 0; i < row_count; ++i) std::copy_n(layer.bias, layer.output_size, out.rows_from(i).data);
   contraction_params params;
   params.out_type = params.a_type = params.b_type = fp16;
-  params.accumulate = true;
+  params.accumulate = true;                            // the output contains the bias already
   params.output_nest.add_dimension(block_columns, {1, 0, 1});
-  params.output_nest.add_dimension(rows, {out_stride, in_stride, 0});
+  params.output_nest.add_dimension(row_count, {out.stride, in.stride, 0});
   params.sum_nest.add_dimension(layer.input_size, {1, block_columns});
-  int status = 0;
-  for (size_t column = 0; column < layer.output_size && status == 0; column += block_columns)
-    status = contract(params, out + column, in, layer.weights + column * layer.input_size, 1);
-  return status;
+  constexpr size_t threads = 1;
+  for (size_t column = 0; column < layer.output_size; column += block_columns) {
+    const half* const weight_block = layer.weights + column * layer.input_size;
+    const int status = contract(params, out.data + column, in.data, weight_block, threads);
+    if (status != 0) return status;
+  }
+  return 0;
 }
 
-int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
-  const auto shape_view = [&](const IR::SerializedTensor& tensor) {
-    return make_tensor_shape_view(call.context, tensor);
-  };
-  const tensor_rows out = *find_uniform_rows(shape_view(call.output())),
-                    in = *find_uniform_rows(shape_view(call.input(0)));
-  if (out.count == 0 || out.length == 0) return 0;
-  const view scratch = shape_view(call.output(1));
-  const size_t worker_count = std::min<size_t>(get_global_config().default_thread_count, scratch.size[0]),
-               hidden_size = shape_view(call.input(1)).size[0];
-  if (worker_count == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
-  auto* const worker_buffers = static_cast<half*>(call.data(1));
-  if (!worker_buffers) return call.fail(error, "VELT_GRAPH: error with workspace");
-  const half* input_data[5];
-  for (size_t i = 0; i < 5; ++i)
-    if (!(input_data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
-  auto* const out_data = static_cast<half*>(call.data(0));
-  if (!out_data) return -1;
+// The data of the operation.
+struct feed_forward_block {
+  row_block<half> out;
+  row_block<const half> in;
+  row_block<half> hidden_buffers;                      // a buffer for each worker, with the hidden rows of a tile
+  size_t row_count;
+  dense_layer hidden_layer, output_layer;
+};
 
-  const dense_layer hidden_layer{input_data[2], input_data[1], in.length, hidden_size},
-      output_layer{input_data[4], input_data[3], hidden_size, in.length};
-  const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
-  const size_t tile_rows = std::clamp((in.count - 1) / worker_count + 1, min_tile_rows, max_tile_rows);
+// Computes some rows of the output. `hidden` is a buffer for as many hidden rows.
+int compute_tile(const feed_forward_block& block, range rows, half* hidden) {
+  const size_t row_count = rows.end - rows.begin, hidden_size = block.hidden_layer.output_size;
+  const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
+  const row_block<const half> in = block.in.rows_from(rows.begin);
+  if (multiply_and_add_bias({hidden, hidden_stride}, in, row_count, block.hidden_layer) != 0) return -1;
+  VELTActivation gelu{};
+  gelu.function = VELTActivationFunctionGELU;
+  constexpr float no_bias = 0;                         // the hidden rows contain their bias already
+  apply_bias_and_activation(fp16, hidden, hidden, gelu, row_count * hidden_size, no_bias);
+  return multiply_and_add_bias(block.out.rows_from(rows.begin), {hidden, hidden_stride}, row_count, block.output_layer);
+}
+
+int compute_all_tiles(const feed_forward_block& block, size_t worker_count) {
+  const size_t tile_rows = std::clamp(ceil_div(block.row_count, worker_count), min_tile_rows, max_tile_rows);
   std::atomic<int> status = 0;
-  parallel_apply((in.count - 1) / tile_rows + 1, worker_count, [&](size_t tile, size_t worker) {
-    const size_t begin = tile * tile_rows, rows = std::min(tile_rows, in.count - begin);
-    const auto first_row = static_cast<ptrdiff_t>(begin);
-    half* const hidden_rows = worker_buffers + static_cast<ptrdiff_t>(worker) * scratch.stride[0];
-    const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
-    if (multiply_and_add_bias(hidden_rows, hidden_stride, input_data[0] + first_row * in.stride, in.stride, rows,
-                              hidden_layer) != 0)
-      status = -1;
-    apply_bias_and_activation(fp16, hidden_rows, hidden_rows, gelu, rows * hidden_size, 0);
-    if (multiply_and_add_bias(out_data + first_row * out.stride, out.stride, hidden_rows, hidden_stride, rows,
-                              output_layer) != 0)
-      status = -1;
+  parallel_apply(ceil_div(block.row_count, tile_rows), worker_count, [&](size_t tile, size_t worker) {
+    const size_t first_row = tile * tile_rows;
+    const range rows{first_row, std::min(first_row + tile_rows, block.row_count)};
+    if (compute_tile(block, rows, block.hidden_buffers.rows_from(worker).data) != 0) status = -1;
   });
   return status;
 }
 
-// Whether the operands have valid types and sizes. They are the output, the scratch tensor, the input, and the bias and
-// weights of both layers.
+int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
+  const view scratch = make_tensor_shape_view(call.context, call.output(1));
+  const size_t hidden_size = make_tensor_shape_view(call.context, call.input(1)).size[0];
+  const tensor_rows out_rows = *find_uniform_rows(make_tensor_shape_view(call.context, call.output()));
+  const tensor_rows in_rows = *find_uniform_rows(make_tensor_shape_view(call.context, call.input()));
+  if (out_rows.count == 0 || out_rows.length == 0) return 0;
+  const size_t buffer_count = scratch.size[0];
+  const size_t worker_count = std::min<size_t>(get_global_config().default_thread_count, buffer_count);
+  if (worker_count == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
+
+  half* data[feed_forward_operand_count];
+  for (size_t i = 0; i < feed_forward_operand_count; ++i) data[i] = static_cast<half*>(call.data(i));
+  if (!data[scratch_operand]) return call.fail(error, "VELT_GRAPH: error with workspace");
+  if (std::ranges::find(data, nullptr) != std::end(data)) return -1;
+
+  const size_t row_length = in_rows.length;
+  const feed_forward_block block{
+      .out = {data[out_operand], out_rows.stride},
+      .in = {data[in_operand], in_rows.stride},
+      .hidden_buffers = {data[scratch_operand], scratch.stride[0]},
+      .row_count = in_rows.count,
+      .hidden_layer = {.weights = data[hidden_weights],
+                       .bias = data[hidden_bias],
+                       .input_size = row_length,
+                       .output_size = hidden_size},
+      .output_layer = {.weights = data[out_weights],
+                       .bias = data[out_bias],
+                       .input_size = hidden_size,
+                       .output_size = row_length}};
+  return compute_all_tiles(block, worker_count);
+}
+
+bool are_row_elements_contiguous(const view& v) {
+  const size_t last_dimension = v.rank - 1;
+  return v.stride[last_dimension] == 1 || v.size[last_dimension] <= 1;
+}
+
+// Whether the operands have valid types and sizes.
 bool has_valid_feed_forward_operands(const Operands& operands) {
   if (operands.output_count() != 2) return false;
-  const auto shape_view = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
-  for (size_t i = 0; i < 7; ++i)
-    if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape_view(i).data_type != fp16) return false;
-  const auto out = find_uniform_rows(shape_view(0)), in = find_uniform_rows(shape_view(2));
-  const view scratch = shape_view(1), first_bias = shape_view(3), second_bias = shape_view(5);
-  const auto are_rows_contiguous = [](const view& v) { return v.stride[v.rank - 1] == 1 || v.size[v.rank - 1] <= 1; };
-  if (!out || !in || out->count != in->count || out->length != in->length || !are_rows_contiguous(shape_view(0)) ||
-      !are_rows_contiguous(shape_view(2)) || scratch.rank != 2)
-    return false;
-  const size_t input_size = in->length, hidden_size = first_bias.size[0];
-  const auto weight_bytes = checked_mul(input_size, 2 * hidden_size),
-             worker_buffer_size = checked_mul(max_tile_rows, input_size + hidden_size);
+  view shapes[feed_forward_operand_count];
+  for (size_t i = 0; i < feed_forward_operand_count; ++i) {
+    if (operands[i].rank == 0 || !operands.is_static(operands[i])) return false;
+    shapes[i] = make_tensor_shape_view(operands.graph, operands[i]);
+    if (shapes[i].data_type != fp16) return false;
+  }
+
+  const view &out = shapes[out_operand], &in = shapes[in_operand], &scratch = shapes[scratch_operand];
+  const std::optional<tensor_rows> out_rows = find_uniform_rows(out), in_rows = find_uniform_rows(in);
+  if (!out_rows || !in_rows || out_rows->count != in_rows->count || out_rows->length != in_rows->length) return false;
+  if (!are_row_elements_contiguous(out) || !are_row_elements_contiguous(in)) return false;
+
+  const size_t row_length = in_rows->length, hidden_size = shapes[hidden_bias].size[0];
+  if (hidden_size == 0 || row_length % block_columns != 0 || hidden_size % block_columns != 0) return false;
   const auto is_bias = [](const view& v, size_t columns) {
     return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1;
   };
-  return hidden_size > 0 && input_size % block_columns == 0 && hidden_size % block_columns == 0 &&
-         is_bias(first_bias, hidden_size) && is_bias(second_bias, input_size) && weight_bytes && worker_buffer_size &&
-         scratch.size[1] >= *worker_buffer_size && scratch.stride[1] == 1 &&
-         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] &&
-         operands.byte_size_or_zero(operands[4]) >= *weight_bytes &&
-         operands.byte_size_or_zero(operands[6]) >= *weight_bytes;
+  if (!is_bias(shapes[hidden_bias], hidden_size) || !is_bias(shapes[out_bias], row_length)) return false;
+
+  const std::optional<size_t> weight_bytes = checked_mul(row_length, sizeof(half) * hidden_size);
+  if (!weight_bytes || operands.byte_size_or_zero(operands[hidden_weights]) < *weight_bytes ||
+      operands.byte_size_or_zero(operands[out_weights]) < *weight_bytes)
+    return false;
+
+  // The scratch tensor has a buffer for each worker.
+  const std::optional<size_t> buffer_size = checked_mul(max_tile_rows, row_length + hidden_size);
+  return buffer_size && scratch.rank == 2 && scratch.size[1] >= *buffer_size && scratch.stride[1] == 1 &&
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1];
 }
 
-constexpr KernelInfo feed_forward_kernel_table[] = {
-    {named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, execute_matmul_elementwise_activation_matmul_op, nullptr,
-     has_valid_feed_forward_operands, 0, 1, 2, 5}};
+constexpr KernelInfo make_feed_forward_kernel() {
+  constexpr uint8_t min_outputs = 2, min_inputs = 5;
+  KernelInfo info = kernel_without_params(named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, min_outputs, min_inputs,
+                                          execute_matmul_elementwise_activation_matmul_op);
+  info.verify = has_valid_feed_forward_operands;
+  return info;
+}
+
+constexpr KernelInfo feed_forward_kernel_table[] = {make_feed_forward_kernel()};
 
 }  // namespace
 

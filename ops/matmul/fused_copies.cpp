@@ -19,39 +19,41 @@ class concat_product_fusion {
       : first_copy_(first_copy), second_copy_(second_copy), product_(product),
         params_(op_params<velt_graph_matmul_params>(product)) {}
 
-  // Whether both copies and the matrix product can be fused.
+  // Loads the operands, and returns whether both copies and the matrix product can be fused.
   bool is_supported() {
     constexpr uint64_t max_rows = 7;               // with more rows, copying both parts into one matrix first is faster
-    if (params_.rows > max_rows || product_.input_count() != 2 ||
-        !is_view_of_concatenated_tensor(first_copy_.output()) || !is_view_of_concatenated_tensor(second_copy_.output()))
+    if (params_.rows > max_rows || product_.input_count() != 2) return false;
+    if (!is_view_of_concatenated_tensor(first_copy_.output()) || !is_view_of_concatenated_tensor(second_copy_.output()))
       return false;
+
     const auto make_view = [&](const IR::SerializedTensor& tensor) {
       return make_tensor_view(product_.context, tensor);
     };
-    first_copy_source_ = make_view(first_copy_.input()), first_copy_target_ = make_view(first_copy_.output()),
+    first_copy_source_ = make_view(first_copy_.input());
+    first_copy_target_ = make_view(first_copy_.output());
     concatenated_ = make_view(concatenated_tensor());
-    out_ = make_view(product_.output()), left_ = make_view(product_.input(1));
+    left_ = make_view(product_.input(1));
+    out_ = make_view(product_.output());
     for (const view* v : {&first_copy_source_, &first_copy_target_, &out_, &concatenated_, &left_})
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
     row_dimension_ = concatenated_.rank - 2;
-    return first_copy_writes_top_rows() && first_copy_keeps_shape() && product_reads_all_rows() &&
-           in_place_row_count() > 0 && !may_overlap(out_, first_copy_source_) &&
-           !may_overlap(out_, make_view(second_copy_.input())) &&
-           can_elide_result(product_.context, concatenated_tensor(), first_copy_.op, 3);
+    if (!first_copy_writes_top_rows() || !first_copy_keeps_shape() || !product_reads_all_rows()) return false;
+    if (in_place_row_count() == 0) return false;
+
+    // Parts of the output are written before both sources have been read.
+    if (may_overlap(out_, first_copy_source_) || may_overlap(out_, make_view(second_copy_.input()))) return false;
+    constexpr size_t fused_op_count = 3;
+    return can_elide_result(product_.context, concatenated_tensor(), first_copy_.op, fused_op_count);
   }
 
+  // Returns false if an operation fails.
   bool execute_copies_and_product() const {
-    const size_t in_place_rows = in_place_row_count(),
-                 copied_rows = first_copy_target_.size[row_dimension_] - in_place_rows;
-    view unread_source = first_copy_source_, unread_target = first_copy_target_;
-    advance_data(unread_source, slice_axis(unread_source, row_dimension_, in_place_rows, copied_rows));
-    advance_data(unread_target, slice_axis(unread_target, row_dimension_, in_place_rows, copied_rows));
-    return multiply_matrix_rows(first_copy_source_, {0, in_place_rows}) == 0 &&
-           (copied_rows == 0 ||
-            run_copy(*plan_copy(unread_target, unread_source), params_.single_thread, unread_target.data,
-                     unread_target.data_type, unread_source.data, unread_source.data_type) == 0) &&
-           execute_copy_op(second_copy_) == 0 &&
-           multiply_matrix_rows(concatenated_, {in_place_rows, concatenated_.size[row_dimension_]}) == 0;
+    const range in_place_rows{0, in_place_row_count()};
+    const range copied_rows{in_place_rows.end, concatenated_.size[row_dimension_]};
+    if (multiply_matrix_rows(first_copy_source_, in_place_rows) != 0) return false;
+    if (copy_last_rows_of_first_source() != 0) return false;
+    if (execute_copy_op(second_copy_) != 0) return false;
+    return multiply_matrix_rows(concatenated_, copied_rows) == 0;
   }
 
  private:
@@ -64,59 +66,78 @@ class concat_product_fusion {
   bool first_copy_writes_top_rows() const {
     view top_rows = concatenated_;
     top_rows.size[row_dimension_] = first_copy_target_.size[row_dimension_];
-    return first_copy_target_.data == concatenated_.data && have_same_sizes(first_copy_target_, top_rows) &&
-           top_rows.size[row_dimension_] <= concatenated_.size[row_dimension_] &&
-           std::equal(first_copy_target_.stride, first_copy_target_.stride + first_copy_target_.rank,
-                      concatenated_.stride);
+    return top_rows.size[row_dimension_] <= concatenated_.size[row_dimension_] &&
+           first_copy_target_.data == top_rows.data && views_equal(first_copy_target_, top_rows);
   }
   // Whether the source of the first copy has the same shape as its target, and contiguous rows.
   bool first_copy_keeps_shape() const {
-    const auto plan = plan_copy(first_copy_target_, first_copy_source_);
-    return have_same_sizes(first_copy_target_, first_copy_source_) &&
-           first_copy_source_.stride[row_dimension_ + 1] == 1 && plan &&
-           make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
+    const size_t column_dimension = row_dimension_ + 1;
+    if (!have_same_sizes(first_copy_target_, first_copy_source_)) return false;
+    if (first_copy_source_.stride[column_dimension] != 1) return false;
+    const std::optional<loop_nest<2>> plan = plan_copy(first_copy_target_, first_copy_source_);
+    return plan && make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
   }
   // Whether the product reads the whole matrix. All dimensions before the rows must be batch dimensions.
-  bool product_reads_all_rows() {
-    const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner,
-                   columns = params_.transpose_y ? params_.inner : params_.columns;
-    if (rows != concatenated_.size[row_dimension_] || columns != concatenated_.size[row_dimension_ + 1] ||
-        params_.batch_rank != row_dimension_ ||
-        params_.right_row_stride != static_cast<uint64_t>(concatenated_.stride[row_dimension_]))
-      return false;
-    for (size_t i = 0; i < row_dimension_; ++i)
-      if (params_.batch_size[i] != concatenated_.size[i] ||
-          (concatenated_.size[i] > 1 &&
-           params_.right_batch_stride[i] != static_cast<uint64_t>(concatenated_.stride[i])))
+  bool product_reads_all_rows() const {
+    const size_t column_dimension = row_dimension_ + 1;
+    const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner;
+    const uint64_t columns = params_.transpose_y ? params_.inner : params_.columns;
+    if (rows != concatenated_.size[row_dimension_] || columns != concatenated_.size[column_dimension]) return false;
+    if (params_.right_row_stride != static_cast<uint64_t>(concatenated_.stride[row_dimension_])) return false;
+    if (params_.batch_rank != row_dimension_) return false;
+    for (size_t i = 0; i < row_dimension_; ++i) {
+      const size_t batch_size = concatenated_.size[i];
+      if (params_.batch_size[i] != batch_size) return false;
+      if (batch_size > 1 && params_.right_batch_stride[i] != static_cast<uint64_t>(concatenated_.stride[i]))
         return false;
+    }
     return true;
   }
 
   // Returns how many rows of the matrix's upper part the product can read in place. This number is rounded down to a
   // multiple at which a product can be split without changing the order of additions.
   size_t in_place_row_count() const {
-    const size_t alignment = params_.transpose_y ? 8 : k_block_size;
+    constexpr size_t column_alignment = 8;
+    const size_t alignment = params_.transpose_y ? column_alignment : k_block_size;
     return first_copy_target_.size[row_dimension_] / alignment * alignment;
   }
 
-  // Multiplies by a range of rows of the right matrix. If the product transposes this matrix, each of its rows results
-  // in a column of the output. Otherwise the rows are summed over, and all ranges after the first one are added to the
-  // output.
-  int multiply_matrix_rows(view right, range rows) const {
-    velt_graph_matmul_params params = params_;
-    params.right_row_stride = static_cast<uint64_t>(right.stride[row_dimension_]);
-    for (size_t i = 0; i < row_dimension_; ++i) params.right_batch_stride[i] = static_cast<uint64_t>(right.stride[i]);
-    advance_data(right, static_cast<ptrdiff_t>(rows.begin) * right.stride[row_dimension_]);
-    view out = out_, left = left_;
+  // Copies the rows of the first source that the product doesn't read in place.
+  int copy_last_rows_of_first_source() const {
+    const size_t first_row = in_place_row_count();
+    const size_t row_count = first_copy_target_.size[row_dimension_] - first_row;
+    if (row_count == 0) return 0;
+    view source = first_copy_source_, target = first_copy_target_;
+    advance_data(source, slice_axis(source, row_dimension_, first_row, row_count));
+    advance_data(target, slice_axis(target, row_dimension_, first_row, row_count));
+    return run_copy(*plan_copy(target, source), params_.single_thread, target.data, target.data_type, source.data,
+                    source.data_type);
+  }
+
+  // Multiplies by a range of rows of the right matrix. `matrix` contains these rows at the same index.
+  int multiply_matrix_rows(const view& matrix, range rows) const {
+    const size_t row_count = rows.end - rows.begin;
     const auto first_row = static_cast<ptrdiff_t>(rows.begin);
-    if (params_.transpose_y) {
-      params.columns = rows.end - rows.begin;
-      advance_data(out, first_row);
-    } else {
-      params.inner = rows.end - rows.begin;
-      advance_data(left, params_.transpose_x ? first_row * static_cast<ptrdiff_t>(params_.left_row_stride) : first_row);
+    const view no_bias;
+    velt_graph_matmul_params params = params_;
+    params.right_row_stride = static_cast<uint64_t>(matrix.stride[row_dimension_]);
+    for (size_t i = 0; i < row_dimension_; ++i) params.right_batch_stride[i] = static_cast<uint64_t>(matrix.stride[i]);
+    view right = matrix;
+    advance_data(right, first_row * matrix.stride[row_dimension_]);
+
+    if (params_.transpose_y) {                     // each row of the matrix results in a column of the output
+      params.columns = row_count;
+      view out_columns = out_;
+      advance_data(out_columns, first_row);
+      return run_product(params, out_columns, right, left_, no_bias);
     }
-    return run_product(params, out, right, left, {}, !params_.transpose_y && rows.begin > 0 ? 1.0f : 0.0f);
+    // The rows are summed over. The first range overwrites the output, and all others are added to it.
+    params.inner = row_count;
+    const ptrdiff_t inner_stride = params_.transpose_x ? static_cast<ptrdiff_t>(params_.left_row_stride) : 1;
+    view left = left_;
+    advance_data(left, first_row * inner_stride);
+    const float beta = rows.begin == 0 ? 0 : 1;
+    return run_product(params, out_, right, left, no_bias, beta);
   }
 
   const OpCall &first_copy_, &second_copy_, &product_;
@@ -128,15 +149,16 @@ class concat_product_fusion {
 }  // namespace
 
 size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> following_ops) {
-  if (following_ops.size() < 2 || following_ops[0].kernel_id != KERNEL_COPY_GENERIC ||
-      following_ops[1].kernel_id != KERNEL_MATMUL_INTEL64)
-    return 0;
-  const auto make_call = [&](size_t i) {
-    return OpCall{call.context, following_ops[i], call.scratch};
-  };
-  const OpCall second_copy = make_call(0), product = make_call(1);
+  const bool is_followed_by_copy_and_product = following_ops.size() >= 2 &&
+                                               following_ops[0].kernel_id == KERNEL_COPY_GENERIC &&
+                                               following_ops[1].kernel_id == KERNEL_MATMUL_INTEL64;
+  if (!is_followed_by_copy_and_product) return 0;
+  const OpCall second_copy{call.context, following_ops[0], call.scratch};
+  const OpCall product{call.context, following_ops[1], call.scratch};
   concat_product_fusion fusion(call, second_copy, product);
-  return fusion.is_supported() && fusion.execute_copies_and_product() ? 3 : 0;
+  if (!fusion.is_supported() || !fusion.execute_copies_and_product()) return 0;
+  constexpr size_t executed_op_count = 3;
+  return executed_op_count;
 }
 
 }  // namespace velt

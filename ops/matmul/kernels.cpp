@@ -18,31 +18,41 @@ namespace {
 struct product_operands {
   view out, right, left, bias;
 
+  // Returns false if the operands can't be loaded (see `velt::load_operands`).
   bool load(const OpCall& call) {
     if (!velt::load_operands(call, {&out, &right, &left, &bias})) return false;
-    if (bias.rank > 1) {                               // a bias has one value per column
-      bias.size[0] = element_count(bias) ? bias.size[bias.rank - 1] : 0;
-      bias.stride[0] = bias.stride[bias.rank - 1];
-      bias.rank = 1;
-    }
+    if (bias.rank > 1) flatten_bias();
     return true;
+  }
+
+ private:
+  // Removes all dimensions of the bias but the last one, because a bias has one value per column.
+  void flatten_bias() {
+    const size_t last_dimension = bias.rank - 1;
+    bias.size[0] = element_count(bias) == 0 ? 0 : bias.size[last_dimension];
+    bias.stride[0] = bias.stride[last_dimension];
+    bias.rank = 1;
   }
 };
 
-// Whether the operands have the sizes of a matrix product. Batch dimensions of size 1 are broadcast.
+// Whether the output has the size that results from the sizes of both inputs in a batch dimension. Inputs of size 1 are
+// broadcast.
+bool is_broadcast_size(size_t out_size, size_t left_size, size_t right_size) {
+  if (left_size == out_size) return right_size == out_size || right_size == 1;
+  return left_size == 1 && right_size == out_size;
+}
+
+// Whether the operands have the sizes of a matrix product.
 bool are_sizes_compatible(const product_dims& dims, const product_operands& operands) {
+  const view &out = operands.out, &left = operands.left, &right = operands.right;
   const auto size_or_one = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
-  for (size_t i = 0; i + 2 < operands.out.rank; ++i) {
-    const size_t out_size = size_or_one(operands.out, dims.out_batch[i]),
-                 left_size = size_or_one(operands.left, dims.left_batch[i]),
-                 right_size = size_or_one(operands.right, dims.right_batch[i]);
-    if ((left_size != out_size && left_size != 1) || (right_size != out_size && right_size != 1) ||
-        (left_size != out_size && right_size != out_size))
+  for (size_t i = 0; i + 2 < out.rank; ++i)
+    if (!is_broadcast_size(size_or_one(out, dims.out_batch[i]), size_or_one(left, dims.left_batch[i]),
+                           size_or_one(right, dims.right_batch[i])))
       return false;
-  }
-  return size_or_one(operands.left, dims.left_row) == size_or_one(operands.out, dims.out_row) &&
-         size_or_one(operands.right, dims.right_column) == size_or_one(operands.out, dims.out_column) &&
-         size_or_one(operands.left, dims.left_inner) == size_or_one(operands.right, dims.right_inner);
+  return size_or_one(left, dims.left_row) == size_or_one(out, dims.out_row) &&
+         size_or_one(right, dims.right_column) == size_or_one(out, dims.out_column) &&
+         size_or_one(left, dims.left_inner) == size_or_one(right, dims.right_inner);
 }
 
 // Whether the rows of a matrix are contiguous, as the serialized parameters require. `dim` and `other_dim` are the two
@@ -58,59 +68,76 @@ bool are_all_rows_contiguous(const product_dims& dims, const product_operands& o
          has_contiguous_rows(operands.right, dims.right_column, dims.right_inner);
 }
 
+// Return which dimensions of the operands are rows, columns and so on. Return nullopt if the output has an unexpected
+// rank.
 std::optional<product_dims> get_product_dims(const matmul_dynamic_params& params, const product_operands& operands) {
-  if (operands.out.rank != std::max(operands.left.rank, operands.right.rank)) return {};
+  if (operands.out.rank != std::max(operands.left.rank, operands.right.rank)) return std::nullopt;
   return matmul_dims(operands.right.rank, operands.left.rank, params.transpose_y, params.transpose_x);
 }
 std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_params& params, const product_operands&) {
   return params.dims;
 }
 
+// An error that the caller has to log. The text is null on success.
+struct plan_error { uint32_t level = 0; const char* text = nullptr; };
+
 // A matrix product with the sizes that its operands have in this execution.
 struct product_plan {
   product_operands operands;
   velt_graph_matmul_params params;
 
-  // `resolve_params` sets `params`: for static sizes to the parameters of the operation, and otherwise to new ones for
-  // the current sizes. It returns an error, whose text is null on success.
-  struct plan_error { uint32_t level = 0; const char* text = nullptr; };
-  plan_error resolve_params(const velt_graph_matmul_params& op_record) { return params = op_record, plan_error{}; }
+  // Sets `params` for static sizes, which the operation already contains.
+  plan_error resolve_params(const velt_graph_matmul_params& op_record) {
+    params = op_record;
+    return {};
+  }
+  // Sets `params` for the current sizes of the operands.
   template <class Record> plan_error resolve_params(const Record& op_record) {
     operands.out = split_column_groups(operands.out, operands.right);
     const auto dims = get_product_dims(op_record, operands);
-    if (!dims || !are_sizes_compatible(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
-    if (!are_all_rows_contiguous(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
+    if (!dims || !are_sizes_compatible(*dims, operands))
+      return {error, "matmul op detected incompatible tensor shapes"};
+    if (!are_all_rows_contiguous(*dims, operands))
+      return {unsupported, "matmul op requires final dimension to have stride 1"};
     params = matmul_make_params(*dims, operands.out, operands.right, operands.left);
     params.single_thread = op_record.single_thread != 0;
-    if (operands.bias.rank && element_count(operands.bias) != params.columns)
-      return {8, "matmul op detected incompatible tensor shape for bias"};
+    const bool has_bias = operands.bias.rank != 0;
+    if (has_bias && element_count(operands.bias) != params.columns)
+      return {error, "matmul op detected incompatible tensor shape for bias"};
     return {};
   }
 };
 
-template <class Record, bool as_fully_connected> int execute_matmul_op(const OpCall& call) {
-  const CachedPlan<product_plan> plan(call, [&](product_plan& product) {
-    if (!product.operands.load(call)) return false;
-    const auto plan_error = product.resolve_params(op_params<Record>(call));
-    return !plan_error.text || call.fail(plan_error.level, plan_error.text) == 0;
+// The order in which the products of a sum are added: that of `gemm`, or that of a fully connected layer.
+enum class sum_order { gemm, fully_connected };
+
+template <class Record, sum_order order> int execute_matmul_op(const OpCall& call) {
+  const CachedPlan<product_plan> plan(call, [&](product_plan& new_plan) {
+    if (!new_plan.operands.load(call)) return false;
+    const plan_error failure = new_plan.resolve_params(op_params<Record>(call));
+    if (failure.text) call.fail(failure.level, failure.text);
+    return !failure.text;
   });
   if (!plan) return -1;
-  product_operands operands = plan->operands;
-  if (element_count(operands.out) == 0) return 0;
-  if (!load_operand_pointers(call, {&operands.out, &operands.right, &operands.left, &operands.bias})) return -1;
-  return as_fully_connected
-             ? run_as_fully_connected(plan->params, operands.out, operands.right, operands.left, operands.bias)
-             : run_product(plan->params, operands.out, operands.right, operands.left, operands.bias);
+  auto [out, right, left, bias] = plan->operands;
+  if (element_count(out) == 0) return 0;
+  if (!load_operand_pointers(call, {&out, &right, &left, &bias})) return -1;
+  if constexpr (order == sum_order::fully_connected)
+    return run_as_fully_connected(plan->params, out, right, left, bias);
+  else return run_product(plan->params, out, right, left, bias);
 }
 
 // --- Shapes ---
 
+// Returns the back end of a kernel for dynamic sizes. Kernels that aren't in `product_kernel_table` run on this
+// processor.
 product_back_end back_end_of_kernel(uint32_t kernel_id) {
-  const auto* row = std::ranges::find_if(product_kernel_table, [&](const product_kernel_ids& kernels) {
-    return kernels.dynamic_sizes == kernel_id || kernels.strided == kernel_id;
-  });
-  return row == std::end(product_kernel_table) ? product_back_end::intel64
-                                               : product_back_end(row - product_kernel_table);
+  const auto has_kernel = [&](const product_kernel_ids& row) {
+    return row.dynamic_sizes == kernel_id || row.strided == kernel_id;
+  };
+  const auto* const row = std::ranges::find_if(product_kernel_table, has_kernel);
+  if (row == std::end(product_kernel_table)) return product_back_end::intel64;
+  return product_back_end(row - product_kernel_table);
 }
 
 // Returns the shapes of a matrix product's operands and the type of its bias, or nullopt if a size is still unknown.
@@ -122,55 +149,69 @@ std::optional<product_operands> load_product_shapes(const GraphInternal& context
   return operands;
 }
 
-// Returns the number of rows of a product that matrix hardware computes as a matrix-vector product, because it has few
-// rows. Returns 0 for all other products.
+// Returns the maximum number of rows for which a back end computes matrix products as matrix-vector products.
+uint64_t max_matvec_rows(product_back_end back_end) {
+  switch (back_end) {
+    case product_back_end::intel64: return 0;
+    case product_back_end::neon: return 15;
+    default: return 3;
+  }
+}
+
+// Returns the number of rows of a product that the back end computes as a matrix-vector product, because it has few
+// rows. If all batch items share the right matrix, their rows are counted together. Returns 0 for all other products.
 uint64_t matvec_row_count(const product_operands& operands, const velt_graph_matmul_params& params,
                           product_back_end back_end) {
-  const uint64_t max_rows = back_end == product_back_end::intel64 ? 0 : back_end == product_back_end::neon ? 15 : 3;
-  if (params.transpose_x || params.rows > max_rows) return 0;
+  if (params.transpose_x || params.rows > max_matvec_rows(back_end)) return 0;
+  const view& out = operands.out;
   for (const view* operand : {&operands.right, &operands.left}) {
-    const bool has_batches = operand->rank == operands.out.rank;
-    if (has_batches ? !std::equal(operands.out.size, operands.out.size + params.batch_rank, operand->size)
-                    : operand->rank != 2)
-      return 0;
+    const bool is_single_matrix = operand->rank == 2;
+    const bool has_batch_of_output =
+        operand->rank == out.rank && std::equal(out.size, out.size + params.batch_rank, operand->size);
+    if (!is_single_matrix && !has_batch_of_output) return 0;
   }
   uint64_t rows = params.rows;
-  for (size_t i = 0; i < params.batch_rank && operands.right.rank == 2; ++i) rows *= params.batch_size[i];
+  if (operands.right.rank == 2)
+    for (size_t i = 0; i < params.batch_rank; ++i) rows *= params.batch_size[i];
   return rows;
 }
 
 uint64_t matvec_workspace_size(const product_operands& operands, const velt_graph_matmul_params& params, uint64_t rows,
                                product_back_end back_end) {
-  return matvec_scratch_size(
-      {.rows = rows, .n = params.columns, .k = params.inner, .row_major = params.transpose_y != 0},
-      {operands.left.data_type, operands.right.data_type, operands.out.data_type, operands.bias.data_type,
-       params.compute_type},
-      back_end);
+  const matvec_sizes sizes{
+      .rows = rows, .n = params.columns, .k = params.inner, .row_major = params.transpose_y != 0};
+  const matvec_types types{.vector = operands.left.data_type,
+                           .matrix = operands.right.data_type,
+                           .output = operands.out.data_type,
+                           .bias = operands.bias.data_type,
+                           .compute = params.compute_type};
+  return matvec_scratch_size(sizes, types, back_end);
 }
 
-// Sets the size of a matrix product's scratch tensor, which depends on the operand sizes.
-template <class Record> int set_scratch_tensor_size(const ShapeCall& call) {
-  const auto operands = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
-  if (!operands) return 0;
+// Sets the size of a matrix product's scratch tensor, which depends on the operand sizes. Does nothing if the product
+// has no scratch tensor, or if a size is still unknown.
+template <class Record> void set_scratch_tensor_size(const ShapeCall& call) {
+  const bool has_scratch_tensor = call.op.output_count >= 2;
+  if (!has_scratch_tensor) return;
+  const std::optional<product_operands> operands = load_product_shapes(call.context, call.op);
+  if (!operands) return;
   const auto& record = op_params<Record>(call);
-  velt_graph_matmul_params params =
-      matmul_make_params(*get_product_dims(record, *operands), operands->out, operands->right, operands->left);
+  const auto& [out, right, left, bias] = *operands;
+  velt_graph_matmul_params params = matmul_make_params(*get_product_dims(record, *operands), out, right, left);
   params.compute_type = record.compute_type;
   const product_back_end back_end = back_end_of_kernel(call.op.kernel_id);
-  const uint64_t rows =
-      std::is_same_v<Record, matmul_dynamic_params> ? matvec_row_count(*operands, params, back_end) : 0;
-  const uint64_t bytes = rows ? matvec_workspace_size(*operands, params, rows, back_end)
-                              : product_scratch_size(back_end, params, operands->out, operands->right, operands->left,
-                                                     operands->bias.data_type);
+
+  constexpr bool may_run_as_matvec = std::is_same_v<Record, matmul_dynamic_params>;
+  const uint64_t matvec_rows = may_run_as_matvec ? matvec_row_count(*operands, params, back_end) : 0;
+  const uint64_t bytes = matvec_rows != 0
+                             ? matvec_workspace_size(*operands, params, matvec_rows, back_end)
+                             : product_scratch_size(back_end, params, out, right, left, bias.data_type);
   call.output_sizes(1).set_if_dynamic(0, static_cast<int64_t>(bytes));
-  return 0;
 }
 
 int deduce_product_shape(const ShapeCall& call, bool transpose_x, bool transpose_y) {
-  QEF::shape result;
-  const std::string error_text =
-      QEF::shape_rules::matmul(input_sizes(call, 1), input_sizes(call, 0), transpose_x, transpose_y, result);
-  return write_output_shape(call, error_text, result);
+  const QEF::shape left = input_sizes(call, 1), right = input_sizes(call, 0);
+  return infer_output_shape(call, QEF::shape_rules::matmul, left, right, transpose_x, transpose_y);
 }
 
 int deduce_matmul_shape(const ShapeCall& call) {
@@ -180,18 +221,29 @@ int deduce_matmul_shape(const ShapeCall& call) {
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   const auto& params = op_params<matmul_dynamic_params>(call);
-  const int status = deduce_product_shape(call, params.transpose_x, params.transpose_y);
-  return status ? status : set_scratch_tensor_size<matmul_dynamic_params>(call);
+  if (const int status = deduce_product_shape(call, params.transpose_x, params.transpose_y)) return status;
+  set_scratch_tensor_size<matmul_dynamic_params>(call);
+  return 0;
 }
 
+// Deduces the shape for a right matrix that is stored in groups of columns, as [groups, K, columns per group].
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
   const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
-  if (call.output().rank != 2 || right.rank != 3 || left.rank != 2)
-    return deduce_product_shape(call, false, false);
-  QEF::shape result;
-  result.add(left[0]);
-  result.add(right[0] * right[2]);
-  return write_output_shape(call, {}, result);
+  const bool has_column_groups = call.output().rank == 2 && right.rank == 3 && left.rank == 2;
+  if (!has_column_groups) {
+    constexpr bool transpose_x = false, transpose_y = false;
+    return deduce_product_shape(call, transpose_x, transpose_y);
+  }
+  const int64_t group_count = right[0], columns_per_group = right[2];
+  const bool has_unknown_columns = group_count < 0 || columns_per_group < 0;
+  const int64_t rows = left[0], columns = has_unknown_columns ? QEF::shape::unknown : group_count * columns_per_group;
+  return write_output_shape(call, {}, {rows, columns});
+}
+
+// Returns the output size that results from the sizes of both inputs in a batch dimension.
+int64_t broadcast_sizes(int64_t left_size, int64_t right_size) {
+  if (left_size < 0 || right_size < 0) return QEF::shape::unknown;
+  return left_size == 1 ? right_size : left_size;
 }
 
 int deduce_strided_matmul_shape(const ShapeCall& call) {
@@ -202,14 +254,12 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
   const auto set_size = [&](int64_t dim, int64_t size) { result[static_cast<size_t>(dim)] = size; };
   set_size(dims.out_row, size_at(left, dims.left_row));
   set_size(dims.out_column, size_at(right, dims.right_column));
-  for (size_t i = 0; i + 2 < result.rank; ++i) {
-    const int64_t left_size = size_at(left, dims.left_batch[i]), right_size = size_at(right, dims.right_batch[i]);
-    set_size(dims.out_batch[i], left_size < 0 || right_size < 0 ? QEF::shape::unknown
-                                : left_size == 1                ? right_size
-                                                                : left_size);
-  }
-  const int status = write_output_shape(call, {}, result);
-  return status ? status : set_scratch_tensor_size<velt_graph_strided_matmul_params>(call);
+  for (size_t i = 0; i + 2 < result.rank; ++i)
+    set_size(dims.out_batch[i],
+             broadcast_sizes(size_at(left, dims.left_batch[i]), size_at(right, dims.right_batch[i])));
+  if (const int status = write_output_shape(call, {}, result)) return status;
+  set_scratch_tensor_size<velt_graph_strided_matmul_params>(call);
+  return 0;
 }
 
 }  // namespace
@@ -223,12 +273,15 @@ std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& con
   if (op.kernel_id == KERNEL_MATMUL_INTEL64) return merge_batch(op_params<velt_graph_matmul_params>(context, op));
   const bool is_strided = op.kernel_id == KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC;
   if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
-  const auto operands = load_product_shapes(context, op);
+
+  const std::optional<product_operands> operands = load_product_shapes(context, op);
   if (!operands) return std::nullopt;
-  product_plan product{*operands, {}};
-  const auto plan_error = is_strided ? product.resolve_params(op_params<velt_graph_strided_matmul_params>(context, op))
-                                     : product.resolve_params(op_params<matmul_dynamic_params>(context, op));
-  return plan_error.text ? std::nullopt : std::optional(merge_batch(product.params));
+  product_plan product{.operands = *operands, .params = {}};
+  const plan_error failure = is_strided
+                                 ? product.resolve_params(op_params<velt_graph_strided_matmul_params>(context, op))
+                                 : product.resolve_params(op_params<matmul_dynamic_params>(context, op));
+  if (failure.text) return std::nullopt;
+  return merge_batch(product.params);
 }
 
 namespace {
@@ -242,64 +295,97 @@ bool has_matrix_operands(const Operands& operands) {
 
 // Whether `dims` and `batch_dims` together contain each dimension of a tensor once.
 bool covers_all_dimensions(size_t rank, std::initializer_list<int64_t> dims, const int64_t (&batch_dims)[8]) {
-  uint32_t mask = 0;
+  uint32_t covered_dimensions = 0;                     // a bit for each dimension
   const auto add_dimension = [&](int64_t dim) {
-    if (dim >= 0 && static_cast<size_t>(dim) < rank) mask |= 1u << dim;
+    if (dim >= 0 && static_cast<size_t>(dim) < rank) covered_dimensions |= 1u << dim;
   };
   std::ranges::for_each(dims, add_dimension);
   std::for_each_n(batch_dims, rank - dims.size(), add_dimension);
-  return mask == (1u << rank) - 1;
+  const uint32_t all_dimensions = (1u << rank) - 1;
+  return covered_dimensions == all_dimensions;
+}
+
+// Returns the number of elements from the first element of a tensor to the end of its storage.
+uint64_t elements_to_storage_end(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return operands.bytes_to_storage_end(tensor) / element_bytes(operands.type_of(tensor));
+}
+
+// The matrices of an operand, as the serialized parameters describe them. Rows are contiguous.
+struct matrix_batch {
+  uint64_t rows, columns, row_stride;
+  const uint64_t* batch_stride;                        // `params.batch_rank` strides
+};
+
+// Whether a tensor contains all elements of the matrices, which must not be empty.
+bool contains_matrices(const Operands& operands, const IR::SerializedTensor& tensor,
+                       const velt_graph_matmul_params& params, const matrix_batch& matrices) {
+  constexpr ptrdiff_t column_stride = 1;
+  view accessed = matrix_view(nullptr, operands.type_of(tensor), matrices.rows, matrices.columns,
+                              static_cast<ptrdiff_t>(matrices.row_stride), column_stride);
+  for (size_t i = 0; i < params.batch_rank; ++i)
+    accessed = add_batch_dimension(accessed, params.batch_size[i], matrices.batch_stride[i]);
+  const std::optional<size_t> accessed_elements = spanned_elements(accessed);
+  return accessed_elements && *accessed_elements <= elements_to_storage_end(operands, tensor);
+}
+
+// Returns the number of output elements that the parameters describe, or nullopt after an overflow.
+std::optional<uint64_t> count_results(const velt_graph_matmul_params& params) {
+  std::optional<uint64_t> count = checked_mul(params.rows, params.columns);
+  for (size_t i = 0; i < params.batch_rank; ++i) count = checked_mul(count, params.batch_size[i]);
+  return count;
+}
+
+// Returns the number of elements of a tensor, or 0 after an overflow.
+uint64_t count_elements(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return checked_element_count(make_tensor_shape_view(operands.graph, tensor)).value_or(0);
+}
+
+// Whether the product has no bias, or one with a value for each column.
+bool has_valid_bias(const velt_graph_matmul_params& params, const Operands& operands) {
+  if (operands.input_count() < 3) return true;
+  const IR::SerializedTensor& bias = operands.input(2);
+  const uint64_t last_size = make_tensor_shape_view(operands.graph, bias).size[bias.rank - 1];
+  return last_size == params.columns && count_elements(operands, bias) != 0;
+}
+
+bool are_operands_static(const Operands& operands) {
+  if (!operands.is_static(operands.output())) return false;
+  for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
+    if (!operands.is_static(operands.input(i))) return false;
+  return true;
 }
 
 }  // namespace
 
 bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& operands) {
-  if (!has_matrix_operands(operands) || params.batch_rank > max_rank - 2) return false;
-  if (!operands.is_static(operands.output())) return false;
-  for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
-    if (!operands.is_static(operands.input(i))) return false;
-  const auto count_elements = [&](const IR::SerializedTensor& tensor) {
-    const auto count = checked_element_count(make_tensor_shape_view(operands.graph, tensor));
-    return count.value_or(0);
-  };
-  const auto last_size = [&](const IR::SerializedTensor& tensor) {
-    return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
-  };
-  const auto elements_to_storage_end = [&](const IR::SerializedTensor& tensor) {
-    return operands.bytes_to_storage_end(tensor) / element_bytes(operands.type_of(tensor));
-  };
-  // Whether a tensor contains all elements that the serialized parameters address. They describe a batch of matrices
-  // with contiguous rows.
-  const auto fits_in_storage = [&](const IR::SerializedTensor& tensor, uint64_t rows, uint64_t row_length,
-                                   uint64_t stride, const uint64_t(&batch_stride)[8]) {
-    view accessed_matrices;
-    const auto add_dimension = [&](uint64_t size, uint64_t dimension_stride) {
-      accessed_matrices.size[accessed_matrices.rank] = size;
-      accessed_matrices.stride[accessed_matrices.rank++] = static_cast<ptrdiff_t>(dimension_stride);
-    };
-    add_dimension(rows, stride);
-    add_dimension(row_length, 1);
-    for (size_t i = 0; i < params.batch_rank; ++i) add_dimension(params.batch_size[i], batch_stride[i]);
-    if (params.inner == 0 && &tensor != &operands.output()) return true;
-    const auto span = spanned_elements(accessed_matrices);
-    return span && *span <= elements_to_storage_end(tensor);
-  };
-  std::optional<uint64_t> result_count = checked_mul(params.rows, params.columns);
-  for (size_t i = 0; i < params.batch_rank && result_count; ++i)
-    result_count = checked_mul(*result_count, params.batch_size[i]);
+  if (!has_matrix_operands(operands) || !are_operands_static(operands)) return false;
+  if (params.batch_rank > max_rank - 2) return false;
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
-  if (!result_count || *result_count != count_elements(out)) return false;
+  const std::optional<uint64_t> result_count = count_results(params);
+  if (!result_count || *result_count != count_elements(operands, out)) return false;
   if (*result_count == 0) return true;
-  return params.inner <= std::max(elements_to_storage_end(left), elements_to_storage_end(right)) &&
-         (operands.input_count() < 3 ||
-          (last_size(operands.input(2)) == params.columns && count_elements(operands.input(2)) != 0)) &&
-         fits_in_storage(out, params.rows, params.columns, params.out_row_stride, params.out_batch_stride) &&
-         fits_in_storage(left, params.transpose_x ? params.inner : params.rows,
-                         params.transpose_x ? params.rows : params.inner, params.left_row_stride,
-                         params.left_batch_stride) &&
-         fits_in_storage(right, params.transpose_y ? params.columns : params.inner,
-                         params.transpose_y ? params.inner : params.columns, params.right_row_stride,
-                         params.right_batch_stride);
+  const matrix_batch out_matrices{.rows = params.rows,
+                                  .columns = params.columns,
+                                  .row_stride = params.out_row_stride,
+                                  .batch_stride = params.out_batch_stride};
+  if (!contains_matrices(operands, out, params, out_matrices) || !has_valid_bias(params, operands)) return false;
+  if (params.inner == 0) return true;                  // the product reads no element of the matrices
+
+  // If both matrices were broadcast along the inner dimension, a few bytes could describe sums that take years.
+  if (params.inner > std::max(elements_to_storage_end(operands, left), elements_to_storage_end(operands, right)))
+    return false;
+  matrix_batch left_matrices{.rows = params.rows,
+                             .columns = params.inner,
+                             .row_stride = params.left_row_stride,
+                             .batch_stride = params.left_batch_stride};
+  matrix_batch right_matrices{.rows = params.inner,
+                              .columns = params.columns,
+                              .row_stride = params.right_row_stride,
+                              .batch_stride = params.right_batch_stride};
+  if (params.transpose_x) std::swap(left_matrices.rows, left_matrices.columns);
+  if (params.transpose_y) std::swap(right_matrices.rows, right_matrices.columns);
+  return contains_matrices(operands, left, params, left_matrices) &&
+         contains_matrices(operands, right, params, right_matrices);
 }
 
 bool is_valid_operation(const matmul_dynamic_params&, const Operands& operands) {
@@ -307,31 +393,37 @@ bool is_valid_operation(const matmul_dynamic_params&, const Operands& operands) 
 }
 
 bool is_valid_operation(const velt_graph_strided_matmul_params& params, const Operands& operands) {
+  const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
+  if (!has_matrix_operands(operands) || operands.input_count() != 2) return false;
+  if (right.rank != out.rank || left.rank != out.rank) return false;
   const product_dims& dims = params.dims;
-  const size_t rank = operands.output().rank;
-  return has_matrix_operands(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
-         operands.input(1).rank == rank &&
-         covers_all_dimensions(rank, {dims.left_row, dims.left_inner}, dims.left_batch) &&
-         covers_all_dimensions(rank, {dims.right_column, dims.right_inner}, dims.right_batch) &&
-         covers_all_dimensions(rank, {dims.out_row, dims.out_column}, dims.out_batch) && dims.out_row < dims.out_column;
+  return covers_all_dimensions(out.rank, {dims.left_row, dims.left_inner}, dims.left_batch) &&
+         covers_all_dimensions(out.rank, {dims.right_column, dims.right_inner}, dims.right_batch) &&
+         covers_all_dimensions(out.rank, {dims.out_row, dims.out_column}, dims.out_batch) &&
+         dims.out_row < dims.out_column;
 }
 
 namespace {
 
-template <class Record, bool as_fully_connected = false>
+// A product has an output and two matrices. The scratch tensor and the bias are optional.
+constexpr uint8_t min_outputs = 1, min_inputs = 2;
+
+template <class Record, sum_order order = sum_order::gemm>
 constexpr KernelInfo host_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
-  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_fully_connected>, deduce_shape);
+  return kernel<Record>(name, min_outputs, min_inputs, execute_matmul_op<Record, order>, deduce_shape);
 }
 
 // Kernel table entries for hardware that models can be compiled for, but that this processor lacks.
 constexpr KernelInfo device_kernel(KernelName name) {
-  return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
+  constexpr uint8_t any_count = 0;
+  return kernel_without_params(name, any_count, any_count, execute_for_absent_hardware);
 }
 constexpr KernelInfo dynamic_device_kernel(KernelName name) {
-  return kernel<matmul_dynamic_params>(name, 1, 2, execute_for_absent_hardware, deduce_matmul_dynamic_shape);
+  return kernel<matmul_dynamic_params>(name, min_outputs, min_inputs, execute_for_absent_hardware,
+                                       deduce_matmul_dynamic_shape);
 }
 constexpr KernelInfo strided_device_kernel(KernelName name) {
-  return kernel<velt_graph_strided_matmul_params>(name, 1, 2, execute_for_absent_hardware,
+  return kernel<velt_graph_strided_matmul_params>(name, min_outputs, min_inputs, execute_for_absent_hardware,
                                                   deduce_strided_matmul_shape);
 }
 
@@ -348,10 +440,10 @@ constexpr auto matmul_kernel_table = concatenate_tables(
             named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, deduce_strided_matmul_shape)),
         // The weights of these kernels are stored in groups of columns. Each group is computed like a fully connected
         // layer.
-        host_kernel<velt_graph_matmul_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
-                                                    deduce_matmul_large_n_repack_shape),
-        host_kernel<matmul_dynamic_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
-                                                 deduce_matmul_large_n_repack_shape),
+        host_kernel<velt_graph_matmul_params, sum_order::fully_connected>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
+                                                                          deduce_matmul_large_n_repack_shape),
+        host_kernel<matmul_dynamic_params, sum_order::fully_connected>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
+                                                                       deduce_matmul_large_n_repack_shape),
         device_kernel(named<KERNEL_MATMUL_SME2>),
         dynamic_device_kernel(named<KERNEL_MATMUL_SME2_DYNAMIC>),
     }),
