@@ -15,7 +15,10 @@ namespace velt::graph_compiler::op {
 
 std::string einsum::to_string() const {
   std::string input_names;
-  for (const auto& [name, tensor] : inputs()) input_names += (input_names.empty() ? "" : ",") + tensor->name();
+  for (const auto& [name, tensor] : inputs()) {
+    if (!input_names.empty()) input_names += ",";
+    input_names += tensor->name();
+  }
   return output("output")->name() + " = einsum(values=[" + input_names + "], equation=" + equation + ")";
 }
 
@@ -23,34 +26,41 @@ int einsum::validate() {
   const Tensor& out = *output("output");
   if (out.data_type != VELTDataTypeFloat16 && out.data_type != VELTDataTypeFloat32)
     return reject(*this, MessageLevel::unsupported, "einsum op only supports FP16, FP32 operands");
-  std::vector<QEF::shape> shapes;
+  std::vector<QEF::shape> input_shapes;
   for (const auto& [name, tensor] : inputs()) {
     if (tensor->data_type != out.data_type)
       return reject(*this, MessageLevel::unsupported, "einsum op requires output type to match input type");
-    shapes.push_back(shape_of(*tensor));
+    input_shapes.push_back(shape_of(*tensor));
   }
-  const auto is_valid_char = [](char c) { return (c >= 'a' && c <= 'z') || (c != 0 && std::strchr(" ,->_", c)); };
-  if (!std::ranges::all_of(equation, is_valid_char))
+  constexpr std::string_view valid_characters = "abcdefghijklmnopqrstuvwxyz ,->_";
+  if (equation.find_first_not_of(valid_characters) != std::string::npos)
     return reject(*this, MessageLevel::unsupported, "einsum op equation not valid");
-  QEF::shape result;
-  const std::string error_text = QEF::shape_rules::einsum(shapes, equation, result);
-  return check_inferred_shape(*this, error_text, result, out);
+  return infer_and_check_shape(*this, out, QEF::shape_rules::einsum, input_shapes, equation);
 }
 
+namespace {
+
+// Splits a text at the first separator. Without a separator, the second part is empty.
+std::pair<std::string_view, std::string_view> split_at(std::string_view text, std::string_view separator) {
+  const size_t position = text.find(separator);
+  if (position == std::string_view::npos) return {text, {}};
+  return {text.substr(0, position), text.substr(position + separator.size())};
+}
+
+}  // namespace
+
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
+  const auto [input_subscripts, output_subscript] = split_at(equation, "->");
+  const auto [subscript0, subscript1] = split_at(input_subscripts, ",");
   velt_graph_einsum_params params{};
-  const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
-  // `validate` has checked that subscripts aren't too long
-  const auto copy_subscript = [&](char (&subscript)[10], size_t begin, size_t end) {
-    if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
-  };
-  copy_subscript(params.input0, 0, comma);
-  copy_subscript(params.input1, comma + 1, arrow);
-  copy_subscript(params.output, arrow + 2, equation.size());
+  // `validate` has checked that subscripts are short enough to be stored with a 0 at the end.
+  subscript0.copy(params.input0, sizeof(params.input0) - 1);
+  subscript1.copy(params.input1, sizeof(params.input1) - 1);
+  output_subscript.copy(params.output, sizeof(params.output) - 1);
   params.compute_type = resolve_compute_type(*this);
   params.single_thread = has_single_thread_option(*this);
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
-                                                                        : KERNEL_EINSUM_TWO_INPUT);
+  const uint32_t kernel = input_count == 1 ? KERNEL_EINSUM_ONE_INPUT : KERNEL_EINSUM_TWO_INPUT;
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel);
   call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
@@ -68,16 +78,19 @@ int dot_product::validate() {
   for (const Tensor* tensor : {&x, &y, &out})
     if (!is_floating(tensor->data_type))
       return reject(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");
-  const bool has_valid_shapes = x.rank() == 1 && y.rank() == 1 && out.num_elements() == 1 &&
-                                (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
-  return has_valid_shapes ? 0 : reject(*this, MessageLevel::error, "dot_product needs two vectors of one length");
+  const bool are_vectors = x.rank() == 1 && y.rank() == 1;
+  const bool have_equal_lengths =
+      are_vectors && (x.shape[0] < 0 || y.shape[0] < 0 || x.shape[0] == y.shape[0]);
+  if (!have_equal_lengths || out.num_elements() != 1)
+    return reject(*this, MessageLevel::error, "dot_product needs two vectors of one length");
+  return 0;
 }
 
 int dot_product::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  return emit_kernel_call(
-      builder, *this, ir_tensors, KERNEL_DOT_PRODUCT_GENERIC,
-      velt_graph_dot_product_params{resolve_compute_type(*this), has_single_thread_option(*this), {}}, {"output"},
-      {"input0", "input1"});
+  const velt_graph_dot_product_params params{.compute_type = resolve_compute_type(*this),
+                                             .single_thread = has_single_thread_option(*this)};
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_DOT_PRODUCT_GENERIC, params, {"output"},
+                          {"input0", "input1"});
 }
 
 }  // namespace velt::graph_compiler::op
