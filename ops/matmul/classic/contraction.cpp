@@ -43,40 +43,45 @@ contraction_params make_contraction_params(const contraction& definition) {
   return params;
 }
 
-// --- Workspace size -----------------------------------------------------------------------------------
+// --- Matrix products ----------------------------------------------------------------------------------
 
-struct tiling { size_t tile_m, tile_n, tile_count; };
+// An operand of a matrix product. `contiguous_sum` is the summed index along which it is contiguous, or `no_index`.
+struct product_operand {
+  operand_axis_member member;
+  size_t contiguous_sum;
+  bool is_contiguous_along_sum() const { return contiguous_sum != no_index; }
+};
 
-constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
+// Whether a matrix product supports the strides of both operands. The row operand must be contiguous along a summed
+// index or along the rows. If both operands are contiguous along a summed index, it must be the same one.
+bool has_supported_strides(const contraction_indices& output_indices, size_t row, const product_operand& row_operand,
+                           const product_operand& column_operand) {
+  if (!row_operand.is_contiguous_along_sum())
+    return find_contiguous_index(output_indices, row_operand.member) == row;
+  if ((output_indices[row].*row_operand.member).stride == 0) return false;
+  return !column_operand.is_contiguous_along_sum() || column_operand.contiguous_sum == row_operand.contiguous_sum;
+}
 
-// Splits an m x n result into tiles with a limited size. If there are fewer tiles than threads, makes the tiles
-// smaller, so that more threads have work.
-tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
-  tiling tiles{m, n, 1};
-  const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
-  for (size_t m_tile_count = 1, n_tile_count = 1; tiles.tile_m * tiles.tile_n >= max_tile_area;)
-    if (tiles.tile_m > tiles.tile_n) tiles.tile_m = divide_rounding_up(m, m_tile_count *= 2);
-    else tiles.tile_n = divide_rounding_up(n, n_tile_count *= 2);
-  tiles.tile_count = divide_rounding_up(m, tiles.tile_m) * divide_rounding_up(n, tiles.tile_n);
-  if (batch_count * tiles.tile_count >= threads) return tiles;
-
-  size_t m_tile_count = 1, n_tile_count = 1;
-  tiles = {m, n, 1};
-  const auto try_split = [&](size_t size, size_t& split_tile_count, size_t other_tile_count, size_t& tile_size) {
-    if (size / (split_tile_count + 1) < 32 || (split_tile_count + 1) * other_tile_count > threads) return false;
-    const size_t next_tile_size = divide_rounding_up(size, split_tile_count + 1);
-    if (next_tile_size * (split_tile_count + 1) >= next_tile_size + size) return false;  // the last tile would be empty
-    tile_size = next_tile_size;
-    ++split_tile_count;
-    return true;
+// Returns the index of the output that becomes the columns, or `no_index`. Only the column operand has this index. It
+// must be contiguous along a summed index or along the columns.
+size_t find_column_index(const contraction_indices& output_indices, operand_axis_member row_operand,
+                         const product_operand& column_operand) {
+  const auto is_column = [&](const contraction_index& index) {
+    return index.out_stride != 0 && (index.*column_operand.member).stride != 0 && (index.*row_operand).lacks_index();
   };
-  // The differences are unsigned: for a side below 32, they wrap around, and this side counts as the longer one.
-  while ((tiles.tile_n - 32 >= tiles.tile_m - 32 && try_split(n, n_tile_count, m_tile_count, tiles.tile_n)) ||
-         try_split(m, m_tile_count, n_tile_count, tiles.tile_m) ||
-         try_split(n, n_tile_count, m_tile_count, tiles.tile_n)) {}
-  if (tiles.tile_m * m_tile_count < m || tiles.tile_n * n_tile_count < n) return {m, n, 1};
-  tiles.tile_count = m_tile_count * n_tile_count;
-  return tiles;
+  if (column_operand.is_contiguous_along_sum()) return find_largest_index(output_indices, is_column);
+  const size_t column = find_contiguous_index(output_indices, column_operand.member);
+  return column != no_index && is_column(output_indices[column]) ? column : no_index;
+}
+
+// Returns the index that becomes the inner dimension of the matrices, or `no_index`.
+size_t find_inner_index(const contraction_indices& summed_indices, const product_operand& row_operand,
+                        const product_operand& column_operand) {
+  if (row_operand.is_contiguous_along_sum()) return row_operand.contiguous_sum;
+  if (column_operand.is_contiguous_along_sum()) return column_operand.contiguous_sum;
+  return find_largest_index(summed_indices, [](const contraction_index& index) {
+    return index.a.stride != 0 && index.b.stride != 0;
+  });
 }
 
 }  // namespace
@@ -84,63 +89,46 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
 std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;
-  constexpr operand_axis_member a = &contraction_index::a, b = &contraction_index::b;
-  const auto operand_has_index = [&](operand_axis_member operand, size_t d) {
-    return !(definition.output_indices[d].*operand).lacks_index();
-  };
-  const size_t row_index =
-      find_index(definition.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
-  if (row_index == no_index || operand_has_index(a, row_index) == operand_has_index(b, row_index)) return std::nullopt;
+  const contraction_indices &output_indices = definition.output_indices, &summed_indices = definition.summed_indices;
 
-  // `row_operand` is the operand with the row index. It must be contiguous along this index or along a summed one.
-  const operand_axis_member row_operand = operand_has_index(a, row_index) ? a : b,
-                            column_operand = operand_has_index(a, row_index) ? b : a;
-  const size_t row_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, row_operand),
-               column_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, column_operand);
-  if (row_operand_contiguous_sum == no_index
-          ? find_contiguous_index(definition.output_indices, row_operand) != row_index
-          : (definition.output_indices[row_index].*row_operand).stride == 0)
-    return std::nullopt;
-  if (row_operand_contiguous_sum != no_index && column_operand_contiguous_sum != no_index &&
-      row_operand_contiguous_sum != column_operand_contiguous_sum)
-    return std::nullopt;
-  const auto is_column = [&](const contraction_index& index) {
-    return index.out_stride != 0 && (index.*column_operand).stride != 0 && (index.*row_operand).lacks_index();
+  // The output is contiguous along the rows. Only one operand has this index: the row operand.
+  const size_t row = find_index(output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
+  if (row == no_index) return std::nullopt;
+  const bool a_has_rows = !output_indices[row].a.lacks_index(), b_has_rows = !output_indices[row].b.lacks_index();
+  if (a_has_rows == b_has_rows) return std::nullopt;
+  const auto make_operand = [&](operand_axis_member member) {
+    return product_operand{.member = member, .contiguous_sum = find_contiguous_index(summed_indices, member)};
   };
-  const auto is_read_by_both_operands = [](const contraction_index& index) {
-    return index.a.stride != 0 && index.b.stride != 0;
-  };
-  const size_t column_index = column_operand_contiguous_sum == no_index
-                                  ? find_contiguous_index(definition.output_indices, column_operand)
-                                  : find_largest_index(definition.output_indices, is_column);
-  const size_t inner_index = row_operand_contiguous_sum != no_index ? row_operand_contiguous_sum
-                             : column_operand_contiguous_sum != no_index
-                                 ? column_operand_contiguous_sum
-                                 : find_largest_index(definition.summed_indices, is_read_by_both_operands);
-  if (column_index == no_index || inner_index == no_index || operand_has_index(row_operand, column_index) ||
-      !operand_has_index(column_operand, column_index))
-    return std::nullopt;
-  // all columns would be written to the same elements
-  if (definition.output_indices[column_index].out_stride == 0) return std::nullopt;
+  const product_operand row_operand = make_operand(a_has_rows ? &contraction_index::a : &contraction_index::b);
+  const product_operand column_operand = make_operand(a_has_rows ? &contraction_index::b : &contraction_index::a);
+  if (!has_supported_strides(output_indices, row, row_operand, column_operand)) return std::nullopt;
 
-  const size_t n = definition.output_indices[column_index].size;
-  return matmul_plan{
-      {row_index, column_index, inner_index,
-       n == 1 && column_operand_contiguous_sum != no_index && definition.alpha == 1 && !definition.accumulate},
-      row_operand == a,
-      definition.output_indices[row_index].size,
-      n,
-      definition.summed_indices[inner_index].size,
-      row_operand_contiguous_sum != no_index,
-      column_operand_contiguous_sum == no_index};
+  const size_t column = find_column_index(output_indices, row_operand.member, column_operand);
+  const size_t inner = find_inner_index(summed_indices, row_operand, column_operand);
+  if (column == no_index || inner == no_index) return std::nullopt;
+  const bool is_plain_product = definition.alpha == 1 && !definition.accumulate;
+  matmul_plan plan;
+  plan.row = row;
+  plan.column = column;
+  plan.inner = inner;
+  plan.m = output_indices[row].size;
+  plan.n = output_indices[column].size;
+  plan.depth = summed_indices[inner].size;
+  plan.is_fully_connected = plan.n == 1 && column_operand.is_contiguous_along_sum() && is_plain_product;
+  plan.a_is_first = a_has_rows;
+  plan.first_transposed = row_operand.is_contiguous_along_sum();
+  plan.second_transposed = !column_operand.is_contiguous_along_sum();
+  return plan;
 }
 
 bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out) {
   constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
   const auto is_float = [](VELTDataType type) { return type == fp16 || type == fp32 || type == bf16; };
   if (!is_float(a) || !is_float(b) || !is_float(out)) return false;
+  const bool has_supported_inputs = a == b || a == fp32 || b == fp32;
   const VELTDataType narrow_type = a == fp32 ? b : a;           // the 16-bit type, if an input has one
-  return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow_type == fp32 || out == narrow_type);
+  const bool has_supported_output = out == fp32 || out == narrow_type || narrow_type == fp32;
+  return has_supported_inputs && has_supported_output;
 }
 
 int run_contraction(const contraction& definition, const std::optional<matmul_plan>& matmul, void* out, const void* a,
@@ -150,45 +138,143 @@ int run_contraction(const contraction& definition, const std::optional<matmul_pl
   return contract_or_multiply(params, out, a, b, threads);
 }
 
+// --- Workspace size -----------------------------------------------------------------------------------
+//
+// The library doesn't use the workspace, but callers rely on its size. So the way in which a product is split into
+// tiles must not change.
+
+namespace {
+
+struct tiling { size_t tile_m, tile_n, tile_count; };
+
+constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
+
+// Splits an m x n result into tiles with a limited size, by halving their longer side.
+tiling choose_limited_tiles(size_t m, size_t n) {
+  const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
+  size_t tile_m = m, tile_n = n, m_divisor = 1, n_divisor = 1;
+  while (tile_m * tile_n >= max_tile_area) {
+    if (tile_m > tile_n) {
+      m_divisor *= 2;
+      tile_m = divide_rounding_up(m, m_divisor);
+    } else {
+      n_divisor *= 2;
+      tile_n = divide_rounding_up(n, n_divisor);
+    }
+  }
+  const size_t tile_count = divide_rounding_up(m, tile_m) * divide_rounding_up(n, tile_n);
+  return {.tile_m = tile_m, .tile_n = tile_n, .tile_count = tile_count};
+}
+
+// A side of the result, which is split into `tile_count` tiles.
+struct split_side {
+  static constexpr size_t min_tile_size = 32;
+
+  size_t size, tile_size = size, tile_count = 1;
+
+  // Splits the side into one more tile. Returns false if this isn't possible: if tiles would become too small, if the
+  // last tile would be empty, or if there would be more than `max_tile_count` tiles.
+  bool add_tile(size_t max_tile_count) {
+    const size_t next_tile_count = tile_count + 1;
+    if (size / next_tile_count < min_tile_size || next_tile_count > max_tile_count) return false;
+    const size_t next_tile_size = divide_rounding_up(size, next_tile_count);
+    const bool is_last_tile_empty = next_tile_size * (next_tile_count - 1) >= size;
+    if (is_last_tile_empty) return false;
+    tile_size = next_tile_size;
+    tile_count = next_tile_count;
+    return true;
+  }
+};
+
+// Splits an m x n result into at most one tile for each thread.
+tiling choose_tiles_for_threads(size_t m, size_t n, size_t threads) {
+  split_side m_side{.size = m}, n_side{.size = n};
+  bool has_new_tile = true;
+  while (has_new_tile) {
+    // The differences are unsigned: for a tile size below 32, they wrap around, and this side counts as the longer one.
+    constexpr size_t min_size = split_side::min_tile_size;
+    const bool is_n_longer = n_side.tile_size - min_size >= m_side.tile_size - min_size;
+    split_side& longer_side = is_n_longer ? n_side : m_side;
+    split_side& shorter_side = is_n_longer ? m_side : n_side;
+    has_new_tile = longer_side.add_tile(threads / shorter_side.tile_count) ||
+                   shorter_side.add_tile(threads / longer_side.tile_count);
+  }
+  return {.tile_m = m_side.tile_size,
+          .tile_n = n_side.tile_size,
+          .tile_count = m_side.tile_count * n_side.tile_count};
+}
+
+// Splits an m x n result into tiles with a limited size. If there are fewer tiles than threads, chooses other tiles, so
+// that more threads have work.
+tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
+  const tiling tiles = choose_limited_tiles(m, n);
+  if (batch_count * tiles.tile_count >= threads) return tiles;
+  return choose_tiles_for_threads(m, n, threads);
+}
+
+// Returns the size in bytes of the workspace for a product of fp32 matrices.
+uint64_t gemm_workspace_bytes(size_t m, size_t n, size_t k) {
+  if (m == 0 || n == 0) return 0;
+  const gemm_operand fp32_operand{.data_type = VELTDataTypeFloat32, .row_bytes = 4, .alignment = 4};
+  uint64_t bytes = 0;
+  internal_gemm({.m = m,
+                 .n = n,
+                 .k = k,
+                 .a = fp32_operand,
+                 .b = fp32_operand,
+                 .c_type = VELTDataTypeFloat32,
+                 .workspace_size = &bytes});
+  return bytes;
+}
+
+// Returns the size for the largest tile. The last tile of each side may be smaller.
+uint64_t tile_workspace_bytes(const matmul_plan& matmul, const tiling& tiles) {
+  uint64_t max_bytes = 0;
+  for (const size_t rows : {tiles.tile_m, matmul.m % tiles.tile_m})
+    for (const size_t columns : {tiles.tile_n, matmul.n % tiles.tile_n})
+      max_bytes = std::max(max_bytes, gemm_workspace_bytes(rows, columns, matmul.depth));
+  return max_bytes;
+}
+
+// Returns into how many tasks the batch is split. If the result has a single tile, small batch items are computed
+// together.
+size_t count_batch_tasks(const contraction_indices& batch_indices, const tiling& tiles) {
+  constexpr size_t min_split_results = 8192, results_per_task = 4096;
+  size_t task_count = 1, result_count = tiles.tile_m * tiles.tile_n;
+  for (const contraction_index& index : batch_indices) {
+    result_count *= index.size;
+    if (index.out_stride == 0) continue;
+    if (tiles.tile_count >= 2) task_count *= index.size;
+    else if (result_count >= min_split_results)
+      task_count *= divide_rounding_up(index.size, divide_rounding_up(result_count, results_per_task));
+  }
+  return task_count;
+}
+
+}  // namespace
+
 uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
                                     size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
-  if (!matmul || matmul->is_fully_connected || std::ranges::any_of(definition.summed_indices, is_empty) ||
-      std::ranges::any_of(definition.output_indices, is_empty))
-    return 0;
-  threads = resolve_thread_count(threads);
-  const size_t m = matmul->m, n = matmul->n, depth = matmul->depth;
+  if (!matmul || matmul->is_fully_connected) return 0;
+  if (std::ranges::any_of(definition.summed_indices, is_empty)) return 0;
+  if (std::ranges::any_of(definition.output_indices, is_empty)) return 0;
+
+  contraction_indices batch_indices;
   size_t batch_count = 1;
-  for (size_t d = 0; d < definition.output_indices.size(); ++d)
-    if (d != matmul->row && d != matmul->column) batch_count *= definition.output_indices[d].size;
-  const bool is_single_tile = threads == 1 || m * n * batch_count * depth <= 32767;
-  const tiling tiles = is_single_tile ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
-  size_t task_count = 1, results_per_task = tiles.tile_m * tiles.tile_n;
-  for (size_t d = 0; d < definition.output_indices.size() && !is_single_tile; ++d) {
+  for (size_t d = 0; d < definition.output_indices.size(); ++d) {
     if (d == matmul->row || d == matmul->column) continue;
-    const contraction_index& index = definition.output_indices[d];
-    results_per_task *= index.size;
-    if (index.out_stride == 0) continue;
-    if (tiles.tile_count >= 2) task_count *= index.size;
-    else if (results_per_task >= 8192)
-      task_count *= divide_rounding_up(index.size, divide_rounding_up(results_per_task, 4096));
+    batch_indices.push_back(definition.output_indices[d]);
+    batch_count *= definition.output_indices[d].size;
   }
-  uint64_t max_gemm_bytes = 0;
-  for (const size_t rows : {tiles.tile_m, m % tiles.tile_m})
-    for (const size_t columns : {tiles.tile_n, n % tiles.tile_n}) {
-      const gemm_operand fp32_operand{VELTDataTypeFloat32, 4, 4, 1};
-      uint64_t gemm_bytes = 0;
-      if (rows != 0 && columns != 0)
-        internal_gemm({.m = rows,
-                       .n = columns,
-                       .k = depth,
-                       .a = fp32_operand,
-                       .b = fp32_operand,
-                       .c_type = VELTDataTypeFloat32,
-                       .workspace_size = &gemm_bytes});
-      max_gemm_bytes = std::max(max_gemm_bytes, gemm_bytes);
-    }
-  return max_gemm_bytes * std::min(tiles.tile_count * task_count, threads);
+  constexpr size_t max_single_thread_products = 32767;
+  const size_t m = matmul->m, n = matmul->n;
+  const size_t max_threads = resolve_thread_count(threads);
+  const bool is_single_tile = max_threads == 1 || m * n * batch_count * matmul->depth <= max_single_thread_products;
+  if (is_single_tile) return tile_workspace_bytes(*matmul, {.tile_m = m, .tile_n = n, .tile_count = 1});
+  const tiling tiles = choose_tiles(m, n, batch_count, max_threads);
+  const size_t task_count = tiles.tile_count * count_batch_tasks(batch_indices, tiles);
+  return tile_workspace_bytes(*matmul, tiles) * std::min(task_count, max_threads);
 }
 
 }  // namespace velt

@@ -24,7 +24,7 @@ struct operand_axis {
 struct contraction_index {
   size_t size = 1;
   ptrdiff_t out_stride = 0;                  // 0: the results for all values of the index are added up in one element
-  operand_axis a, b;
+  operand_axis a = {}, b = {};
 };
 using contraction_indices = dimension_list<contraction_index>;
 

@@ -10,23 +10,30 @@ const tensor_contraction_filter& as_contraction(const filter_record& filter) {
 }
 
 int apply_contraction_filter(const filter_record& filter, const filter_call& call) {
-  if (tensor_contraction_input_count(as_contraction(filter)) != 1)
+  const tensor_contraction_filter& contraction = as_contraction(filter);
+  if (tensor_contraction_input_count(contraction) != 1)
     return report_failure("VELT Apply: Tensor Contraction filter expects more than one input");
-  return tensor_contraction_apply(as_contraction(filter), call.batch_size, call.in, call.in_stride, nullptr, 0,
+  const void* const no_second_input = nullptr;
+  constexpr size_t unused_stride = 0;
+  return tensor_contraction_apply(contraction, call.batch_size, call.in, call.in_stride, no_second_input, unused_stride,
                                   call.out, call.out_stride);
 }
 
 int backpropagate_contraction_filter(const filter_record& filter, const filter_call& call,
                                      const filter_gradients& gradients) {
+  const tensor_contraction_filter& contraction = as_contraction(filter);
   if (gradients.bias_delta) return report_failure("Tensor Contraction filter has no bias: bias_delta must be NULL.");
-  if (tensor_contraction_input_count(as_contraction(filter)) != 1)
+  if (tensor_contraction_input_count(contraction) != 1)
     return report_failure("Tensor Contraction filter expects more than one input");
-  return tensor_contraction_apply_backward(
-      as_contraction(filter), call.batch_size,
-      {call.in, call.in_stride, gradients.in_delta, gradients.in_delta_stride,
-       is_accumulated_gradient(gradients.in_delta) ? 1.0f : 0.0f},
-      {nullptr, 0, gradients.weights_delta, 0, is_accumulated_gradient(gradients.weights_delta) ? 1.0f : 0.0f},
-      gradients.out_delta, gradients.out_delta_stride);
+  const contraction_gradient a{.input = call.in,
+                               .input_stride = call.in_stride,
+                               .delta = gradients.in_delta,
+                               .delta_stride = gradients.in_delta_stride,
+                               .beta = is_accumulated_gradient(gradients.in_delta) ? 1.0f : 0.0f};
+  const contraction_gradient b{.delta = gradients.weights_delta,
+                               .beta = is_accumulated_gradient(gradients.weights_delta) ? 1.0f : 0.0f};
+  return tensor_contraction_apply_backward(contraction, call.batch_size, a, b, gradients.out_delta,
+                                           gradients.out_delta_stride);
 }
 
 void append_sizes(details_text& details, const contraction_indices& indices) {
@@ -37,6 +44,16 @@ void append_sizes(details_text& details, const contraction_indices& indices) {
   }
 }
 
+// Appends the order of the operands, which of them are transposed, and the sizes of a matrix product.
+void append_matrix_product(details_text& details, const matmul_plan& matmul) {
+  const auto transposition_letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
+  const char first_letter = transposition_letter(matmul.first_transposed);
+  const char second_letter = transposition_letter(matmul.second_transposed);
+  const bool a_is_first = matmul.a_is_first;
+  details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_is_first ? "AB" : "BA", a_is_first ? first_letter : second_letter,
+                 a_is_first ? second_letter : first_letter, matmul.m, matmul.n, matmul.depth);
+}
+
 void dump_contraction_filter(const filter_record& record, const filter_call&, const char* call_description) {
   const tensor_contraction_filter& filter = as_contraction(record);
   const contraction& c = filter.definition;
@@ -44,15 +61,7 @@ void dump_contraction_filter(const filter_record& record, const filter_call&, co
   append_sizes(details, c.output_indices);
   details.append(" Contracting:");
   append_sizes(details, c.summed_indices);
-  if (filter.matmul) {
-    const matmul_plan& matmul = *filter.matmul;
-    const auto transposition_letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
-    const bool a_is_first = matmul.a_is_first;
-    details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_is_first ? "AB" : "BA",
-                   transposition_letter(a_is_first ? matmul.first_transposed : matmul.second_transposed),
-                   transposition_letter(a_is_first ? matmul.second_transposed : matmul.first_transposed), matmul.m,
-                   matmul.n, matmul.depth);
-  }
+  if (filter.matmul) append_matrix_product(details, *filter.matmul);
   details.append(" A:%s B:%s C:%s", element_name(c.a_type).data(), element_name(c.b_type).data(),
                  element_name(c.out_type).data());
   log_dump_line("VELT CONTRACTION ", details.c_str(), call_description, &filter.parameters);

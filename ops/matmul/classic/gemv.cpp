@@ -5,11 +5,14 @@
 namespace velt {
 namespace {
 
+// These functions only exist for other hardware. Logs why a call would fail there, or that it fails here, and returns
+// -1. Each block of 64 results takes 256 bytes of the buffer y.
 int report_gemv_failure(const char* name, size_t n, size_t y_bytes, bool has_operands) {
-  const bool is_padded = y_bytes / 256 >= n / 64 + (n % 64 != 0);
-  const char* reason = !has_operands ? "Expected input pointers to be non-null"
-                       : !is_padded  ? "Expected y buffer to be padded at least 256Bytes multiple"
-                                     : "Not supported on this device";
+  const size_t block_count = n / 64 + (n % 64 != 0 ? 1 : 0);
+  const bool is_padded = y_bytes / 256 >= block_count;
+  const char* reason = "Not supported on this device";
+  if (!has_operands) reason = "Expected input pointers to be non-null";
+  else if (!is_padded) reason = "Expected y buffer to be padded at least 256Bytes multiple";
   return report_failure("%s SPI: %s", name, reason);
 }
 
