@@ -23,24 +23,55 @@ bool is_divisible_into_blocks(const three_bit_matrix& m) {
 // Packed indices of four adjacent columns: a word for each of three rows, with 4 bits per column.
 struct packed_words { uint16_t row_words[3] = {}; };
 
+// Returns the bits that the hardware decodes as the index of the fourth row: for the column at bit s, bits s to s + 2.
+unsigned decode_fourth_row(const uint16_t (&row_words)[3]) {
+  return (row_words[0] >> 3) + (row_words[1] >> 2) + (row_words[2] >> 1);
+}
+
 // Packs the 3-bit indices of four rows and four columns into three words. `indices` has 12 bits for each column. A
 // packed word has 4 bits for each column. Their lower bits are the index of the word's own row. The upper bits of the
-// three words encode the index of the fourth row: for the column at bit s, it is bits s to s + 2 of (W0 >> 3) + (W1 >>
-// 2) + (W2 >> 1). An upper bit is set if the sum would be wrong without it.
+// three words encode the index of the fourth row: an upper bit is set if `decode_fourth_row` would return a wrong bit
+// without it.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
-  auto& packed_rows = words.row_words;
+  uint16_t(&row_words)[3] = words.row_words;
   for (unsigned column = 0; column < 4; ++column)
-    for (unsigned row = 0; row < 3; ++row)
-      packed_rows[row] = static_cast<uint16_t>(packed_rows[row] | (indices[column] >> (3 * row) & 7) << (4 * column));
+    for (unsigned row = 0; row < 3; ++row) {
+      const unsigned index = indices[column] >> (3 * row) & 7;
+      row_words[row] = static_cast<uint16_t>(row_words[row] | index << (4 * column));
+    }
   for (unsigned column = 0; column < 4; ++column)
     for (unsigned bit = 0; bit < 3; ++bit) {
-      const unsigned decoded_bits = (packed_rows[0] >> 3) + (packed_rows[1] >> 2) + (packed_rows[2] >> 1),
-                     expected_bit = indices[column] >> (9 + bit) & 1;
-      if ((decoded_bits >> (4 * column + bit) & 1) != expected_bit)
-        packed_rows[bit] = static_cast<uint16_t>(packed_rows[bit] | 8 << (4 * column));
+      const unsigned expected_bit = indices[column] >> (9 + bit) & 1;
+      const unsigned decoded_bit = decode_fourth_row(row_words) >> (4 * column + bit) & 1;
+      constexpr unsigned upper_bit = 8;
+      if (decoded_bit != expected_bit)
+        row_words[bit] = static_cast<uint16_t>(row_words[bit] | upper_bit << (4 * column));
     }
   return words;
+}
+
+// Returns 12 bits: four adjacent 3-bit indices, beginning with index number `first_index`.
+uint16_t read_four_indices(const std::byte* indices, uint64_t first_index) {
+  const uint64_t bit_offset = 3 * first_index;
+  uint16_t packed_bits;
+  std::memcpy(&packed_bits, indices + bit_offset / 8, sizeof packed_bits);
+  return packed_bits >> bit_offset % 8 & 0xfff;
+}
+
+// Packs the indices of four adjacent columns. `packed` points to their word in the first packed row.
+void pack_columns(const three_bit_matrix& matrix, const std::byte* indices, uint64_t first_column, std::byte* packed,
+                  uint64_t packed_row_bytes) {
+  for (uint64_t k = 0; k < matrix.k; k += 4) {
+    uint16_t indices_of_columns[4];
+    for (uint64_t i = 0; i < 4; ++i)
+      indices_of_columns[i] = read_four_indices(indices, (first_column + i) * matrix.k + k);
+    const packed_words words = pack_indices(indices_of_columns);
+    for (const uint16_t word : words.row_words) {
+      std::memcpy(packed, &word, sizeof word);
+      packed += packed_row_bytes;
+    }
+  }
 }
 
 }  // namespace
@@ -54,7 +85,8 @@ int64_t three_bit_lut_matvec_indices_size(const three_bit_matrix& m) {
   if (!has_supported_types(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
   if (m.k % 4 != 0) return report_failure_with_errno("VELT 3bit matvec get indices size failed");
   const uint64_t row_bytes = m.n / block_columns * block_columns / 2 + (m.n % block_columns + 1) / 2;
-  return static_cast<int64_t>(row_bytes * (m.k / 4 * 3));
+  const uint64_t packed_rows = m.k / 4 * 3;
+  return static_cast<int64_t>(row_bytes * packed_rows);
 }
 
 int64_t three_bit_lut_matvec_lut_size(const three_bit_matrix& m) {
@@ -65,16 +97,21 @@ int64_t three_bit_lut_matvec_lut_size(const three_bit_matrix& m) {
 
 int64_t three_bit_lut_matvec_scratch_size(const three_bit_matrix& m) {
   if (!has_supported_types(m) || m.n_block == 0 || m.k_block == 0) return -1;
-  return int64_t{static_cast<uint32_t>((m.k / m.k_block) * (m.n / m.n_block) * 32)} + 2112;
+  constexpr uint64_t bytes_per_block = 32;
+  constexpr int64_t fixed_bytes = 2112;
+  const uint64_t block_count = (m.k / m.k_block) * (m.n / m.n_block);
+  return int64_t{static_cast<uint32_t>(block_count * bytes_per_block)} + fixed_bytes;
 }
 
 int three_bit_lut_matvec_pack_lut(const three_bit_matrix& matrix, const std::byte* tables, std::byte* packed) {
   if (!has_supported_types(matrix) || !is_divisible_into_blocks(matrix))
     return report_failure_with_errno("VELT 3bit matvec pack lut failed");
   const uint64_t n_blocks = matrix.n / matrix.n_block, k_blocks = matrix.k / matrix.k_block;
-  for (uint64_t j = 0; j < k_blocks; ++j)
-    for (uint64_t i = 0; i < n_blocks; ++i, packed += table_size)
-      std::memcpy(packed, tables + (i * k_blocks + j) * table_size, table_size);
+  for (uint64_t k_block = 0; k_block < k_blocks; ++k_block)
+    for (uint64_t n_block = 0; n_block < n_blocks; ++n_block) {
+      std::memcpy(packed, tables + (n_block * k_blocks + k_block) * table_size, table_size);
+      packed += table_size;
+    }
   std::memset(packed, 0, table_padding);
   return 0;
 }
@@ -82,24 +119,13 @@ int three_bit_lut_matvec_pack_lut(const three_bit_matrix& matrix, const std::byt
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& matrix, const std::byte* indices, std::byte* packed) {
   if (!has_supported_types(matrix) || matrix.n % 4 != 0 || matrix.k % 4 != 0)
     return report_failure_with_errno("VELT 3bit matvec pack indices failed");
-  const uint64_t rows = matrix.k / 4 * 3;
+  const uint64_t packed_rows = matrix.k / 4 * 3;
   for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += block_columns) {
-    const uint64_t columns = std::min(block_columns, matrix.n - block_begin), row_bytes = columns / 2;
+    const uint64_t columns = std::min(block_columns, matrix.n - block_begin);
+    const uint64_t row_bytes = columns / 2;
     for (uint64_t column = 0; column < columns; column += 4)
-      for (uint64_t k = 0; k < matrix.k; k += 4) {
-        uint16_t indices_of_columns[4];                // 12 bits each: the indices of four rows
-        for (uint64_t i = 0; i < 4; ++i) {
-          const uint64_t bit_offset = 3 * ((block_begin + column + i) * matrix.k + k);
-          uint16_t packed_bits;
-          std::memcpy(&packed_bits, indices + bit_offset / 8, sizeof packed_bits);
-          indices_of_columns[i] = packed_bits >> bit_offset % 8 & 0xfff;
-        }
-        const packed_words words = pack_indices(indices_of_columns);
-        for (uint64_t row = 0; row < 3; ++row)
-          std::memcpy(packed + (k / 4 * 3 + row) * row_bytes + column / 2, &words.row_words[row],
-                      sizeof words.row_words[row]);
-      }
-    packed += rows * row_bytes;
+      pack_columns(matrix, indices, block_begin + column, packed + column / 2, row_bytes);
+    packed += packed_rows * row_bytes;
   }
   return 0;
 }
