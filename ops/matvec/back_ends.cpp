@@ -12,32 +12,65 @@ constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloa
 // Matrix hardware is only used for rows and weights within these limits.
 constexpr uint64_t min_device_row_bytes = 64, max_device_weight_bytes = 0x1000000;
 
-matvec_types uniform_types(VELTDataType type, bool has_bias = true) { return {type, type, type, has_bias ? type : 0}; }
+// Returns the same type for all operands, or 0 for a bias that doesn't exist.
+matvec_types uniform_types(VELTDataType type, bool has_bias) {
+  return {.vector = type, .matrix = type, .output = type, .bias = has_bias ? type : 0};
+}
 
-matvec_types choose_converted_types(const matvec_types& types, product_back_end back_end) {
-  const VELTDataType compute_type = matvec_compute_type(types);
+// `convert_types_for_...` return the types that a back end converts the operands to.
+matvec_types convert_types_for_sme2(const matvec_types& types, VELTDataType compute_type) {
+  const auto matrix_or_compute_type = [&](VELTDataType type) { return type == types.matrix ? type : compute_type; };
+  return {.vector = types.matrix,
+          .matrix = types.matrix,
+          .output = matrix_or_compute_type(types.output),
+          .bias = matrix_or_compute_type(types.bias)};
+}
+
+matvec_types convert_types_for_neon(const matvec_types& types, VELTDataType compute_type) {
+  constexpr bool has_bias = true;                 // the bias gets a type even if there is none
+  if (compute_type == float32 || types.output == float32) return uniform_types(float32, has_bias);
+  if (compute_type == float16 || types.output == float16) return uniform_types(float16, has_bias);
+  return types;
+}
+
+matvec_types convert_types_for_vxa3(const matvec_types& types, VELTDataType compute_type) {
   const bool has_bias = types.bias != 0;
-  if (back_end == sme2) {
-    const auto matrix_or_compute_type = [&](VELTDataType type) { return type == types.matrix ? type : compute_type; };
-    return {types.matrix, types.matrix, matrix_or_compute_type(types.output), matrix_or_compute_type(types.bias)};
-  }
-  if (back_end == neon) {                         // the bias gets a type even if there is none
-    for (const VELTDataType type : {float32, float16})
-      if (compute_type == type || types.output == type) return uniform_types(type);
-    return types;
-  }
-  if (back_end != vxa3) return uniform_types(compute_type, has_bias);
   if (compute_type == float16) return uniform_types(float16, has_bias);
   if (compute_type != float32) return types;
   if (types.vector != types.matrix) return uniform_types(float32, has_bias);
   const auto vector_or_fp32_type = [&](VELTDataType type) { return type == types.vector ? type : float32; };
-  return {types.vector, types.matrix, vector_or_fp32_type(types.output),
-          has_bias ? vector_or_fp32_type(types.bias) : 0};
+  return {.vector = types.vector,
+          .matrix = types.matrix,
+          .output = vector_or_fp32_type(types.output),
+          .bias = has_bias ? vector_or_fp32_type(types.bias) : 0};
+}
+
+matvec_types choose_converted_types(const matvec_types& types, product_back_end back_end) {
+  const VELTDataType compute_type = matvec_compute_type(types);
+  switch (back_end) {
+    case sme2: return convert_types_for_sme2(types, compute_type);
+    case neon: return convert_types_for_neon(types, compute_type);
+    case vxa3: return convert_types_for_vxa3(types, compute_type);
+    default: return uniform_types(compute_type, types.bias != 0);
+  }
+}
+
+// The alignment of the rows of each operand, in bytes.
+struct operand_alignments { uint32_t vector, matrix, output, bias; };
+
+operand_alignments get_alignments(product_back_end back_end) {
+  switch (back_end) {
+    case neon: return {.vector = 128, .matrix = 128, .output = 128, .bias = 128};
+    case vxa1: return {.vector = 64, .matrix = 64, .output = 64, .bias = 64};
+    case sme2: return {.vector = 256, .matrix = 256, .output = 256, .bias = 256};
+    default: return {.vector = 64, .matrix = 256, .output = 64, .bias = 256};
+  }
 }
 
 }  // namespace
 
 product_back_end matvec_back_end(uint32_t kernel_id) {
+  // Each back end has a kernel for static and one for dynamic sizes.
   constexpr product_back_end back_ends[] = {sme2, neon, vxa3, vxa2, vxa1};
   return back_ends[(kernel_id - KERNEL_MATVEC_SME2) / 2];
 }
@@ -45,44 +78,42 @@ product_back_end matvec_back_end(uint32_t kernel_id) {
 VELTDataType matvec_compute_type(const matvec_types& types) {
   if (types.compute) return types.compute;
   if (types.vector != types.matrix || types.output == VELTDataTypeBFloat16) return float32;
-  return get_data_size(types.output) < get_data_size(types.vector) ? float32 : types.output;
+  const bool is_output_narrower = get_data_size(types.output) < get_data_size(types.vector);
+  return is_output_narrower ? float32 : types.output;
 }
 
 matvec_operand_config matvec_type_config(const matvec_types& types, product_back_end back_end) {
-  struct alignments { uint32_t vector, matrix, output, bias; };
-  const alignments alignment = back_end == neon   ? alignments{128, 128, 128, 128}
-                               : back_end == vxa1 ? alignments{64, 64, 64, 64}
-                               : back_end == sme2 ? alignments{256, 256, 256, 256}
-                                                  : alignments{64, 256, 64, 256};
+  const operand_alignments alignments = get_alignments(back_end);
   const matvec_types converted_types = choose_converted_types(types, back_end);
-  return {{converted_types.vector, 0, alignment.vector, 1},
-          {converted_types.matrix, 0, alignment.matrix, 1},
-          {converted_types.output, 0, alignment.output, 1},
-          {converted_types.bias, 0, alignment.bias, 1}};
+  return {.vector = {.data_type = converted_types.vector, .alignment = alignments.vector},
+          .matrix = {.data_type = converted_types.matrix, .alignment = alignments.matrix},
+          .output = {.data_type = converted_types.output, .alignment = alignments.output},
+          .bias = {.data_type = converted_types.bias, .alignment = alignments.bias}};
 }
 
 uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
   const auto [rows, n, k, row_major] = sizes;
   const uint64_t weight_bytes = k * n * get_data_size(types.matrix);
-  if (k * get_data_size(types.vector) < min_device_row_bytes ||
-      n * get_data_size(types.output) < min_device_row_bytes || weight_bytes > max_device_weight_bytes ||
-      (row_major && back_end != sme2))
-    back_end = neon;
-  const bool has_padded_rows = back_end != neon && back_end != sme2;
-  const matvec_operand_config operand_storage = matvec_type_config(types, back_end);
+  const bool has_short_rows = k * get_data_size(types.vector) < min_device_row_bytes ||
+                              n * get_data_size(types.output) < min_device_row_bytes;
+  const bool has_unsupported_layout = row_major && back_end != sme2;
+  if (has_short_rows || has_unsupported_layout || weight_bytes > max_device_weight_bytes) back_end = neon;
 
-  uint64_t bytes = 0;                          // memory for operands that are converted to another type
-  const auto add_converted_operand = [&](VELTDataType type, const StorageInfo& storage, uint64_t row_length,
-                                         uint64_t row_count) {
-    if (type == storage.data_type) return;
+  // Operands that are converted to another type need memory. Only the VXA pads their rows.
+  const bool has_padded_rows = back_end != neon && back_end != sme2;
+  const auto converted_bytes = [&](VELTDataType type, const StorageInfo& storage, uint64_t row_length,
+                                   uint64_t row_count) -> uint64_t {
+    if (type == storage.data_type) return 0;
     const uint64_t row_bytes = row_length * get_data_size(storage.data_type);
-    bytes += (has_padded_rows ? align_up(row_bytes, uint64_t{storage.alignment}) : row_bytes) * row_count;
+    return (has_padded_rows ? align_up(row_bytes, uint64_t{storage.alignment}) : row_bytes) * row_count;
   };
-  add_converted_operand(types.matrix, operand_storage.matrix, n, k);
-  add_converted_operand(types.vector, operand_storage.vector, k, rows);
-  add_converted_operand(types.output, operand_storage.output, n, rows);
-  add_converted_operand(types.bias, operand_storage.bias, n, 1);
-  if (back_end == sme2 && row_major) bytes += weight_bytes;          // memory for a transposed copy of the matrix
+  const matvec_operand_config storage = matvec_type_config(types, back_end);
+  uint64_t bytes = converted_bytes(types.matrix, storage.matrix, n, k) +
+                   converted_bytes(types.vector, storage.vector, k, rows) +
+                   converted_bytes(types.output, storage.output, n, rows) +
+                   converted_bytes(types.bias, storage.bias, n, 1);
+  const bool needs_transposed_matrix = back_end == sme2 && row_major;
+  if (needs_transposed_matrix) bytes += weight_bytes;
   if (back_end == vxa1) bytes += k * 64;
   return bytes;
 }

@@ -45,6 +45,8 @@ class matvec : public Operation {
   int64_t inner_size() const;                         // length of the input vector (K)
   int64_t outer_size() const;                         // length of the output vector (N)
   matvec_types types() const;
+  matvec_sizes sizes() const;                         // all sizes must be static
+  uint32_t choose_static_size_kernel(TargetUnit unit) const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
   bool has_dynamic_size() const;
   bool runs_on_host() const;
@@ -69,6 +71,8 @@ class matvec : public Operation {
     const Operation* last_op = nullptr;
   };
   recurrent_fusion find_recurrent_fusion() const;
+  recurrent_fusion add_bias_to_fusion(recurrent_path fused_path) const;
+  recurrent_fusion find_sparse_chain() const;
   void apply_recurrent_fusion(const recurrent_fusion& fusion);
   uint32_t wavernn_kernel_id() const;               // 0: there is no kernel for this combination
 };

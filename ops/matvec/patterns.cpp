@@ -17,10 +17,12 @@ bool is_single_row(const Tensor& tensor, PatternMatchResult&) {
 bool is_row_sum(const Tensor& row_sum, PatternMatchResult& match) {
   const auto& op = *producer_of<op::reduce>(&row_sum);
   const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
+  const auto last_axis = static_cast<int64_t>(op.input("input")->rank()) - 1;
+  if (op.keep_dims || op.axes != std::vector{last_axis}) return false;
+  if (vector.shape.back() != matrix.shape.back() || !matrix.is_contiguous()) return false;
   const VELTDataType type = matrix.data_type;
-  return !op.keep_dims && op.axes == std::vector{static_cast<int64_t>(op.input("input")->rank()) - 1} &&
-         vector.shape.back() == matrix.shape.back() && matrix.is_contiguous() && vector.data_type == type &&
-         row_sum.data_type == type && (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16);
+  return (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) && vector.data_type == type &&
+         row_sum.data_type == type;
 }
 
 // Matches the row sums of the elementwise product of a vector and a constant matrix. They are a matrix-vector product.

@@ -17,7 +17,22 @@ bool has_attribute(const Tensor& weights, const char* name) { return weights.att
 int64_t estimate_row_count(const Tensor& weights, const Tensor& out) {
   const int64_t rows = out.rank() < 2 ? 1 : out.shape[out.rank() - 2];
   if (rows >= 0) return rows;
-  return has_attribute(weights, "large_batch_size") ? 256 : has_attribute(weights, "small_batch_size") ? 2 : rows;
+  if (has_attribute(weights, "large_batch_size")) return 256;
+  if (has_attribute(weights, "small_batch_size")) return 2;
+  return rows;
+}
+
+// Describes the weights for `sparsify_weights`. The first dimension of the descriptor is the innermost one.
+VELTNDArrayDescriptor describe_weights(const Tensor& weights, bool is_transposed, std::byte* data) {
+  VELTNDArrayDescriptor matrix{};
+  matrix.layout = is_transposed ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
+  matrix.data_type = weights.data_type;
+  matrix.data = data;
+  for (size_t i = 0; i < 2; ++i) {
+    matrix.size[i] = static_cast<size_t>(weights.shape[1 - i]);
+    matrix.stride[i] = static_cast<size_t>(weights.strides[1 - i]);
+  }
+  return matrix;
 }
 
 }  // namespace
@@ -28,35 +43,30 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   const Tensor& weights = *input("matrix");
   if (sparse_encoding_id || !weights.is_constant() || !are_marked_as_pruned(weights)) return {};
   std::vector<std::byte> dense_values = static_cast<const TensorConstant&>(weights).source->materialize();
-  VELTNDArrayDescriptor matrix{}, encoded_descriptor{};
-  matrix.layout = transpose ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
-  matrix.data_type = weights.data_type;
-  matrix.data = dense_values.data();
-  for (size_t i = 0; i < 2; ++i) {
-    matrix.size[i] = static_cast<size_t>(weights.shape[1 - i]);
-    matrix.stride[i] = static_cast<size_t>(weights.strides[1 - i]);
-  }
+  if (dense_values.empty()) return {};
+  const VELTNDArrayDescriptor matrix = describe_weights(weights, transpose, dense_values.data());
   filter_parameters parameters{};
-  // keep fp16 weights in fp16
-  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
+  const bool keeps_16_bit_weights = compute_type == 0 || is_fp16_or_bf16(compute_type);
+  if (keeps_16_bit_weights) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(estimate_row_count(weights, *output("output")));
   const sparsify_settings settings{.batch_size = rows, .parameters = &parameters, .is_trial = true};
-  if (dense_values.empty() || sparsify_weights(&matrix, &encoded_descriptor, settings) != 0) return {};
-  const auto* const encoded_begin = static_cast<const std::byte*>(encoded_descriptor.data);
-  std::vector<std::byte> encoded_weights(encoded_begin, encoded_begin + encoded_descriptor.stride[0]);
-  std::free(encoded_descriptor.data);
+  VELTNDArrayDescriptor encoded{};
+  if (sparsify_weights(&matrix, &encoded, settings) != 0) return {};
+  const auto* const encoded_begin = static_cast<const std::byte*>(encoded.data);
+  std::vector<std::byte> encoded_weights(encoded_begin, encoded_begin + encoded.stride[0]);
+  std::free(encoded.data);
   return encoded_weights;
 }
 
 void matvec::replace_pruned_weights() {
   std::vector<std::byte> encoded_weights = encode_pruned_weights();
   if (encoded_weights.empty()) return;
-  const auto& dense_weights = static_cast<const TensorConstant&>(*input("matrix"));
   sparse_encoding_id = buffer_reader(encoded_weights).encoding_id();
-  set_input("matrix", owner->add_tensor(make_encoded_constant(
-                          dense_weights,
-                          "velt_fc_sparse_opaque(" + dense_weights.name() + ", for=" + output("output")->name() + ")",
-                          std::move(encoded_weights))));
+  const auto& dense_weights = static_cast<const TensorConstant&>(*input("matrix"));
+  const std::string name =
+      "velt_fc_sparse_opaque(" + dense_weights.name() + ", for=" + output("output")->name() + ")";
+  set_input("matrix",
+            owner->add_tensor(make_encoded_constant(dense_weights, name, std::move(encoded_weights))));
 }
 
 }  // namespace velt::graph_compiler::op

@@ -23,26 +23,26 @@ enum : uint32_t {
 
 struct velt_graph_matvec_params {
   VELTDataType compute_type;
-  VELTActivationFunction activation;
-  float alpha, beta;
-  uint8_t single_thread, sparse, keep_layout, reserved;   // keep_layout: the matrix is [N, K], otherwise [K, N]
+  VELTActivationFunction activation = VELTActivationFunctionIdentity;
+  float alpha = 0, beta = 0;
+  uint8_t single_thread, sparse, keep_layout, reserved = 0;   // keep_layout: the matrix is [N, K], otherwise [K, N]
 };
 static_assert(sizeof(velt_graph_matvec_params) == 20);
 
 // The parameters of kernels for a single back end. With static sizes, the record has more reserved bytes.
 struct matvec_variant_dynamic_params {
   VELTDataType compute_type;
-  VELTActivationFunction activation;
-  float alpha, beta;
+  VELTActivationFunction activation = VELTActivationFunctionIdentity;
+  float alpha = 0, beta = 0;
   uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], otherwise [K, N]
-  uint8_t equal_sums, reserved[16];                                // equal_sums: add terms in the order for a [K, N]
+  uint8_t equal_sums, reserved[16] = {};                           // equal_sums: add terms in the order for a [K, N]
                                                                    // matrix
 };
 static_assert(sizeof(matvec_variant_dynamic_params) == 36);
 
 struct alignas(8) velt_graph_matvec_variant_params {
   matvec_variant_dynamic_params product;
-  uint8_t reserved[260];
+  uint8_t reserved[260] = {};
 };
 static_assert(sizeof(velt_graph_matvec_variant_params) == 296);
 

@@ -16,8 +16,8 @@ namespace velt::graph_compiler::op {
 Tensor* add_vector_reshape(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
   if (tensor->rank() == 1) return tensor;
   const bool is_result = tensor == out;
-  const std::string name = (is_result ? "pre_expand(of:" : "squeeze(of:") + std::string(tensor->name()) +
-                           ", for: matvec(" + std::string(out->name()) + "))";
+  const std::string prefix = is_result ? "pre_expand(of:" : "squeeze(of:";
+  const std::string name = prefix + tensor->name() + ", for: matvec(" + out->name() + "))";
   return add_reshaped_copy(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
 }
 
@@ -26,12 +26,14 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 // --- When the operation is created --------------------------------------------------------------------
 
 void matvec::adapt_to_target() {
-  const Tensor* bias = find_input("bias");
-  if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) replace_bias_with_addition();
+  if (runs_on_host()) {
+    const Tensor* bias = find_input("bias");
+    if (bias && bias->data_type != VELTDataTypeFloat32) replace_bias_with_addition();
+    return;
+  }
   // Devices need the matrix as [K, N]. Weights that are stored as int8 aren't transposed: `replace_with_int8_matmul`
   // reads them as [N, K].
-  if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights())
-    insert_matrix_transpose();
+  if (!input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights()) insert_matrix_transpose();
 }
 
 // Replaces the bias by a separate addition after the product. The product is rounded to the type of the output before
@@ -57,40 +59,43 @@ void matvec::replace_bias_with_addition() {
 // "Quorlin" optimizations, where a matmul operation reads the int8 weights directly.
 const affine_dequantize* matvec::int8_weights() const {
   const GraphOptionsInternal& options = *owner->options();
+  if (!options.wants_small_graph()) return nullptr;
+  if (options.get_predefined_optimizations() != PredefinedOptimization::Quorlin) return nullptr;
   const Tensor *matrix = input("matrix"), *out = output("output");
-  if (matrix->is_constant() || transpose || !options.wants_small_graph() ||
-      options.get_predefined_optimizations() != PredefinedOptimization::Quorlin ||
-      input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
-    return nullptr;
+  if (matrix->is_constant() || transpose) return nullptr;
+  if (input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16) return nullptr;
   const auto* dequantize_op = dynamic_cast<const affine_dequantize*>(owner->find_sole_producer(matrix));
   return dequantize_op && dequantize_op->has_scaled_int8_rows() ? dequantize_op : nullptr;
+}
+
+// Returns an input or output of a product as a matrix. A vector becomes a matrix with one row.
+enum class operand_role { input, output };
+static Tensor* add_row_dimension(Subgraph& block, const Operation& op, Tensor* tensor, operand_role role) {
+  if (tensor->rank() > 1) return tensor;
+  const std::string name = "pre_expand(of:" + std::string(tensor->name());
+  return add_reshaped_copy(block, op, tensor, {1, tensor->shape[0]}, name, role == operand_role::output);
 }
 
 void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
   if (find_input("bias")) replace_bias_with_addition();
   Tensor *vector = input("vector"), *out = output("output");
   auto product = make_internal_op<matmul>("matmul", location);
-  product->transpose_y = product->int8_weights = true;
+  product->transpose_y = true;
+  product->int8_weights = true;
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", dequantize_op.input("quantized_data"));
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, dequantize_op.input(name));
-  // The matmul operation needs matrices, so a vector becomes a matrix with one row.
   Subgraph& block = *owner;
-  const auto add_row_dimension = [&](Tensor* tensor, bool is_result) {
-    return tensor->rank() > 1 ? tensor
-                              : add_reshaped_copy(block, *this, tensor, {1, tensor->shape[0]},
-                                             "pre_expand(of:" + std::string(tensor->name()), is_result);
-  };
-  product->set_input("input0", add_row_dimension(vector, false));
+  product->set_input("input0", add_row_dimension(block, *this, vector, operand_role::input));
   block.discard_operation(this);
-  product->set_output("output", add_row_dimension(out, true));
+  product->set_output("output", add_row_dimension(block, *this, out, operand_role::output));
   block.add_operation(std::move(product));
 }
 
 void matvec::insert_matrix_transpose() {
   Tensor* matrix = input("matrix");
-  set_input("matrix", add_transpose(*owner, *this, matrix,
-                                    "transposed(" + matrix->name() + ", for=" + output("output")->name() + ")"));
+  const std::string name = "transposed(" + matrix->name() + ", for=" + output("output")->name() + ")";
+  set_input("matrix", add_transpose(*owner, *this, matrix, name));
   transpose = true;
 }
 
@@ -104,16 +109,20 @@ bool matvec::find_fusion() {
 bool matvec::apply_fusion() {
   // Products with int8 weights can't be replaced when the operation is created, because the model may still be
   // converted to fp32. The matmul operation with int8 weights only supports fp16.
-  if (const auto* dequantize_op = int8_weights()) return replace_with_int8_matmul(*dequantize_op), true;
-  if (Operation* cast = find_output_cast()) {
+  if (const auto* dequantize_op = int8_weights()) {
+    replace_with_int8_matmul(*dequantize_op);
+  } else if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
     owner->discard_operation(cast);
     set_output("output", fp32_output);
-    return true;
+  } else if (Tensor* weights_16_bit = find_16_bit_weights(*this, "matrix")) {
+    set_input("matrix", weights_16_bit);
+  } else if (matvec* sibling = find_fusable_sibling()) {
+    fuse_sibling(*sibling);
+  } else {
+    apply_recurrent_fusion(find_recurrent_fusion());
   }
-  if (Tensor* weights_16_bit = find_16_bit_weights(*this, "matrix")) return set_input("matrix", weights_16_bit), true;
-  if (matvec* other = find_fusable_sibling()) return fuse_sibling(*other), true;
-  return apply_recurrent_fusion(find_recurrent_fusion()), true;
+  return true;
 }
 
 // Returns the operation that casts the output to fp32, or null. The cast must be the only consumer of the output. The
@@ -124,10 +133,9 @@ Operation* matvec::find_output_cast() const {
   copy* cast = find_consuming_copy(out);
   if (!cast) return nullptr;
   const Tensor* fp32_output = cast->output("output");
-  const bool is_supported =
-      fp32_output->data_type == VELTDataTypeFloat32 && fp32_output->is_contiguous() &&
-      (fp32_output->shape == out->shape || !(fp32_output->has_dynamic_shape() || out->has_dynamic_shape()));
-  return is_supported ? cast : nullptr;
+  if (fp32_output->data_type != VELTDataTypeFloat32 || !fp32_output->is_contiguous()) return nullptr;
+  const bool has_static_shapes = !fp32_output->has_dynamic_shape() && !out->has_dynamic_shape();
+  return fp32_output->shape == out->shape || has_static_shapes ? cast : nullptr;
 }
 
 namespace {
@@ -149,33 +157,36 @@ matvec* matvec::find_fusable_sibling() const {
 
 bool matvec::is_compatible_with(const matvec& other) const {
   const auto can_be_concatenated = [](const Tensor* a, const Tensor* b) {
-    return a && b ? a != b && a->data_type == b->data_type : a == b;
+    if (!a || !b) return a == b;                       // both products lack the tensor
+    return a != b && a->data_type == b->data_type;
   };
-  const Tensor *w = input("matrix"), *other_w = other.input("matrix"), *out = output("output"),
-               *other_out = other.output("output");
-  return can_be_concatenated(w, other_w) && can_be_concatenated(out, other_out) &&
-         can_be_concatenated(find_input("bias"), other.find_input("bias")) &&
-         w->is_constant() == other_w->is_constant() && *w->attribute_strings == *other_w->attribute_strings &&
-         inner_size() == other.inner_size() && out->rank() == other_out->rank() && has_single_batch_item(*other_out) &&
-         transpose == other.transpose && keep_layout == other.keep_layout && compute_type == other.compute_type &&
-         !compute_path && !other.compute_path;
+  const Tensor *w = input("matrix"), *other_w = other.input("matrix");
+  const Tensor *out = output("output"), *other_out = other.output("output");
+  if (!can_be_concatenated(w, other_w) || !can_be_concatenated(out, other_out)) return false;
+  if (!can_be_concatenated(find_input("bias"), other.find_input("bias"))) return false;
+  if (w->is_constant() != other_w->is_constant() || *w->attribute_strings != *other_w->attribute_strings) return false;
+  if (inner_size() != other.inner_size() || out->rank() != other_out->rank()) return false;
+  const bool have_equal_settings =
+      transpose == other.transpose && keep_layout == other.keep_layout && compute_type == other.compute_type;
+  const bool has_recurrent_kernel = compute_path != product_only || other.compute_path != product_only;
+  return have_equal_settings && !has_recurrent_kernel && has_single_batch_item(*other_out);
 }
 
 // Whether fusing this product with `other` is faster on x86. All weights and biases must be constant: otherwise they
 // would have to be concatenated at every execution.
 bool matvec::is_fusion_faster(const matvec& other) const {
-  const auto is_constant_or_absent = [](const Operation& op, const char* name) {
-    const Tensor* tensor = op.find_input(name);
-    return !tensor || tensor->is_constant();
-  };
-  for (const char* name : {"matrix", "bias"})
-    if (!is_constant_or_absent(*this, name) || !is_constant_or_absent(other, name)) return false;
-  return op::is_sibling_fusion_faster(*input("matrix"), *other.input("matrix"));
+  for (const matvec* op : {this, &other})
+    for (const char* name : {"matrix", "bias"}) {
+      const Tensor* tensor = op->find_input(name);
+      if (tensor && !tensor->is_constant()) return false;
+    }
+  return is_sibling_fusion_faster(*input("matrix"), *other.input("matrix"));
 }
 
 void matvec::fuse_sibling(matvec& other) {
   product_count += other.product_count;
-  fuse_siblings(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
+  const size_t column_axis = transpose ? 1 : 0;
+  fuse_siblings(*this, other, column_axis, {.family = "matvec", .weights = "matrix", .weights_label = "matrix"});
 }
 
 }  // namespace velt::graph_compiler::op
