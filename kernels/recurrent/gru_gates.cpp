@@ -23,7 +23,8 @@ int compute_gru_gates(gru_pass pass, VELTDataType type, void* const* out, const 
   const auto pass_index = static_cast<size_t>(pass);
   if (!supports_gru_gates(pass, type)) return report_failure(error_messages[pass_index]);
   const gru_kernels& kernels = select_kernels_for_cpu(gru_gates)[pass_index];
-  (type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16_or_bf16)(out, in, n);
+  const gru_kernel compute = type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16_or_bf16;
+  compute(out, in, n);
   return 0;
 }
 

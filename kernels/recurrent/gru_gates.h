@@ -22,10 +22,18 @@ enum class gru_pass : uint8_t {
 };
 
 constexpr size_t gru_output_count(gru_pass pass) {
-  return pass == gru_pass::training ? 5 : pass == gru_pass::reset_backward ? 3 : 1;
+  switch (pass) {
+    case gru_pass::training: return 5;
+    case gru_pass::reset_backward: return 3;
+    default: return 1;
+  }
 }
 constexpr size_t gru_input_count(gru_pass pass) {
-  return pass == gru_pass::update_backward ? 4 : pass == gru_pass::reset_backward ? 5 : 7;
+  switch (pass) {
+    case gru_pass::update_backward: return 4;
+    case gru_pass::reset_backward: return 5;
+    default: return 7;
+  }
 }
 
 // Computes a pass of a GRU cell on contiguous arrays of n elements. `out` and `in` have the arrays in the order that

@@ -14,9 +14,11 @@ namespace {
 // Returns an approximation of the sigmoid, which is about 0 for NaN. The last elements of a row use the exact functions
 // below instead.
 lanes gate_sigmoid(lanes x) {
+  constexpr float max_finite = 88.72284f;          // exp is infinite for larger arguments
+  constexpr float min_normal = -87.336555f;        // exp is denormal for smaller arguments
   const lanes is_normal = (x & lanes(infinity)) != lanes(0.0f);
-  x = min(max(x & is_normal, lanes(-88.72284f)), lanes(87.336555f));
-  return lanes(1.0f) / (exp_floor_clamped(-x) + lanes(1.0f));
+  const lanes clamped = min(max(x & is_normal, lanes(-max_finite)), lanes(-min_normal));
+  return lanes(1.0f) / (exp_floor_clamped(-clamped) + lanes(1.0f));
 }
 lanes gate_tanh(lanes x) {
   const lanes sigmoid_2x = gate_sigmoid(x + x);
@@ -31,9 +33,10 @@ struct cell_inputs { enum : size_t { input_z, input_r, input_e, recurrent_z, rec
 
 template <class V> struct gate_values { V r, z, e; };
 template <class V> gate_values<V> compute_gates(const V* inputs) {
-  const V z = gate_sigmoid(inputs[cell_inputs::input_z] + inputs[cell_inputs::recurrent_z]),
-          r = gate_sigmoid(inputs[cell_inputs::input_r] + inputs[cell_inputs::recurrent_r]);
-  return {r, z, gate_tanh(inputs[cell_inputs::recurrent_e] * r + inputs[cell_inputs::input_e])};
+  const V z = gate_sigmoid(inputs[cell_inputs::input_z] + inputs[cell_inputs::recurrent_z]);
+  const V r = gate_sigmoid(inputs[cell_inputs::input_r] + inputs[cell_inputs::recurrent_r]);
+  const V e = gate_tanh(inputs[cell_inputs::recurrent_e] * r + inputs[cell_inputs::input_e]);
+  return {.r = r, .z = z, .e = e};
 }
 
 struct forward {
@@ -62,45 +65,53 @@ struct update_backward {
   static constexpr size_t input_count = 4, output_count = 1;
   template <class V> static std::array<V, 1> compute(const V* inputs) {
     const V e = inputs[0], z = inputs[1], state_delta = inputs[2], state = inputs[3];
-    return {((V(1.0f) - z) * z) * ((state - e) * state_delta)};
+    const V sigmoid_slope = (V(1.0f) - z) * z;
+    return {sigmoid_slope * ((state - e) * state_delta)};
   }
 };
 struct reset_backward {
   static constexpr size_t input_count = 5, output_count = 3;
   template <class V> static std::array<V, 3> compute(const V* inputs) {
     const V e = inputs[0], r = inputs[1], state_delta = inputs[2], one_minus_z = inputs[3], recurrent_e = inputs[4];
-    const V delta_e = (V(1.0f) - e * e) * (one_minus_z * state_delta);
-    return {((V(1.0f) - r) * r) * (recurrent_e * delta_e), delta_e, r * delta_e};
+    const V tanh_slope = V(1.0f) - e * e, sigmoid_slope = (V(1.0f) - r) * r;
+    const V delta_e = tanh_slope * (one_minus_z * state_delta);
+    return {sigmoid_slope * (recurrent_e * delta_e), delta_e, r * delta_e};
   }
 };
 
 // --- Rows --------------------------------------------------------------------------------------------
 
-// Computes a pass of a GRU cell for n elements. The last n % VectorMultiple elements are computed one by one.
-template <class Pass, class Element, size_t VectorMultiple>
-void compute_pass(void* const* out, const void* const* in, size_t n) {
+// Computes a pass of a GRU cell for n elements, in vectors of 8 elements. The last one may be shorter.
+template <class Pass, class Element> void compute_vectors(void* const* out, const void* const* in, size_t n) {
   using type = typename Element::type;
-  const auto input_row = [&](size_t k) { return static_cast<const type*>(in[k]); };
-  const auto output_row = [&](size_t k) { return static_cast<type*>(out[k]); };
-  const size_t vector_end = n - n % VectorMultiple;
-  size_t i = 0;
-  for (size_t count; i < vector_end; i += count) {
-    count = std::min<size_t>(8, vector_end - i);
+  constexpr size_t lane_count = 8;
+  for (size_t i = 0; i < n; i += lane_count) {
+    const size_t count = std::min(lane_count, n - i);
     lanes inputs[Pass::input_count];
     for (size_t k = 0; k < Pass::input_count; ++k) {
-      const contiguous_reader<Element> row{input_row(k)};
-      inputs[k] = count == 8 ? row.load(i) : row.load(i, count);
+      const contiguous_reader<Element> row{static_cast<const type*>(in[k])};
+      inputs[k] = count == lane_count ? row.load(i) : row.load(i, count);
     }
     const auto outputs = Pass::compute(inputs);
     for (size_t k = 0; k < Pass::output_count; ++k)
-      store_first_lanes<Element>(output_row(k) + i, outputs[k], static_cast<int64_t>(count));
+      store_first_lanes<Element>(static_cast<type*>(out[k]) + i, outputs[k], static_cast<int64_t>(count));
   }
-  for (; i < n; ++i) {
-    float inputs[Pass::input_count];
-    for (size_t k = 0; k < Pass::input_count; ++k) inputs[k] = to_float(input_row(k)[i]);
-    const auto outputs = Pass::compute(inputs);
-    for (size_t k = 0; k < Pass::output_count; ++k) output_row(k)[i] = from_float<type>(outputs[k]);
-  }
+}
+
+template <class Pass, class Element> void compute_element(void* const* out, const void* const* in, size_t i) {
+  using type = typename Element::type;
+  float inputs[Pass::input_count];
+  for (size_t k = 0; k < Pass::input_count; ++k) inputs[k] = to_float(static_cast<const type*>(in[k])[i]);
+  const auto outputs = Pass::compute(inputs);
+  for (size_t k = 0; k < Pass::output_count; ++k) static_cast<type*>(out[k])[i] = from_float<type>(outputs[k]);
+}
+
+// Computes a pass of a GRU cell for n elements. The last n % VectorMultiple elements are computed one by one.
+template <class Pass, class Element, size_t VectorMultiple>
+void compute_pass(void* const* out, const void* const* in, size_t n) {
+  const size_t vector_end = n - n % VectorMultiple;
+  compute_vectors<Pass, Element>(out, in, vector_end);
+  for (size_t i = vector_end; i < n; ++i) compute_element<Pass, Element>(out, in, i);
 }
 
 }  // namespace

@@ -9,17 +9,13 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr std::string_view single_output[] = {"output"},
-                           training_outputs[] = {"output", "sigmoid_r", "sigmoid_u", "tanh", "sub"},
-                           reset_outputs[] = {"output", "input_e_grad", "recurrent_e_grad"},
-                           forward_inputs[] = {"input_u", "input_r", "input_e", "recurrent_u",
-                                               "recurrent_r", "recurrent_e", "hinput"},
-                           update_inputs[] = {"tanh", "sigmoid", "gru_grad", "state"},
-                           reset_inputs[] = {"tanh", "sigmoid", "gru_grad", "sub", "recurrent_e"};
-constexpr gru_fused::operand_names operands_by_pass[] = {{single_output, forward_inputs},
-                                                         {training_outputs, forward_inputs},
-                                                         {single_output, update_inputs},
-                                                         {reset_outputs, reset_inputs}};
+constexpr std::string_view single_output[] = {"output"};
+constexpr std::string_view training_outputs[] = {"output", "sigmoid_r", "sigmoid_u", "tanh", "sub"};
+constexpr std::string_view reset_outputs[] = {"output", "input_e_grad", "recurrent_e_grad"};
+constexpr std::string_view forward_inputs[] = {"input_u",     "input_r",     "input_e", "recurrent_u",
+                                               "recurrent_r", "recurrent_e", "hinput"};
+constexpr std::string_view update_inputs[] = {"tanh", "sigmoid", "gru_grad", "state"};
+constexpr std::string_view reset_inputs[] = {"tanh", "sigmoid", "gru_grad", "sub", "recurrent_e"};
 
 // The kernel ids for x86. For a backward pass, the next id is the kernel for the second generation of the VXA, a matrix
 // accelerator. The id after it is the kernel for later generations.
@@ -29,39 +25,55 @@ constexpr uint32_t kernels_by_pass[] = {KERNEL_GRU_FUSED, KERNEL_GRU_FUSED_TRAIN
 }  // namespace
 
 gru_fused::operand_names gru_fused::operand_names_of(gru_pass pass) {
-  return operands_by_pass[static_cast<size_t>(pass)];
+  switch (pass) {
+    case gru_pass::forward: return {.outputs = single_output, .inputs = forward_inputs};
+    case gru_pass::training: return {.outputs = training_outputs, .inputs = forward_inputs};
+    case gru_pass::update_backward: return {.outputs = single_output, .inputs = update_inputs};
+    default: return {.outputs = reset_outputs, .inputs = reset_inputs};
+  }
 }
 
+// Returns the inputs in the order in which `to_string` lists them.
+static std::span<const std::string_view> inputs_in_text(gru_pass pass) {
+  static constexpr std::string_view update_names[] = {"gru_grad", "state", "tanh", "sigmoid"};
+  static constexpr std::string_view reset_names[] = {"gru_grad", "sub", "recurrent_e", "tanh", "sigmoid"};
+  switch (pass) {
+    case gru_pass::update_backward: return update_names;
+    case gru_pass::reset_backward: return reset_names;
+    default: return forward_inputs;
+  }
+}
+
+// Returns a text like "(y, r) = grufused_train(input_u=a, hidden_input=b)".
 std::string gru_fused::to_string() const {
   static constexpr const char* names[] = {"grufused", "grufused_train", "grufused_update_gate_backward",
                                           "grufused_reset_gate_backward"};
-  static constexpr std::string_view update_text_order[] = {"gru_grad", "state", "tanh", "sigmoid"},
-                                    reset_text_order[] = {"gru_grad", "sub", "recurrent_e", "tanh", "sigmoid"};
-  const auto [output_names, input_names] = operand_names_of(pass);
-  std::string text;
-  for (const std::string_view name : output_names)
-    text += (text.empty() ? "" : ", ") + std::string(output(name)->name());
-  if (output_names.size() > 1) text = "(" + text + ")";
-  text += std::string(" = ") + names[static_cast<size_t>(pass)] + "(";
-  const std::span<const std::string_view> listed_inputs = pass == gru_pass::update_backward  ? update_text_order
-                                                          : pass == gru_pass::reset_backward ? reset_text_order
-                                                                                             : input_names;
-  for (const std::string_view name : listed_inputs)
-    text += (name == listed_inputs.front() ? "" : ", ") + std::string(name == "hinput" ? "hidden_input" : name) + "=" +
-            std::string(input(name)->name());
-  return text + ")";
+  std::string output_text, input_text;
+  const std::span<const std::string_view> output_names = operand_names_of(pass).outputs;
+  for (const std::string_view name : output_names) {
+    if (!output_text.empty()) output_text += ", ";
+    output_text += output(name)->name();
+  }
+  if (output_names.size() > 1) output_text = "(" + output_text + ")";
+  for (const std::string_view name : inputs_in_text(pass)) {
+    if (!input_text.empty()) input_text += ", ";
+    input_text += name == "hinput" ? "hidden_input" : name;
+    input_text += "=";
+    input_text += input(name)->name();
+  }
+  return output_text + " = " + names[static_cast<size_t>(pass)] + "(" + input_text + ")";
 }
 
 // If the target has a VXA (a matrix accelerator), it computes backward passes with long rows and static shapes.
 SupportedUnits gru_fused::supported_target_units() const {
-  if (pass < gru_pass::update_backward || get_target_hardware(owner->target()).vxa_generation < 2) return {};
+  const bool is_backward_pass = pass == gru_pass::update_backward || pass == gru_pass::reset_backward;
+  if (!is_backward_pass || get_target_hardware(owner->target()).vxa_generation < 2) return {};
   const Tensor& result = *output("output");
+  if (result.has_dynamic_shape()) return {};
   constexpr int64_t min_row_bytes = 512, min_bytes = 2048;
-  if (result.has_dynamic_shape() ||
-      result.shape[1] * static_cast<int64_t>(element_bytes(result.data_type)) < min_row_bytes ||
-      result.data_size_in_bytes() < min_bytes)
-    return {};
-  return {SupportedUnits::VXA, true};
+  const int64_t row_bytes = result.shape[1] * static_cast<int64_t>(element_bytes(result.data_type));
+  if (row_bytes < min_row_bytes || result.data_size_in_bytes() < min_bytes) return {};
+  return {.unit_mask = SupportedUnits::VXA, .prefers_accelerator = true};
 }
 
 int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {

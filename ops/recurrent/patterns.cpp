@@ -9,20 +9,25 @@ namespace {
 
 using op::gru_fused;
 
+PatternPointer make_number_pattern(float value) {
+  constexpr std::string_view no_name;
+  return make_constant_pattern(no_name, value_equals(value));
+}
+
 PatternPointer make_one_minus_pattern(PatternPointer x, PatternOptions details = {}) {
-  return produced_by("sub", {{"input0", make_constant_pattern({}, value_equals(1))}, {"input1", std::move(x)}},
-                     std::move(details));
+  return produced_by("sub", {{"input0", make_number_pattern(1)}, {"input1", std::move(x)}}, std::move(details));
 }
 
 // Whether all tensors of the fused operation have the shape and type of `root`, and the pass supports this type.
 template <gru_pass pass> bool has_matching_tensors(const Tensor& root, PatternMatchResult& match) {
-  const auto [outputs, inputs] = gru_fused::operand_names_of(pass);
+  const bool is_supported = root.rank() == 2 && !root.has_dynamic_shape() && supports_gru_gates(pass, root.data_type);
+  if (!is_supported) return false;
   const auto matches_root = [&](std::string_view name) {
     const Tensor& tensor = name == "output" ? root : *match[name];
     return tensor.shape == root.shape && tensor.data_type == root.data_type;
   };
-  return root.rank() == 2 && !root.has_dynamic_shape() && supports_gru_gates(pass, root.data_type) &&
-         std::ranges::all_of(outputs, matches_root) && std::ranges::all_of(inputs, matches_root);
+  const auto [outputs, inputs] = gru_fused::operand_names_of(pass);
+  return std::ranges::all_of(outputs, matches_root) && std::ranges::all_of(inputs, matches_root);
 }
 
 // Replaces the matched operations. Intermediate results that other operations read become outputs of the fused
@@ -35,8 +40,13 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
   Subgraph& block = *match.root->owner;
   for (const std::string_view name : inputs) fused->set_input(name, match[name]);
   for (const std::string_view name : outputs) {
-    if (name != "output") block.discard_operation(block.find_sole_producer(match[name]));
-    fused->set_output(name, name == "output" ? match.root : match[name]);
+    if (name == "output") {
+      fused->set_output(name, match.root);         // `replace_root_producer` removes the old producer
+      continue;
+    }
+    Tensor* const intermediate_result = match[name];
+    block.discard_operation(block.find_sole_producer(intermediate_result));
+    fused->set_output(name, intermediate_result);
   }
   replace_root_producer(match, std::move(fused), kinds[static_cast<size_t>(pass)]);
   return true;
@@ -45,38 +55,47 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
 // Matches the new state of a GRU cell, (1 - z) * tanh(r * recurrent + input) + z * state, with the gates r and z. In
 // training, other operations may also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
+  constexpr bool keeps_gates = pass == gru_pass::training;
+  const auto make_binary_pattern = [](std::string_view kind, PatternPointer a, PatternPointer b) {
+    return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}});
+  };
   const auto make_gate_pattern = [](std::string_view kind, std::string_view name, PatternPointer sum) {
-    return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = pass == gru_pass::training});
+    return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = keeps_gates});
   };
-  const auto make_sum_pattern = [](std::string_view recurrent, std::string_view input) {
-    return produced_by("add", {{"input0", make_any_pattern(recurrent)}, {"input1", make_any_pattern(input)}});
-  };
-  const auto reset_gate = make_gate_pattern("sigmoid", "sigmoid_r", make_sum_pattern("recurrent_r", "input_r")),
-             update_gate = make_gate_pattern("sigmoid", "sigmoid_u", make_sum_pattern("recurrent_u", "input_u"));
-  const auto gated_state = produced_by("mul", {{"input0", reset_gate}, {"input1", make_any_pattern("recurrent_e")}});
-  const auto candidate = make_gate_pattern(
-      "tanh", "tanh", produced_by("add", {{"input0", gated_state}, {"input1", make_any_pattern("input_e")}}));
-  const auto complement =
-      make_one_minus_pattern(update_gate, {.name = "sub", .keeps_result = pass == gru_pass::training});
-  const auto weighted_state = produced_by("mul", {{"input0", update_gate}, {"input1", make_any_pattern("hinput")}});
-  return commutative_op("add", commutative_op("mul", complement, candidate), weighted_state,
-                        {.predicate = has_matching_tensors<pass>});
+  const auto reset_sum = make_binary_pattern("add", make_any_pattern("recurrent_r"), make_any_pattern("input_r"));
+  const auto reset_gate = make_gate_pattern("sigmoid", "sigmoid_r", reset_sum);
+  const auto update_sum = make_binary_pattern("add", make_any_pattern("recurrent_u"), make_any_pattern("input_u"));
+  const auto update_gate = make_gate_pattern("sigmoid", "sigmoid_u", update_sum);
+  const auto gated_state = make_binary_pattern("mul", reset_gate, make_any_pattern("recurrent_e"));
+  const auto candidate_sum = make_binary_pattern("add", gated_state, make_any_pattern("input_e"));
+  const auto candidate = make_gate_pattern("tanh", "tanh", candidate_sum);
+
+  const auto one_minus_update = make_one_minus_pattern(update_gate, {.name = "sub", .keeps_result = keeps_gates});
+  const auto weighted_candidate = commutative_op("mul", one_minus_update, candidate);
+  const auto weighted_state = make_binary_pattern("mul", update_gate, make_any_pattern("hinput"));
+  return commutative_op("add", weighted_candidate, weighted_state, {.predicate = has_matching_tensors<pass>});
 }
 
-// Finds the product of the candidate's gradient with the reset gate, which is the gradient of the recurrent part. It is
-// a second consumer of the candidate's gradient, so the pattern doesn't contain it.
+// Finds the product of the candidate's gradient with the reset gate, which is the gradient of the recurrent part, and
+// adds it to the match. It is a second consumer of the candidate's gradient, so the pattern doesn't contain it. Returns
+// false if there is no such product, or if the candidate's gradient has more consumers.
 bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
-  const Tensor* delta = match["candidate_delta"];
+  const Tensor* const delta = match["candidate_delta"];
+  const Tensor* const gate = match["sigmoid"];
+  Operation* product = nullptr;
   for (Operation* user : root.owner->users_of(delta)) {
-    if (std::ranges::count(match.operations, user) != 0) continue;
-    const Tensor* gate = match["sigmoid"];
+    const bool is_in_pattern = std::ranges::count(match.operations, user) != 0;
+    if (is_in_pattern) continue;
     const bool is_product = user->kind == "mul" && user->reads(gate) && user->reads(delta) && gate != delta;
-    if (!is_product || match.find("recurrent_e_grad")) return false;
-    match.operations.push_back(user);
-    match.kept_tensors.push_back(user->output("output"));
-    match.record_name("recurrent_e_grad", user->output("output"));
+    if (!is_product || product) return false;
+    product = user;
   }
-  return match.find("recurrent_e_grad") && has_matching_tensors<gru_pass::reset_backward>(root, match);
+  if (!product) return false;
+  Tensor* const recurrent_delta = product->output("output");
+  match.operations.push_back(product);
+  match.kept_tensors.push_back(recurrent_delta);
+  match.record_name("recurrent_e_grad", recurrent_delta);
+  return has_matching_tensors<gru_pass::reset_backward>(root, match);
 }
 
 // Matches s * (1 - s), the derivative of a sigmoid with the value s.
@@ -85,22 +104,25 @@ PatternPointer make_sigmoid_derivative_pattern() {
   return commutative_op("mul", gate, make_one_minus_pattern(gate));
 }
 
+// Matches the gradient of the reset gate's sum.
 PatternPointer make_grufused_reset_gate_backward_pattern() {
   const auto state_delta = commutative_op("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
   const auto tanh_slope = make_one_minus_pattern(produced_by("square", {{"input", make_any_pattern("tanh")}}));
   const auto candidate_delta =
       commutative_op("mul", state_delta, tanh_slope, {.name = "input_e_grad", .keeps_result = true});
   const auto copy = produced_by("identity", {{"input", candidate_delta}}, {.name = "candidate_delta"});
-  return commutative_op("mul", commutative_op("mul", copy, make_any_pattern("recurrent_e")),
-                        make_sigmoid_derivative_pattern(), {.predicate = find_recurrent_delta});
+  const auto gate_delta = commutative_op("mul", copy, make_any_pattern("recurrent_e"));
+  return commutative_op("mul", gate_delta, make_sigmoid_derivative_pattern(), {.predicate = find_recurrent_delta});
 }
 
+// Matches the gradient of the update gate's sum.
 PatternPointer make_grufused_update_gate_backward_pattern() {
   const auto delta = make_any_pattern("gru_grad");
-  const auto candidate_term = commutative_op("mul", commutative_op("mul", delta, make_any_pattern("tanh")),
-                                             make_constant_pattern({}, value_equals(-1)));
+  const auto candidate_product = commutative_op("mul", delta, make_any_pattern("tanh"));
+  const auto candidate_term = commutative_op("mul", candidate_product, make_number_pattern(-1));
   const auto state_term = commutative_op("mul", delta, make_any_pattern("state"));
-  return commutative_op("mul", commutative_op("add", candidate_term, state_term), make_sigmoid_derivative_pattern(),
+  const auto gate_delta = commutative_op("add", candidate_term, state_term);
+  return commutative_op("mul", gate_delta, make_sigmoid_derivative_pattern(),
                         {.predicate = has_matching_tensors<gru_pass::update_backward>});
 }
 

@@ -16,6 +16,7 @@ struct checked_condition { bool is_valid; const char* message; size_t actual_val
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-security"
 
+// Logs the message of the first condition that isn't fulfilled, and returns false. If there is none, returns true.
 template <size_t N> bool report_failed_check(const checked_condition (&checks)[N]) {
   const auto failed = std::ranges::find(checks, false, &checked_condition::is_valid);
   if (failed == std::end(checks)) return true;
@@ -71,36 +72,43 @@ bool check_batch_sizes(const VELTNDArrayDescriptor& out, const VELTNDArrayDescri
   });
 }
 
+size_t stride_or_default(size_t stride, size_t default_stride) { return stride == 0 ? default_stride : stride; }
+
 // The distances between the gates of a row and between rows, in elements.
 struct gate_strides {
   size_t gate, row;
   explicit gate_strides(const VELTNDArrayDescriptor& gates)
-      : gate(gates.stride[1] ? gates.stride[1] : gates.size[0]),
-        row(gates.stride[2] ? gates.stride[2] : std::max<size_t>(gates.size[1], 1) * gate) {}
+      : gate(stride_or_default(gates.stride[1], gates.size[0])),
+        row(stride_or_default(gates.stride[2], std::max<size_t>(gates.size[1], 1) * gate)) {}
 };
 
 }  // namespace
 
 int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
                              const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent) {
+  constexpr gru_pass pass = gru_pass::forward;
   const size_t units = output.size[0], batch = output.size[1];
-  if (units == 0) return compute_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
-  if (!check_vectors(output, hidden, input, recurrent) ||
-      (batch > 1 && !check_batch_sizes(output, hidden, input, recurrent)))
-    return -1;
+  if (units == 0) {
+    // Only checks the type.
+    return compute_gru_gates(pass, output.data_type, nullptr, nullptr, units);
+  }
+  if (!check_vectors(output, hidden, input, recurrent)) return -1;
+  if (batch > 1 && !check_batch_sizes(output, hidden, input, recurrent)) return -1;
+
   const gate_strides input_strides(input), recurrent_strides(recurrent);
-  const size_t out_stride = output.stride[1] ? output.stride[1] : units,
-               hidden_stride = hidden.stride[1] ? hidden.stride[1] : units;
-  for (size_t sequence = 0; sequence < std::max<size_t>(batch, 1); ++sequence) {
-    const void* gate_operands[7];
+  const size_t output_stride = stride_or_default(output.stride[1], units);
+  const size_t hidden_stride = stride_or_default(hidden.stride[1], units);
+  const size_t sequence_count = std::max<size_t>(batch, 1);
+  for (size_t sequence = 0; sequence < sequence_count; ++sequence) {
+    // The operands of a row: the input parts of three gates, their recurrent parts, and the old state.
+    const void* operands[gru_input_count(pass)];
     for (size_t gate = 0; gate < 3; ++gate) {
-      gate_operands[gate] = element_ptr(input, sequence * input_strides.row + gate * input_strides.gate);
-      gate_operands[3 + gate] =
-          element_ptr(recurrent, sequence * recurrent_strides.row + gate * recurrent_strides.gate);
+      operands[gate] = element_ptr(input, sequence * input_strides.row + gate * input_strides.gate);
+      operands[3 + gate] = element_ptr(recurrent, sequence * recurrent_strides.row + gate * recurrent_strides.gate);
     }
-    gate_operands[6] = element_ptr(hidden, sequence * hidden_stride);
-    void* const out = element_ptr(output, sequence * out_stride);
-    compute_gru_gates(gru_pass::forward, output.data_type, &out, gate_operands, units);
+    operands[6] = element_ptr(hidden, sequence * hidden_stride);
+    void* const new_state = element_ptr(output, sequence * output_stride);
+    compute_gru_gates(pass, output.data_type, &new_state, operands, units);
   }
   return 0;
 }
