@@ -7,8 +7,6 @@
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/recurrent_exec.h"
 
-#include <cmath>
-
 namespace velt {
 namespace {
 
@@ -17,51 +15,67 @@ bool is_known_activation(uint32_t function) {
          is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
-// Deduces the shapes of a recurrent layer of any kind. The serialized parameters of all kinds begin with an
-// `rnn_params`.
-int deduce_recurrent_shape(const ShapeCall& call) {
-  const auto& layer = op_params<rnn_params>(call);
-  const uint32_t kernel = kernel_id_without_sme(call.op.kernel_id);
-  const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
-  if (x.rank != 3 || h.rank != 2) return -1;
-  const size_t scratch_index = call.op.output_count - 1;
-  if (const int status = write_output_shape(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
-  for (size_t i = 1; i < scratch_index; ++i)
-    if (const int status = write_output_shape(call, {}, {x[1], h[1]}, i)) return status;
-  const auto has_separate_biases = [&](const gru_params& gru) {
-    return gru.reset_after == 1 && layer.has_bias == 1 && gru.has_input_bias == 1;
-  };
-  const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u,
-                                 kernel == KERNEL_GRU && has_separate_biases(op_params<gru_params>(call))};
-  const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  return write_output_shape(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, scratch_index);
+// Writes the shape of an output. Returns the status of `write_output_shape`.
+int write_valid_shape(const ShapeCall& call, const QEF::shape& shape, size_t output) {
+  const std::string no_error_text;
+  return write_output_shape(call, no_error_text, shape, output);
 }
 
+// Whether a GRU has a recurrent bias that the reset gate multiplies, and a separate input bias.
+bool has_separate_biases(const gru_params& params) {
+  return params.reset_after == 1 && params.layer.has_bias == 1 && params.has_input_bias == 1;
+}
+
+// Deduces the shapes of a recurrent layer of any kind. The serialized parameters of all kinds begin with an
+// `rnn_params`. The outputs are the hidden states of the steps, the final states and the scratch tensor.
+int deduce_recurrent_shape(const ShapeCall& call) {
+  const auto& layer = op_params<rnn_params>(call);
+  const QEF::shape x = input_sizes(call, 0), initial_h = input_sizes(call, 1);
+  if (x.rank != 3 || initial_h.rank != 2) return -1;
+  const int64_t steps = x[0], batch = x[1], inputs = x[2], units = initial_h[1];
+  const int64_t output_steps = layer.output_sequence ? steps : 1;
+  if (const int status = write_valid_shape(call, {output_steps, batch, units}, 0)) return status;
+  const size_t scratch_index = call.op.output_count - 1;
+  for (size_t i = 1; i < scratch_index; ++i) {
+    if (const int status = write_valid_shape(call, {batch, units}, i)) return status;
+  }
+  const uint32_t kernel = kernel_id_without_sme(call.op.kernel_id);
+  const recurrent_sizes sizes = {
+      .steps = steps,
+      .batch = batch,
+      .units = units,
+      .inputs = inputs,
+      .directions = layer.direction == 2 ? 2u : 1u,
+      .has_separate_biases = kernel == KERNEL_GRU && has_separate_biases(op_params<gru_params>(call))};
+  const VELTDataType type = get_tensor_data_type(call.context, call.input());
+  return write_valid_shape(call, {recurrent_scratch_size(kernel, type, sizes)}, scratch_index);
+}
+
+// Deduces the shapes of the new hidden and cell state of a single LSTM step.
 int deduce_step_shape(const ShapeCall& call) {
-  const QEF::shape c = input_sizes(call, 2);
-  for (size_t i = 0; i < 2; ++i)
-    if (const int status = write_output_shape(call, {}, c, i)) return status;
-  return 0;
+  const QEF::shape initial_c = input_sizes(call, 2);
+  if (const int status = write_valid_shape(call, initial_c, 0)) return status;
+  return write_valid_shape(call, initial_c, 1);
 }
 
 }  // namespace
 
 static bool is_valid_operation(const rnn_params& params, const Operands& operands) {
+  if (!is_known_activation(params.activation)) return false;
   const uint32_t kernel = kernel_id_without_sme(operands.op.kernel_id);
-  // the executor checks the operands of this kernel
-  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(params.activation);
-  const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
-  return params.direction <= (is_lstm ? 2u : 1u) && is_known_activation(params.activation) &&
-         operands.input(0).rank == 3 && operands.input(1).rank == 2 && operands.output(0).rank == 3 &&
-         operands.output(1).rank == 2;
+  if (kernel == KERNEL_LSTM_ELEMENTWISE) return true;            // the executor checks its operands
+  const bool can_be_bidirectional = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
+  const uint32_t max_direction = can_be_bidirectional ? 2 : 1;
+  return params.direction <= max_direction && operands.input(0).rank == 3 && operands.input(1).rank == 2 &&
+         operands.output(0).rank == 3 && operands.output(1).rank == 2;
 }
 static bool is_valid_operation(const gru_params& params, const Operands& operands) {
   return is_known_activation(params.recurrent_activation) && is_valid_operation(params.layer, operands);
 }
 static bool is_valid_operation(const lstm_params& params, const Operands& operands) {
+  const bool is_valid_clip = params.clip >= 0;                   // false for a NaN
   return is_known_activation(params.recurrent_activation) && is_known_activation(params.cell_activation) &&
-         params.has_peephole != 1 && !(params.clip < 0) && !std::isnan(params.clip) &&
-         is_valid_operation(params.layer, operands);
+         params.has_peephole != 1 && is_valid_clip && is_valid_operation(params.layer, operands);
 }
 
 // Whether a fused GRU operation is valid. Its type must be supported, and all tensors must have this type, the same
@@ -70,27 +84,28 @@ static bool is_valid_operation(const gru_fused_params& params, const Operands& o
   if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), params.type)) return false;
   const view last_input = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
-    const IR::SerializedTensor& tensor = operands[i];
-    const view shape = make_tensor_shape_view(operands.graph, tensor);
-    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != params.type ||
-        !have_same_sizes(shape, last_input) || (shape.size[1] > 1 && shape.stride[1] != 1))
-      return false;
+    const view shape = make_tensor_shape_view(operands.graph, operands[i]);
+    if (!operands.is_static(operands[i]) || shape.rank != 2) return false;
+    if (shape.data_type != params.type || !have_same_sizes(shape, last_input)) return false;
+    const bool has_contiguous_rows = shape.size[1] <= 1 || shape.stride[1] == 1;
+    if (!has_contiguous_rows) return false;
   }
   return true;
 }
 
 namespace {
 
-constexpr KernelInfo gru_fused_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
-  return kernel<gru_fused_params>(name, outputs, inputs, execute_gru_fused_op);
+constexpr KernelInfo gru_fused_kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs) {
+  return kernel<gru_fused_params>(name, min_outputs, min_inputs, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr KernelInfo layer_kernel(KernelName name, uint8_t outputs, uint8_t inputs,
-                                   int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<Record>(name, outputs, inputs, execute, deduce_recurrent_shape);
+constexpr KernelInfo layer_kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
+                                  int (*execute)(const OpCall&) = execute_for_absent_hardware) {
+  return kernel<Record>(name, min_outputs, min_inputs, execute, deduce_recurrent_shape);
 }
 
+// Each entry has the kernel's minimum number of outputs and of inputs.
 constexpr KernelInfo kernel_table[] = {
     gru_fused_kernel(named<KERNEL_GRU_FUSED>, 1, 7),
     gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),

@@ -16,45 +16,41 @@ const affine_dequantize* find_weight_dequantization(const recurrent& op, const c
 }
 
 // Replaces an LSTM layer by a while loop over its steps. The names of new tensors contain that of the layer's output.
+//
+//   products = x * weight_ih                                    for all steps
+//   counter, outputs, h, c = 0, [], initial_h, initial_c
+//   while counter < steps:
+//     h, c = lstm_elementwise(products[counter], h * weight_hh, c)
+//     outputs[counter] = h
+//     counter = counter + 1
 class lstm_loop_builder {
  public:
-  explicit lstm_loop_builder(recurrent& layer) : layer_(layer), outer_block_(*layer.owner) {}
+  explicit lstm_loop_builder(recurrent& layer)
+      : layer_(layer), outer_block_(*layer.owner), steps_(layer.input("input")->shape[0]),
+        batch_(layer.input("input")->shape[1]), units_(layer.input("weight_hh")->shape[1]) {}
 
   void build() {
-    const Tensor& x = *layer_.input("input");
-    const int64_t steps = x.shape[0], batch = x.shape[1], units = layer_.input("weight_hh")->shape[1];
     auto loop = make_operation<while_loop>("while_loop");
     loop->cond_block = add_block();
     loop->body_block = add_block();
-
-    Tensor* const output_list = add_tensor(outer_block_, "input_output_list", {steps, batch, units}, x.data_type);
-    auto empty_list = make_operation<make_list>("make_list");
-    empty_list->init_length = static_cast<int32_t>(steps);
-    empty_list->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
-    add_operation(outer_block_, std::move(empty_list), {}, {{"output", output_list}});
-    Tensor* const projections = add_int8_matmul(outer_block_, layer_.input("input"), "weight_ih", "matmul_ih_output",
-                                                {steps, batch, 4 * units});
-
-    Tensor* const counter = add_tensor(outer_block_, "output_counter", {}, VELTDataTypeInt32);
-    loop->set_input("loop_var0", add_constant(outer_block_, "zero", 0));
-    loop->set_input("loop_var1", output_list);
-    loop->set_input("loop_var2", layer_.input("initial_h"));
-    loop->set_input("loop_var3", layer_.input("initial_c"));
-    loop->set_output("output0", counter);
-    // The loop writes its results directly to the outputs of the layer.
-    Tensor* const results[] = {layer_.output("output"), layer_.output("last_h"), layer_.output("last_c")};
-    for (size_t i = 0; i < 3; ++i)
-      outer_block_.take_over_output(results[i], loop.get(), numbered_name("output", i + 1));
-
-    build_condition(*loop, counter, static_cast<int32_t>(steps));
-    build_body(*loop, counter, projections, results);
+    Tensor* const empty_list = add_empty_list();
+    Tensor* const input_products = add_int8_matmul(outer_block_, layer_.input("input"), "weight_ih", "matmul_ih_output",
+                                                   {steps_, batch_, gate_count * units_});
+    const loop_variables variables = bind_loop_variables(*loop, empty_list);
+    build_condition(*loop, variables);
+    build_body(*loop, variables, input_products);
     bind_captured_tensors(*loop, {loop->cond_block, loop->body_block});
-    for (Subgraph* block : {loop->cond_block, loop->body_block}) add_outputs_sink(*block);
+    add_outputs_sink(*loop->cond_block);
+    add_outputs_sink(*loop->body_block);
     outer_block_.add_operation(std::move(loop));
   }
 
  private:
+  static constexpr int64_t gate_count = 4;
   using bindings = std::initializer_list<std::pair<const char*, Tensor*>>;
+
+  // The tensors that change from step to step. `outputs` is a list with the hidden state of each step.
+  struct loop_variables { Tensor *counter, *outputs, *h, *c; };
 
   Subgraph* add_block() {
     outer_block_.children.push_back(std::make_unique<Subgraph>(&outer_block_));
@@ -69,6 +65,9 @@ class lstm_loop_builder {
     tensor->set_shape(shape);
     tensor->data_type = type;
     return block.add_tensor(std::move(tensor));
+  }
+  Tensor* add_tensor_like(Subgraph& block, const char* role, const Tensor& tensor) {
+    return add_tensor(block, role, tensor.shape, tensor.data_type);
   }
   Tensor* add_constant(Subgraph& block, const char* role, int32_t value) {
     auto constant = TensorConstant::make_int32(make_name(role), {&value, 1});
@@ -90,7 +89,8 @@ class lstm_loop_builder {
                           size_list shape) {
     const affine_dequantize& dequantize_op = *find_weight_dequantization(layer_, weights_name);
     auto product = make_operation<matmul>("matmul");
-    product->transpose_y = product->int8_weights = true;
+    product->transpose_y = true;
+    product->int8_weights = true;
     product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
     Tensor* const result = add_tensor(block, result_role, shape, x->data_type);
     add_operation(block, std::move(product),
@@ -102,83 +102,122 @@ class lstm_loop_builder {
     return result;
   }
 
-  void build_condition(while_loop& loop, Tensor* counter, int32_t steps) {
+  // Adds the list to which the loop writes its outputs.
+  Tensor* add_empty_list() {
+    const VELTDataType type = layer_.input("input")->data_type;
+    Tensor* const list = add_tensor(outer_block_, "input_output_list", {steps_, batch_, units_}, type);
+    auto make_list_op = make_operation<make_list>("make_list");
+    make_list_op->init_length = static_cast<int32_t>(steps_);
+    make_list_op->elem_shape = {static_cast<int32_t>(batch_), static_cast<int32_t>(units_)};
+    add_operation(outer_block_, std::move(make_list_op), {}, {{"output", list}});
+    return list;
+  }
+
+  // Binds the initial values of the loop's variables and its results, and returns these results. In the blocks of the
+  // loop, they stand for the current values. The loop writes directly to the outputs of the layer.
+  loop_variables bind_loop_variables(while_loop& loop, Tensor* empty_list) {
+    const loop_variables results = {.counter = add_tensor(outer_block_, "output_counter", {}, VELTDataTypeInt32),
+                                    .outputs = layer_.output("output"),
+                                    .h = layer_.output("last_h"),
+                                    .c = layer_.output("last_c")};
+    loop.set_input("loop_var0", add_constant(outer_block_, "zero", 0));
+    loop.set_input("loop_var1", empty_list);
+    loop.set_input("loop_var2", layer_.input("initial_h"));
+    loop.set_input("loop_var3", layer_.input("initial_c"));
+    loop.set_output("output0", results.counter);
+    outer_block_.take_over_output(results.outputs, &loop, "output1");
+    outer_block_.take_over_output(results.h, &loop, "output2");
+    outer_block_.take_over_output(results.c, &loop, "output3");
+    return results;
+  }
+
+  void build_condition(while_loop& loop, const loop_variables& current) {
     Subgraph& block = *loop.cond_block;
     loop.cond_var = add_tensor(block, "bool", {}, VELTDataTypeBoolean);
+    Tensor* const step_count = add_constant(block, "max", static_cast<int32_t>(steps_));
     add_operation(block, make_operation<binary_relational>("less", "less"),
-                  {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
+                  {{"input0", current.counter}, {"input1", step_count}}, {{"output", loop.cond_var}});
     block.outputs = {loop.cond_var};
   }
 
-  void build_body(while_loop& loop, Tensor* counter, Tensor* projections, Tensor* const (&results)[3]) {
+  void build_body(while_loop& loop, const loop_variables& current, Tensor* input_products) {
     Subgraph& block = *loop.body_block;
-    const auto& [output_list, h, c] = results;
-    const auto add_similar_tensor = [&](const char* role, const Tensor& tensor) {
-      return add_tensor(block, role, tensor.shape, tensor.data_type);
-    };
-    Tensor *const next_counter = add_similar_tensor("body_output_counter", *counter),
-                  *const next_list = add_similar_tensor("body_output_output_list", *output_list),
-                  *const next_h = add_similar_tensor("body_output_next_h", *h),
-                  *const next_c = add_similar_tensor("body_output_next_c", *c);
+    const loop_variables next = {.counter = add_tensor_like(block, "body_output_counter", *current.counter),
+                                 .outputs = add_tensor_like(block, "body_output_output_list", *current.outputs),
+                                 .h = add_tensor_like(block, "body_output_next_h", *current.h),
+                                 .c = add_tensor_like(block, "body_output_next_c", *current.c)};
     add_operation(block, make_operation<binary_arithmetic>("add", "add"),
-                  {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next_counter}});
-    const size_list step_shape = {projections->shape[1], projections->shape[2]};
-    Tensor* const projection = add_tensor(block, "loop_input_slice", step_shape, projections->data_type);
-    add_operation(block, make_operation<list_read>("list_read", "list_read"), {{"index", counter}, {"ls", projections}},
-                  {{"output", projection}});
-    Tensor* const product = add_int8_matmul(block, h, "weight_hh", "matmul_hh_output", step_shape);
+                  {{"input0", current.counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next.counter}});
 
-    auto cell = make_operation<lstm_elementwise>("lstm_elementwise");
-    cell->activation = layer_.activation, cell->recurrent_activation = layer_.recurrent_activation;
-    cell->cell_activation = layer_.cell_activation, cell->clip = layer_.clip;
-    if (Tensor* bias = layer_.find_input("bias")) cell->set_input("bias", bias);
-    add_operation(block, std::move(cell), {{"ih", projection}, {"hh", product}, {"initial_c", c}},
-                  {{"last_h", next_h}, {"last_c", next_c}});
+    const size_list product_shape = {batch_, gate_count * units_};
+    Tensor* const input_product = add_tensor(block, "loop_input_slice", product_shape, input_products->data_type);
+    add_operation(block, make_operation<list_read>("list_read", "list_read"),
+                  {{"index", current.counter}, {"ls", input_products}}, {{"output", input_product}});
+    Tensor* const state_product = add_int8_matmul(block, current.h, "weight_hh", "matmul_hh_output", product_shape);
+    add_operation(block, make_cell(), {{"ih", input_product}, {"hh", state_product}, {"initial_c", current.c}},
+                  {{"last_h", next.h}, {"last_c", next.c}});
     add_operation(block, make_operation<list_write>("list_write", "list_write"),
-                  {{"index", counter}, {"ls", output_list}, {"value", next_h}}, {{"output", next_list}});
-    loop.body_results = {next_counter, next_list, next_h, next_c};
-    block.outputs = {next_counter, next_list, next_h, next_c};
+                  {{"index", current.counter}, {"ls", current.outputs}, {"value", next.h}}, {{"output", next.outputs}});
+
+    loop.body_results = {next.counter, next.outputs, next.h, next.c};
+    block.outputs = {next.counter, next.outputs, next.h, next.c};
+  }
+
+  std::unique_ptr<lstm_elementwise> make_cell() const {
+    auto cell = make_operation<lstm_elementwise>("lstm_elementwise");
+    cell->activation = layer_.activation;
+    cell->recurrent_activation = layer_.recurrent_activation;
+    cell->cell_activation = layer_.cell_activation;
+    cell->clip = layer_.clip;
+    if (Tensor* const bias = layer_.find_input("bias")) cell->set_input("bias", bias);
+    return cell;
   }
 
   recurrent& layer_;
   Subgraph& outer_block_;
+  const int64_t steps_, batch_, units_;
 };
 
 }  // namespace
 
+// Whether matrix products can read the quantized weights of this input.
+static bool has_scaled_int8_weights(const recurrent& op, const char* name) {
+  const affine_dequantize* const dequantization = find_weight_dequantization(op, name);
+  return dequantization && dequantization->has_scaled_int8_rows();
+}
+
 bool lstm_lowering_applies(const recurrent& op) {
   const GraphOptionsInternal& options = *op.owner->options();
-  if (op.cell_type != recurrent::cell::lstm || !options.wants_small_graph() ||
-      options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
-      // the size must be static, and lists can't be empty
-      !op.output_sequence || op.input("input")->num_elements() <= 0 ||
-      op.input("input")->data_type != VELTDataTypeFloat16)
-    return false;
-  const auto *input_dequantize_op = find_weight_dequantization(op, "weight_ih"),
-             *state_dequantize_op = find_weight_dequantization(op, "weight_hh");
-  return input_dequantize_op && state_dequantize_op && input_dequantize_op->has_scaled_int8_rows() &&
-         state_dequantize_op->has_scaled_int8_rows();
+  const bool is_enabled = options.wants_small_graph() &&
+                          options.get_predefined_optimizations() == PredefinedOptimization::Quorlin;
+  if (!is_enabled || op.cell_type != recurrent::cell::lstm) return false;
+  const bool outputs_forward_sequence = op.direction == 0 && op.output_sequence;
+  if (!outputs_forward_sequence) return false;
+  // The loop needs a static number of steps, and lists can't be empty.
+  const Tensor& x = *op.input("input");
+  if (x.num_elements() <= 0 || x.data_type != VELTDataTypeFloat16) return false;
+  return has_scaled_int8_weights(op, "weight_ih") && has_scaled_int8_weights(op, "weight_hh");
 }
 
 void lower_lstm_to_while_loop(recurrent& op) { lstm_loop_builder(op).build(); }
 
 std::string lstm_elementwise::to_string() const {
   const Tensor* bias = find_input("bias");
+  const std::string bias_name = bias ? std::string(bias->name()) : "<none>";
   return output("last_h")->name() + ", " + output("last_c")->name() + "= lstm_elementwise(ih=" + input("ih")->name() +
-         ", hh=" + input("hh")->name() + ", initial_c=" + input("initial_c")->name() +
-         ", bias=" + (bias ? std::string(bias->name()) : "<none>") + ")";
+         ", hh=" + input("hh")->name() + ", initial_c=" + input("initial_c")->name() + ", bias=" + bias_name + ")";
 }
 
 int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  lstm_params params{};
-  params.layer.has_bias = find_input("bias") != nullptr;
-  params.layer.single_thread = has_single_thread_option(*this);
-  params.layer.minimum_compute_type = compute_type;
-  params.layer.output_sequence = true;
-  params.layer.activation = activation;
-  params.recurrent_activation = recurrent_activation;
-  params.cell_activation = cell_activation;
-  params.clip = clip;
+  const lstm_params params = {.layer = {.has_bias = find_input("bias") != nullptr,
+                                        .single_thread = has_single_thread_option(*this),
+                                        .minimum_compute_type = compute_type,
+                                        .output_sequence = true,
+                                        .direction = 0,
+                                        .activation = activation},
+                              .recurrent_activation = recurrent_activation,
+                              .cell_activation = cell_activation,
+                              .clip = clip};
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_LSTM_ELEMENTWISE, params, {"last_h", "last_c"},
                           {"ih", "hh", "initial_c", "bias?"});
 }

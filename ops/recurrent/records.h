@@ -31,9 +31,9 @@ constexpr uint32_t kernel_id_without_sme(uint32_t kernel) {
 }
 
 struct rnn_params {
-  uint8_t has_bias, single_thread, reserved0[2];
+  uint8_t has_bias, single_thread, reserved0[2] = {};
   VELTDataType minimum_compute_type;
-  uint8_t output_sequence, reserved1[3];
+  uint8_t output_sequence, reserved1[3] = {};
   uint32_t direction;                            // 0: forward, 1: reverse, 2: both
   uint32_t activation;                           // activation of the hidden state
 };
@@ -42,24 +42,23 @@ static_assert(sizeof(rnn_params) == 20);
 struct gru_params {
   rnn_params layer;
   uint32_t recurrent_activation;                 // activation of the gates
-  uint8_t reset_after, has_input_bias, reserved[2];
+  uint8_t reset_after, has_input_bias, reserved[2] = {};
 };
 static_assert(sizeof(gru_params) == 28);
 
 struct lstm_params {
   rnn_params layer;
-  uint32_t recurrent_activation, reserved0;
+  uint32_t recurrent_activation, reserved0 = 0;
   uint32_t cell_activation;                      // activation of the candidate
-  uint8_t has_peephole, reserved1[3];
+  uint8_t has_peephole = 0, reserved1[3] = {};
   float clip;                                    // limit for the absolute value of the cell state; 0: no limit
 };
 static_assert(sizeof(lstm_params) == 40);
 
 constexpr gru_pass gru_pass_of(uint32_t kernel) {
-  return kernel == KERNEL_GRU_FUSED         ? gru_pass::forward
-         : kernel == KERNEL_GRU_FUSED_TRAIN ? gru_pass::training
-         : kernel < KERNEL_GRU_FUSED_RESET_GATE_BACKWARD ? gru_pass::update_backward
-                                                         : gru_pass::reset_backward;
+  if (kernel == KERNEL_GRU_FUSED) return gru_pass::forward;
+  if (kernel == KERNEL_GRU_FUSED_TRAIN) return gru_pass::training;
+  return kernel < KERNEL_GRU_FUSED_RESET_GATE_BACKWARD ? gru_pass::update_backward : gru_pass::reset_backward;
 }
 struct gru_fused_params { VELTDataType type; };                   // type of all operands
 static_assert(sizeof(gru_fused_params) == 4);

@@ -17,7 +17,27 @@ namespace {
 
 constexpr const char* cell_names[] = {"rnn", "gru", "lstm"};
 constexpr uint32_t kernel_ids[] = {KERNEL_RNN, KERNEL_GRU, KERNEL_LSTM};
-constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"};
+
+// Returns the name of the tensor that is bound to an input, or "<none>".
+std::string get_tensor_name(const recurrent& op, const char* input_name) {
+  const Tensor* tensor = op.find_input(input_name);
+  return tensor ? std::string(tensor->name()) : "<none>";
+}
+
+// Returns the names of the weights for inputs and states, or of the constant into which they were merged.
+std::string describe_weights(const recurrent& op, const char* merged_name, const char* input_name,
+                             const char* state_name) {
+  if (op.find_input(merged_name)) return get_tensor_name(op, merged_name);
+  const char* const separator = op.cell_type == recurrent::cell::rnn ? "," : ", ";
+  return get_tensor_name(op, input_name) + separator + get_tensor_name(op, state_name);
+}
+
+void append_parameter(std::string& text, std::string_view name, std::string_view value) {
+  text += ", ";
+  text += name;
+  text += "=";
+  text += value;
+}
 
 }  // namespace
 
@@ -25,35 +45,26 @@ recurrent::recurrent(const std::string& name)
     : cell_type(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
 
 std::string recurrent::to_string() const {
-  const bool is_lstm = cell_type == cell::lstm;
-  const auto tensor_name = [&](const char* name) {
-    const Tensor* tensor = find_input(name);
-    return tensor ? std::string(tensor->name()) : "<none>";
-  };
-  const auto describe_weights = [&](const char* merged_name, const char* input_name, const char* state_name) {
-    return find_input(merged_name)
-               ? tensor_name(merged_name)
-               : tensor_name(input_name) + (cell_type == cell::rnn ? "," : ", ") + tensor_name(state_name);
-  };
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
+  const bool is_lstm = cell_type == cell::lstm;
   std::string text = std::string(output("output")->name()) + ", " + output("last_h")->name();
   if (is_lstm) text += std::string(", ") + output("last_c")->name();
-  text += std::string("= ") + (is_lstm ? "lstm" : "rnn") + "(x=" + tensor_name("input") +
-          ", initial_h=" + tensor_name("initial_h") +
-          ", weight=" + describe_weights("weight", "weight_ih", "weight_hh") + ", bias=" + tensor_name("bias");
-  if (is_lstm)
-    text += ", peephole=" + tensor_name("peephole") +
-            ", weight_back=" + describe_weights("weight_back", "weight_ih_back", "weight_hh_back") +
-            ", bias_back=" + tensor_name("bias_back");
-  text += std::string(", direction=") + directions[direction] +
-          ", output_sequence=" + (output_sequence ? "true" : "false");
-  const auto add_activation = [&](const char* label, uint32_t function) {
-    text += label;
-    text += activation_functions[function].graph_name;
-  };
-  if (cell_type != cell::rnn) add_activation(", recurrent_activation=", recurrent_activation);
-  if (is_lstm) add_activation(", cell_activation=", cell_activation);
-  add_activation(", activation=", activation);
+  text += is_lstm ? "= lstm(" : "= rnn(";
+  text += "x=" + get_tensor_name(*this, "input");
+  append_parameter(text, "initial_h", get_tensor_name(*this, "initial_h"));
+  append_parameter(text, "weight", describe_weights(*this, "weight", "weight_ih", "weight_hh"));
+  append_parameter(text, "bias", get_tensor_name(*this, "bias"));
+  if (is_lstm) {
+    append_parameter(text, "peephole", get_tensor_name(*this, "peephole"));
+    append_parameter(text, "weight_back", describe_weights(*this, "weight_back", "weight_ih_back", "weight_hh_back"));
+    append_parameter(text, "bias_back", get_tensor_name(*this, "bias_back"));
+  }
+  append_parameter(text, "direction", directions[direction]);
+  append_parameter(text, "output_sequence", output_sequence ? "true" : "false");
+  if (cell_type != cell::rnn)
+    append_parameter(text, "recurrent_activation", activation_functions[recurrent_activation].graph_name);
+  if (is_lstm) append_parameter(text, "cell_activation", activation_functions[cell_activation].graph_name);
+  append_parameter(text, "activation", activation_functions[activation].graph_name);
   return text + ")";
 }
 
@@ -68,25 +79,33 @@ int recurrent::validate() {
   return has_valid_types ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
+// Adds a dequantization of transposed weights to `block`, and returns its result. The original dequantization stays, as
+// it may have other consumers.
+static Tensor* add_transposed_dequantization(Subgraph& block, const affine_dequantize& original, const Tensor& weights,
+                                             std::string name) {
+  Tensor* const transposed = add_tensor_like(block, weights, std::move(name));
+  auto dequantize = std::make_unique<affine_dequantize>();
+  dequantize->kind = original.kind;
+  dequantize->type = original.type;
+  dequantize->location = original.location;
+  dequantize->axis = original.axis;
+  for (const char* input_name : {"quantized_data", "scale", "zero_point"})
+    dequantize->set_input(input_name, original.input(input_name));
+  dequantize->set_output("output", transposed);
+  block.add(std::move(dequantize))->transpose_quantized_data();
+  return transposed;
+}
+
 // Transposes weights. Constants are transposed when the graph is compiled. Weights that don't change in a loop are
 // transposed before the loop. Quantized weights are transposed before they are dequantized.
 void recurrent::transpose_weights(const char* name) {
-  Tensor* weights = input(name);
+  Tensor* const weights = input(name);
   Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
   std::string transposed_name = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
-  Tensor* transposed;
-  if (const auto* dequantize_op = dynamic_cast<affine_dequantize*>(block.find_sole_producer(weights))) {
-    transposed = add_tensor_like(block, *weights, std::move(transposed_name));
-    auto dequantize = std::make_unique<affine_dequantize>();   // the original dequantization may have other consumers
-    dequantize->kind = dequantize_op->kind, dequantize->type = dequantize_op->type,
-    dequantize->location = dequantize_op->location, dequantize->axis = dequantize_op->axis;
-    for (const char* operand_name : {"quantized_data", "scale", "zero_point"})
-      dequantize->set_input(operand_name, dequantize_op->input(operand_name));
-    dequantize->set_output("output", transposed);
-    block.add(std::move(dequantize))->transpose_quantized_data();
-  } else {
-    transposed = add_transpose(block, *this, weights, std::move(transposed_name));
-  }
+  const auto* const dequantization = dynamic_cast<affine_dequantize*>(block.find_sole_producer(weights));
+  Tensor* const transposed =
+      dequantization ? add_transposed_dequantization(block, *dequantization, *weights, std::move(transposed_name))
+                     : add_transpose(block, *this, weights, std::move(transposed_name));
   set_input(name, transposed);
   capture_tensor(*owner, transposed);
 }
@@ -96,66 +115,106 @@ bool recurrent::find_fusion() {
          std::ranges::any_of(weight_names, [&](const char* name) { return find_16_bit_weights(*this, name); });
 }
 
+// The first fusion transposes the weights, or replaces the layer by a loop. Later ones remove casts of weights to fp32.
 bool recurrent::apply_fusion() {
   if (has_transposed_weights) {
-    for (const char* name : weight_names)
+    for (const char* name : weight_names) {
       if (Tensor* stored_weights = find_16_bit_weights(*this, name)) set_input(name, stored_weights);
-  } else if (lstm_lowering_applies(*this)) {
-    lower_lstm_to_while_loop(*this);
-  } else {
-    for (const char* name : weight_names)
-      if (find_input(name)) transpose_weights(name);
+    }
+    return true;
   }
   has_transposed_weights = true;
+  if (lstm_lowering_applies(*this)) {
+    lower_lstm_to_while_loop(*this);
+    return true;
+  }
+  for (const char* name : weight_names) {
+    if (find_input(name)) transpose_weights(name);
+  }
   return true;
 }
 
 // Devices with a matrix extension use it for fp32 layers with at least 16 units.
 SupportedUnits recurrent::supported_target_units() const {
+  constexpr uint32_t min_matrix_extension = 0x20000000;
+  constexpr int64_t min_units = 16;
   const Tensor& y = *output("output");
-  const int64_t units = y.shape.back() / (direction == 2 ? 2 : 1);
-  const bool runs_on_matrix_extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
-                                        y.data_type == VELTDataTypeFloat32 && (units < 0 || units >= 16);
-  return {runs_on_matrix_extension ? SupportedUnits::SME : SupportedUnits::Default, true};
+  const int64_t total_units = y.shape.back(), units = direction == 2 ? total_units / 2 : total_units;
+  const bool has_enough_units = units >= min_units || units < 0;   // the number may only be known at run time
+  const bool runs_on_matrix_extension =
+      get_target_hardware(target_of(*this)).matrix_extension >= min_matrix_extension &&
+      y.data_type == VELTDataTypeFloat32 && has_enough_units;
+  return {.unit_mask = runs_on_matrix_extension ? SupportedUnits::SME : SupportedUnits::Default,
+          .prefers_accelerator = true};
 }
 
 int recurrent::finalize_kernel(TargetUnit) {
-  const Tensor *x = input("input"), *h = input("initial_h");
   merge_constants();
-  const bool has_static_shape = !x->has_dynamic_shape() && h->shape[1] >= 0;
-  const recurrent_sizes sizes = {x->shape[0], x->shape[1], h->shape[1], x->shape[2], direction == 2 ? 2u : 1u,
-                                 reset_after && find_input("bias") && find_input("input_bias")};
-  set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + output("output")->name() + ")",
-                                           has_static_shape ? recurrent_scratch_size(kernel_id(), x->data_type, sizes)
-                                                            : std::numeric_limits<int64_t>::min()));
+  const std::string scratch_name = "scratch(for:" + output("output")->name() + ")";
+  set_output("scratch", add_scratch_tensor(*owner, scratch_name, scratch_size()));
   return 0;
 }
 
+int64_t recurrent::scratch_size() const {
+  const Tensor &x = *input("input"), &h = *input("initial_h");
+  const bool has_static_shape = !x.has_dynamic_shape() && h.shape[1] >= 0;
+  if (!has_static_shape) return std::numeric_limits<int64_t>::min();
+  const recurrent_sizes sizes = {
+      .steps = x.shape[0],
+      .batch = x.shape[1],
+      .units = h.shape[1],
+      .inputs = x.shape[2],
+      .directions = direction == 2 ? 2u : 1u,
+      .has_separate_biases = reset_after && find_input("bias") && find_input("input_bias")};
+  return recurrent_scratch_size(kernel_id(), x.data_type, sizes);
+}
+
 uint32_t recurrent::kernel_id() const {
-  if (!find_input("weight")) return kernel_ids[static_cast<size_t>(cell_type)];
+  const bool has_merged_weights = find_input("weight");
+  if (!has_merged_weights) return kernel_ids[static_cast<size_t>(cell_type)];
   return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
-  const uint32_t kernel = kernel_id() + (unit == TargetUnit::SME ? KERNEL_RNN_SME - KERNEL_RNN : 0);
-  const rnn_params layer = {find_input("bias") != nullptr, has_single_thread_option(*this), {}, compute_type,
-                            output_sequence, {}, static_cast<uint32_t>(direction), activation};
+  constexpr uint32_t sme_kernel_offset = KERNEL_RNN_SME - KERNEL_RNN;
+  const uint32_t kernel = unit == TargetUnit::SME ? kernel_id() + sme_kernel_offset : kernel_id();
   IR::gen::Operation call = make_kernel_call(
       *this, ir_tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
       {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
-  if (direction == 2) {
-    for (const char* name : {"weight_back", "weight_ih_back", "weight_hh_back"})
-      if (const Tensor* weights = find_input(name)) call.inputs.push_back(ir_tensors.at(weights));
-    if (layer.has_bias) call.inputs.push_back(ir_tensors.at(input("bias_back")));
-  }
-  if (cell_type == cell::rnn) call.set_parameters(layer);
-  else if (cell_type == cell::lstm)
-    call.set_parameters(lstm_params{layer, recurrent_activation, 0, cell_activation, 0, {}, clip});
-  else
-    call.set_parameters(
-        gru_params{layer, recurrent_activation, reset_after, find_input("input_bias") != nullptr, {}});
+  if (direction == 2) add_reverse_operands(call, ir_tensors);
+  set_parameters(call);
   builder.add_operation(std::move(call));
   return 0;
+}
+
+// Adds the weights and biases of the reverse direction to the inputs of a kernel call.
+void recurrent::add_reverse_operands(IR::gen::Operation& call, const TensorMap& ir_tensors) const {
+  for (const char* name : {"weight_back", "weight_ih_back", "weight_hh_back"}) {
+    if (const Tensor* weights = find_input(name)) call.inputs.push_back(ir_tensors.at(weights));
+  }
+  if (find_input("bias")) call.inputs.push_back(ir_tensors.at(input("bias_back")));
+}
+
+void recurrent::set_parameters(IR::gen::Operation& call) const {
+  const rnn_params layer = {.has_bias = find_input("bias") != nullptr,
+                            .single_thread = has_single_thread_option(*this),
+                            .minimum_compute_type = compute_type,
+                            .output_sequence = output_sequence,
+                            .direction = static_cast<uint32_t>(direction),
+                            .activation = activation};
+  switch (cell_type) {
+    case cell::rnn: return call.set_parameters(layer);
+    case cell::gru:
+      return call.set_parameters(gru_params{.layer = layer,
+                                            .recurrent_activation = recurrent_activation,
+                                            .reset_after = reset_after,
+                                            .has_input_bias = find_input("input_bias") != nullptr});
+    case cell::lstm:
+      return call.set_parameters(lstm_params{.layer = layer,
+                                             .recurrent_activation = recurrent_activation,
+                                             .cell_activation = cell_activation,
+                                             .clip = clip});
+  }
 }
 
 }  // namespace velt::graph_compiler::op

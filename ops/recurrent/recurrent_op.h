@@ -15,9 +15,10 @@ namespace velt::graph_compiler::op {
 class recurrent : public Operation {
  public:
   enum class cell : uint8_t { rnn, gru, lstm };
+  static constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"};
   const cell cell_type;
   bool has_transposed_weights = false;
-  int32_t direction = 0;
+  int32_t direction = 0;                         // 0: forward, 1: reverse, 2: both
   bool output_sequence = false;
   uint32_t activation = VELTActivationFunctionTanh, recurrent_activation = VELTActivationFunctionSigmoid,
            cell_activation = VELTActivationFunctionTanh;
@@ -39,6 +40,10 @@ class recurrent : public Operation {
  private:
   void transpose_weights(const char* name);
   uint32_t kernel_id() const;                    // returns the kernel for x86
+  // Returns the size in bytes of the scratch tensor, or the minimum of int64_t if it is only known at run time.
+  int64_t scratch_size() const;
+  void add_reverse_operands(IR::gen::Operation& call, const TensorMap& ir_tensors) const;
+  void set_parameters(IR::gen::Operation& call) const;
 
   // Merges constant operands. For layers with a single step, the weights for input and state become one constant if
   // they have the same type. For a GRU, the two biases are added.
