@@ -1,5 +1,4 @@
-// The weight matrices of all gates of a recurrent layer, for one kind of operand: the inputs, the hidden states or the
-// cell states.
+// The weight matrices of recurrent layers, and the matrices by which they are multiplied.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,6 +8,14 @@
 
 namespace velt {
 
+// Allocates a matrix with `depth` rows, which `gate_matrices` can multiply.
+inline packed_columns allocate_columns(size_t depth, size_t column_count, float_allocator& allocator) {
+  return {.data = allocator.allocate(packed_columns::required_floats(depth, column_count)),
+          .column_count = column_count};
+}
+
+// The weight matrices of all gates of a recurrent layer, for one kind of operand: the inputs, the hidden states or the
+// cell states.
 class gate_matrices {
  public:
   gate_matrices(size_t gates, size_t units) : gates_(gates), units_(units) {}
@@ -28,13 +35,12 @@ class gate_matrices {
   // Uses the weights without packing them, which is faster for products with few columns. The rows of all gates must be
   // adjacent.
   void read_in_place(const view& weights) {
-    has_merged_matrix_ = units_ % 16 == 0;
-    for (size_t g = 0; g < gates_ && weights.size[1] > 0; ++g) {
-      view gate_weights = weights_of_gate(g, weights);
-      if (g == 0 && has_merged_matrix_) gate_weights.size[0] = weights.size[0];
-      matrices_[g] = packed_matrix(gate_weights);
-    }
+    if (weights.size[1] == 0) return;
+    for (size_t g = 0; g < gates_; ++g) matrices_[g] = packed_matrix(weights_of_gate(g, weights));
+    has_merged_matrix_ = units_ % row_alignment == 0;
+    if (has_merged_matrix_) matrices_[0] = packed_matrix(weights);
   }
+  // Returns the rows of a gate in a matrix that has the weights of all gates.
   view weights_of_gate(size_t gate, view weights) const {
     weights.data = element_ptr(weights, gate * units_);
     weights.size[0] = units_;
@@ -47,26 +53,34 @@ class gate_matrices {
   // If `initial_values` isn't null, the sums begin with these values.
   void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
                        size_t column_stride, const float* initial_values = nullptr) const {
-    if (has_gate(gate))
-      return matrices_[gate]->accumulate_product({units.begin, align_up(units.end, size_t{16})}, columns, column_count,
-                                                 sums, column_stride, initial_values);
-    for (size_t j = 0; j < column_count && initial_values; ++j)
+    if (has_gate(gate)) {
+      const range rows = {units.begin, align_up(units.end, row_alignment)};
+      return matrices_[gate]->accumulate_product(rows, columns, column_count, sums, column_stride, initial_values);
+    }
+    if (!initial_values) return;
+    for (size_t j = 0; j < column_count; ++j)
       std::copy_n(initial_values, units.end - units.begin, sums + j * column_stride);
   }
   // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
   // row for each gate, with the number of units rounded up to 16.
   void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
                             size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
-    if (has_merged_matrix_ && gate_stride == units_)
-      return accumulate_gate(0, {0, gates_ * units_}, columns, column_count, sums, column_stride, initial_values);
-    for (size_t g = 0; g < gates_; ++g)
-      accumulate_gate(
-          g, units, columns, column_count, sums + g * gate_stride, column_stride,
-          initial_values ? initial_values + g * align_up(units_, size_t{16}) + units.begin : initial_values);
+    const bool are_sums_contiguous = gate_stride == units_;
+    if (has_merged_matrix_ && are_sums_contiguous) {
+      const range units_of_all_gates = {0, gates_ * units_};
+      return accumulate_gate(0, units_of_all_gates, columns, column_count, sums, column_stride, initial_values);
+    }
+    const size_t initial_value_stride = align_up(units_, row_alignment);
+    for (size_t g = 0; g < gates_; ++g) {
+      const float* const gate_initial_values =
+          initial_values ? initial_values + g * initial_value_stride + units.begin : nullptr;
+      accumulate_gate(g, units, columns, column_count, sums + g * gate_stride, column_stride, gate_initial_values);
+    }
   }
 
  private:
   static constexpr size_t max_gates = 4;
+  static constexpr size_t row_alignment = 16;    // `packed_matrix` multiplies groups of 16 rows
   const size_t gates_, units_;
   bool has_merged_matrix_ = false;               // true: the first matrix has the rows of all gates
   float* buffers_[max_gates] = {};

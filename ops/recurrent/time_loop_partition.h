@@ -28,14 +28,21 @@ class reusable_memory {
 };
 
 // Splits a buffer into arrays of floats, each aligned to 64 bytes. If the buffer is null, only computes the required
-// size.
+// size. So structs that allocate their arrays in the constructor are created twice:
+//
+//   float_allocator size_counter;
+//   buffers(size_counter);
+//   const reusable_memory memory(parameters, size_counter.used_floats());
+//   float_allocator allocator(memory.data);
+//   buffers b(allocator);
 class float_allocator {
  public:
   explicit float_allocator(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
   float* allocate(std::optional<size_t> count) {
+    constexpr size_t floats_per_cache_line = 16;
     const size_t offset = used_floats_.value_or(0);
-    const auto padded = checked_add(checked_add(used_floats_, count), 15);
-    used_floats_ = padded ? std::optional(*padded / 16 * 16) : padded;
+    used_floats_ = checked_add(checked_add(used_floats_, count), floats_per_cache_line - 1);
+    if (used_floats_) *used_floats_ -= *used_floats_ % floats_per_cache_line;
     return memory_ ? memory_ + offset : nullptr;
   }
   float* allocate(size_t rows, size_t row_size) { return allocate(checked_mul(rows, row_size)); }
@@ -59,22 +66,26 @@ struct time_loop_partition {
   static constexpr size_t max_rows = 1024;       // maximum chunk size, so that sums fit into the caches
   const layer_sizes& sizes;
   size_t rows_per_chunk, units_per_chunk;
-  size_t threads_per_step = 1, parallel_loop_count;  // threads that share the units of a step
+  size_t threads_per_step = 1;                   // threads that share the units of a step
+  size_t parallel_loop_count = 1;                // time loops that run at the same time
 
-  time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
+  // `needs_all_units` means that a cell must be computed for all units at once.
+  time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units = false)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
-    constexpr size_t max_short_row_length = 128;
-    // reading a weight takes as long as three multiply-accumulates
-    const size_t step_cost = (layer.batch + 3) * layer.units * gates;
-    const auto useful_threads = [&](size_t cost) { return std::clamp<size_t>(cost >> 18, 1, layer.threads); };
-    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= max_short_row_length &&
-        layer.batch >= 4 * layer.threads)
+    // Costs are in multiply-accumulates (MACs). Each weight is read once, and multiplied by a value of each sequence.
+    constexpr size_t macs_per_weight_read = 3;
+    const size_t cost_per_input = (layer.batch + macs_per_weight_read) * layer.units * gates;
+    if (has_many_short_rows()) {
       rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
-    else if (!needs_all_units)
-      threads_per_step = useful_threads(step_cost * layer.units);
-    if (threads_per_step > 1) units_per_chunk = chunk_length(layer.units, threads_per_step);
-    const size_t total_cost = step_cost * layer.steps * layer.directions * (layer.inputs + layer.units);
-    parallel_loop_count = threads_per_step > 1 ? 1 : std::min(useful_threads(total_cost), time_loop_count());
+    } else if (!needs_all_units) {
+      threads_per_step = useful_thread_count(cost_per_input * layer.units);
+    }
+    if (threads_per_step > 1) {
+      units_per_chunk = chunk_length(layer.units, threads_per_step);
+      return;
+    }
+    const size_t total_cost = cost_per_input * layer.steps * layer.directions * (layer.inputs + layer.units);
+    parallel_loop_count = std::min(useful_thread_count(total_cost), time_loop_count());
   }
 
   size_t unit_chunk_count() const { return (sizes.units - 1) / units_per_chunk + 1; }
@@ -88,12 +99,24 @@ struct time_loop_partition {
   // below `parallel_loop_count`. Calls that run at the same time get different buffers.
   template <class F> void for_each_time_loop(const F& f) const {
     parallel_apply(time_loop_count(), parallel_loop_count, [&](size_t i, size_t worker) {
-      const size_t first = i / sizes.directions * rows_per_chunk;
-      f(i % sizes.directions, range{first, std::min(sizes.batch, first + rows_per_chunk)}, worker);
+      const size_t direction = i % sizes.directions;
+      const size_t first_row = i / sizes.directions * rows_per_chunk;
+      f(direction, range{first_row, std::min(sizes.batch, first_row + rows_per_chunk)}, worker);
     });
   }
 
  private:
+  // Whether each thread gets some rows, and none of them is long.
+  bool has_many_short_rows() const {
+    constexpr size_t max_short_row_length = 128, min_rows_per_thread = 4;
+    return sizes.threads > 1 && std::max(sizes.units, sizes.inputs) <= max_short_row_length &&
+           sizes.batch >= min_rows_per_thread * sizes.threads;
+  }
+  // Returns how many threads are worth their overhead, for a cost in MACs.
+  size_t useful_thread_count(size_t cost) const {
+    constexpr size_t min_cost_per_thread = size_t{1} << 18;
+    return std::clamp<size_t>(cost / min_cost_per_thread, 1, sizes.threads);
+  }
   size_t time_loop_count() const {
     return sizes.batch == 0 ? 0 : sizes.directions * ((sizes.batch - 1) / rows_per_chunk + 1);
   }
