@@ -5,9 +5,8 @@
 #include "ops/recurrent/records.h"
 #include "ops/recurrent/time_loop.h"
 
-#include <array>
+#include <memory>
 #include <span>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -19,19 +18,23 @@ VELTActivation make_activation(uint32_t function) {
   activation.function = static_cast<VELTActivationFunction>(function);
   activation.alpha = 1;
   if (function == VELTActivationFunctionScaledTanh || function == VELTActivationFunctionSoftplus) activation.beta = 1;
-  if (function == VELTActivationFunctionGELUApproxTanh) activation.alpha = 0.79788458f, activation.beta = 0.044715f;
+  if (function == VELTActivationFunctionGELUApproxTanh) {
+    activation.alpha = 0.79788458f;              // sqrt(2 / pi)
+    activation.beta = 0.044715f;
+  }
   return activation;
 }
 
-// --- Operands ------------------------------------------------------------------------------------------------
-
 lstm_cell make_lstm_cell(const lstm_params& params) {
   const VELTActivation gate = make_activation(params.recurrent_activation);
-  return {{.input = 0, .forget = 1, .output = 2, .candidate = 3},
-          {gate, gate, gate, make_activation(params.cell_activation)},
-          make_activation(params.layer.activation),
-          params.clip};
+  const VELTActivation candidate = make_activation(params.cell_activation);
+  return {.gate_order = {.input = 0, .forget = 1, .output = 2, .candidate = 3},
+          .gate_activations = {gate, gate, gate, candidate},
+          .state_activation = make_activation(params.layer.activation),
+          .clip = params.clip};
 }
+
+// --- Operands ------------------------------------------------------------------------------------------------
 
 // Whether the units, which are the last dimension of a tensor, are contiguous. With a single unit, the stride doesn't
 // matter.
@@ -39,19 +42,39 @@ bool has_contiguous_rows(const view& tensor) {
   return tensor.size[tensor.rank - 1] == 1 || tensor.stride[tensor.rank - 1] == 1;
 }
 
+// Whether a tensor has these sizes, and its elements can be read row by row.
 bool has_sizes_and_contiguous_rows(const view& tensor, std::initializer_list<size_t> sizes) {
-  return tensor.rank == sizes.size() && std::equal(sizes.begin(), sizes.end(), tensor.size) &&
-         (element_count(tensor) == 0 || (tensor.data && has_contiguous_rows(tensor)));
+  const bool has_sizes = tensor.rank == sizes.size() && std::equal(sizes.begin(), sizes.end(), tensor.size);
+  if (!has_sizes) return false;
+  if (element_count(tensor) == 0) return true;
+  return tensor.data && has_contiguous_rows(tensor);
 }
 
 // The weights and biases of one direction of a recurrent layer. The weight matrices have a row for each input value or
-// hidden state.
+// hidden state, and a column for each unit of each gate.
 struct direction_weights {
   view input_weights, recurrent_weights;
   const void *bias = nullptr, *input_bias = nullptr;
   // GRU: whether `bias` is the sum of both biases, except for the candidate gate. Its recurrent bias isn't added, but
   // stored after all others.
   bool has_merged_bias = false;
+};
+
+// The other operands of a layer. Only LSTMs have the cell states `initial_c` and `last_c`.
+struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
+
+// The parameters of a recurrent layer of any kind.
+struct layer_params {
+  const rnn_params& common;
+  bool has_input_bias = false;                   // GRU: whether the inputs have a bias of their own
+  bool reset_after = false;                      // GRU: whether the reset gate also multiplies the recurrent bias
+};
+
+struct layer_operands {
+  layer_tensors tensors;
+  layer_sizes sizes{};
+  direction_weights weights[2];                  // for each direction
+  bool has_constant_weights = false;
 };
 
 // Reads the operands of a recurrent layer in order. All operands except for the weights must have the type of the first
@@ -61,65 +84,150 @@ class operand_reader {
   explicit operand_reader(const OpCall& call)
       : call_(call), type_(get_tensor_data_type(call.context, call.input())) {}
   bool has_supported_type() const { return type_ == VELTDataTypeFloat32 || type_ == VELTDataTypeFloat16; }
-  view read_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
+  view read_output() {
+    const view output = make_tensor_view(call_.context, call_.output(output_index_));
+    ++output_index_;
+    return check_type(output);
+  }
   view read_input() { return check_type(read_input_of_any_type()); }
-
-  // Reads the weights of a recurrent layer for its inputs and states. They have a row of `total_gate_units` values for
-  // each input or state. Merged weights are one matrix, where the rows for the inputs come first.
-  bool read_weights(direction_weights& weights, bool are_merged, size_t inputs, size_t units, size_t total_gate_units) {
-    weights.input_weights = read_weight_matrix();
-    if (!are_merged) {
-      weights.recurrent_weights = read_weight_matrix();
-      return has_sizes_and_contiguous_rows(weights.input_weights, {inputs, total_gate_units}) &&
-             has_sizes_and_contiguous_rows(weights.recurrent_weights, {units, total_gate_units});
-    }
-    if (!has_sizes_and_contiguous_rows(weights.input_weights, {inputs + units, total_gate_units})) return false;
-    weights.recurrent_weights = weights.input_weights;
-    weights.input_weights.size[0] = inputs, weights.recurrent_weights.size[0] = units;
-    weights.recurrent_weights.data =
-        element_ptr(weights.input_weights, static_cast<ptrdiff_t>(inputs) * weights.input_weights.stride[0]);
-    return true;
-  }
-  bool read_bias(const void*& bias, size_t total_gate_units, bool* is_merged = nullptr) {
-    const view tensor = read_input();
-    bias = tensor.data;
-    if (is_merged) *is_merged = element_count(tensor) == total_gate_units / 3 * 4;
-    return bias && (element_count(tensor) == total_gate_units || (is_merged && *is_merged)) && is_packed(tensor);
-  }
-
-  bool has_constant_weights = true;
-
- private:
-  view read_weight_matrix() {
-    has_constant_weights = has_constant_weights && input_index_ < call_.input_count() &&
-                           call_.input(input_index_).id.storage() == IR::Storage::constant;
+  view read_weights() {
+    const bool is_constant = input_index_ < call_.input_count() &&
+                             call_.input(input_index_).id.storage() == IR::Storage::constant;
+    if (!is_constant) has_constant_weights_ = false;
     const view weights = read_input_of_any_type();
     return is_floating(weights.data_type) ? weights : view{};
   }
+
+  // Whether all weights that were read are constants.
+  bool has_constant_weights() const { return has_constant_weights_; }
+
+ private:
   view read_input_of_any_type() {
-    return input_index_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(input_index_++)) : view{};
+    if (input_index_ >= call_.input_count()) return {};
+    const view input = make_tensor_view(call_.context, call_.input(input_index_));
+    ++input_index_;
+    return input;
   }
   view check_type(const view& tensor) const { return tensor.data_type == type_ ? tensor : view{}; }
 
   const OpCall& call_;
   const VELTDataType type_;
   size_t output_index_ = 0, input_index_ = 0;
+  bool has_constant_weights_ = true;
 };
+
+// Reads the input and recurrent weights of one direction. Returns false if their types or sizes don't match.
+bool read_separate_weights(operand_reader& reader, const layer_sizes& sizes, size_t column_count,
+                           direction_weights& weights) {
+  weights.input_weights = reader.read_weights();
+  weights.recurrent_weights = reader.read_weights();
+  return has_sizes_and_contiguous_rows(weights.input_weights, {sizes.inputs, column_count}) &&
+         has_sizes_and_contiguous_rows(weights.recurrent_weights, {sizes.units, column_count});
+}
+
+// Does the same if both are stored in a single matrix. The rows of the input weights come first.
+bool read_merged_weights(operand_reader& reader, const layer_sizes& sizes, size_t column_count,
+                         direction_weights& weights) {
+  const view merged_weights = reader.read_weights();
+  if (!has_sizes_and_contiguous_rows(merged_weights, {sizes.inputs + sizes.units, column_count})) return false;
+  weights.input_weights = merged_weights;
+  weights.input_weights.size[0] = sizes.inputs;
+  weights.recurrent_weights = merged_weights;
+  weights.recurrent_weights.size[0] = sizes.units;
+  weights.recurrent_weights.data =
+      element_ptr(merged_weights, static_cast<ptrdiff_t>(sizes.inputs) * merged_weights.stride[0]);
+  return true;
+}
+
+// Reads the biases of one direction. Returns false if their types or sizes don't match.
+template <class Cell>
+bool read_biases(operand_reader& reader, const layer_params& params, size_t units, direction_weights& weights) {
+  const size_t bias_length = Cell::gates * units;
+  const auto is_packed_vector = [](const view& bias) { return bias.data && is_packed(bias); };
+  if (params.common.has_bias == 1) {
+    const view bias = reader.read_input();
+    const size_t merged_length = bias_length + units;  // see `direction_weights`
+    weights.bias = bias.data;
+    weights.has_merged_bias = Cell::separate_sum_gate < Cell::gates && element_count(bias) == merged_length;
+    const bool has_valid_length = weights.has_merged_bias || element_count(bias) == bias_length;
+    if (!has_valid_length || !is_packed_vector(bias)) return false;
+  }
+  if (params.has_input_bias) {
+    const view input_bias = reader.read_input();
+    weights.input_bias = input_bias.data;
+    if (element_count(input_bias) != bias_length || !is_packed_vector(input_bias)) return false;
+  }
+  return true;
+}
+
+layer_tensors read_layer_tensors(operand_reader& reader, bool has_cell_state) {
+  layer_tensors tensors;
+  tensors.output = reader.read_output();
+  tensors.last_h = reader.read_output();
+  if (has_cell_state) tensors.last_c = reader.read_output();
+  tensors.input = reader.read_input();
+  tensors.initial_h = reader.read_input();
+  if (has_cell_state) tensors.initial_c = reader.read_input();
+  return tensors;
+}
+
+bool have_valid_sizes(const layer_tensors& tensors, const layer_sizes& sizes, bool has_cell_state,
+                      bool has_output_sequence) {
+  const size_t output_steps = has_output_sequence ? sizes.steps : 1, total_units = sizes.directions * sizes.units;
+  const auto is_valid_state = [&](const view& state) {
+    return has_sizes_and_contiguous_rows(state, {sizes.batch, total_units});
+  };
+  return has_sizes_and_contiguous_rows(tensors.input, {sizes.steps, sizes.batch, sizes.inputs}) &&
+         has_sizes_and_contiguous_rows(tensors.output, {output_steps, sizes.batch, total_units}) &&
+         is_valid_state(tensors.initial_h) && is_valid_state(tensors.last_h) &&
+         (!has_cell_state || (is_valid_state(tensors.initial_c) && is_valid_state(tensors.last_c)));
+}
+
+// Reads all operands of a recurrent layer. Returns false if their types or sizes don't match.
+template <class Cell>
+bool read_layer_operands(const OpCall& call, const layer_params& params, layer_operands& operands) {
+  constexpr bool has_cell_state = Cell::gates == lstm_cell::gates;
+  operand_reader reader(call);
+  operands.tensors = read_layer_tensors(reader, has_cell_state);
+  if (!reader.has_supported_type()) return false;
+
+  const view &input = operands.tensors.input, &initial_h = operands.tensors.initial_h;
+  const size_t directions = params.common.direction == 2 ? 2 : 1, total_units = initial_h.size[1];
+  if (total_units == 0 || total_units % directions != 0) return false;
+  operands.sizes = {.threads = params.common.single_thread ? 1 : available_threads(resolve_thread_count(0)),
+                    .steps = input.size[0],
+                    .batch = input.size[1],
+                    .inputs = input.size[2],
+                    .units = total_units / directions,
+                    .directions = directions};
+  const layer_sizes& sizes = operands.sizes;
+  if (!have_valid_sizes(operands.tensors, sizes, has_cell_state, params.common.output_sequence)) return false;
+
+  const bool has_merged_weights =
+      call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
+  const auto read_weights = has_merged_weights ? read_merged_weights : read_separate_weights;
+  for (direction_weights& weights : std::span(operands.weights, directions)) {
+    if (!read_weights(reader, sizes, Cell::gates * sizes.units, weights)) return false;
+    if (!read_biases<Cell>(reader, params, sizes.units, weights)) return false;
+  }
+  operands.has_constant_weights = reader.has_constant_weights();
+  return true;
+}
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
 // Returns a pointer to the value of a unit, for a sequence and a step. Biases have no dimension for sequences. Only
 // inputs and outputs have a dimension for steps.
 std::byte* unit_ptr(const view& tensor, size_t sequence, size_t unit, size_t step = 0) {
-  const ptrdiff_t offset = (tensor.rank > 1 ? static_cast<ptrdiff_t>(sequence) * tensor.stride[tensor.rank - 2] : 0) +
-                           (tensor.rank > 2 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
-  return element_ptr(tensor, offset + static_cast<ptrdiff_t>(unit));
+  const bool has_sequences = tensor.rank > 1, has_steps = tensor.rank > 2;
+  auto offset = static_cast<ptrdiff_t>(unit);
+  if (has_sequences) offset += static_cast<ptrdiff_t>(sequence) * tensor.stride[tensor.rank - 2];
+  if (has_steps) offset += static_cast<ptrdiff_t>(step) * tensor.stride[0];
+  return element_ptr(tensor, offset);
 }
 
-struct layer_tensors { view input, output, initial_h, last_h, initial_c, last_c; };
-
 // One direction of a recurrent layer in a graph. It has the members that `time_loop` requires.
-template <class Cell> struct graph_layer : without_cache {
+template <class Cell> struct graph_layer {
   const Cell& cell;
   const layer_tensors& tensors;
   const rnn_params& params;
@@ -127,7 +235,6 @@ template <class Cell> struct graph_layer : without_cache {
   size_t first_unit;
   element_conversion to_fp32{tensors.input.data_type, VELTDataTypeFloat32},
       from_fp32{VELTDataTypeFloat32, tensors.input.data_type};
-  size_t element_size = element_bytes(tensors.input.data_type);
   size_t inputs = sizes.inputs;
   bool has_h = true, has_c = true;
 
@@ -149,6 +256,7 @@ template <class Cell> struct graph_layer : without_cache {
       from_fp32.convert(row.unit_count, row.h,
                         unit_ptr(tensors.output, row.sequence, first_unit + row.first_unit, step));
   }
+  void cache_values(const cell_row&, size_t, const float*) const {}
   void finish_step(size_t, range) const {}
   void finish_sequence(size_t sequence, const float* h, const float* c) const {
     if (!params.output_sequence) from_fp32.convert(sizes.units, h, unit_ptr(tensors.output, sequence, first_unit));
@@ -158,255 +266,348 @@ template <class Cell> struct graph_layer : without_cache {
 
   // Rounds states to fp16 if they are stored in this type, since the next step must read them as they are stored.
   void round_states(float* states, size_t count) const {
-    for (size_t i = 0; i < count && element_size != 4; ++i) states[i] = to_float(to_half(states[i]));
+    if (tensors.input.data_type == VELTDataTypeFloat32) return;
+    for (size_t i = 0; i < count; ++i) states[i] = to_float(to_half(states[i]));
   }
 };
 
-// Stores the sum of the input bias and the recurrent bias for each gate. If the input and recurrent parts of a gate
-// aren't added, its recurrent bias is stored separately.
+// Adds the biases of a gate to `sums`. `biases` has a value for each unit of each gate.
+void add_gate_biases(const void* biases, const element_conversion& to_fp32, size_t gate, size_t unit_count,
+                     float* sums) {
+  constexpr size_t max_units = 256;              // that are converted at once
+  float values[max_units];
+  const auto* const gate_biases = static_cast<const std::byte*>(biases) + gate * unit_count * to_fp32.source_size();
+  for_each_subrange({0, unit_count}, max_units, [&](range units) {
+    to_fp32.convert(units.end - units.begin, gate_biases + units.begin * to_fp32.source_size(), values);
+    for (size_t i = units.begin; i < units.end; ++i) sums[i] += values[i - units.begin];
+  });
+}
+
+// Stores the sum of the input bias and the recurrent bias for each gate. With `reset_after`, the recurrent bias of a
+// gate whose input and recurrent parts aren't added is stored separately, in the row after those of all gates.
 template <class Cell>
 void load_biases(const direction_weights& weights, VELTDataType type, bool reset_after, const layer_sizes& sizes,
                  float* bias_sums) {
-  std::fill_n(bias_sums, (Cell::gates + 1) * sizes.row_stride, 0.0f);
-  std::vector<float> biases;
-  const auto add_bias_to_sums = [&](const void* bias, size_t gates, bool is_recurrent) {
-    if (!bias) return;
-    biases.resize(gates * sizes.units);
-    element_conversion(type, VELTDataTypeFloat32).convert(biases.size(), bias, biases.data());
-    for (size_t gate = 0; gate < gates; ++gate) {
-      float* const sums =
-          bias_sums +
-          (is_recurrent && reset_after && gate == Cell::separate_sum_gate ? Cell::gates : gate) * sizes.row_stride;
-      for (size_t i = 0; i < sizes.units; ++i) sums[i] += biases[gate * sizes.units + i];
-    }
+  constexpr size_t separate_row = Cell::gates, row_count = Cell::gates + 1;
+  const element_conversion to_fp32(type, VELTDataTypeFloat32);
+  const auto add_to_row = [&](size_t row, const void* biases, size_t gate) {
+    if (biases) add_gate_biases(biases, to_fp32, gate, sizes.units, bias_sums + row * sizes.row_stride);
   };
-  if (!weights.has_merged_bias) add_bias_to_sums(weights.input_bias, Cell::gates, false);
-  add_bias_to_sums(weights.bias, Cell::gates + weights.has_merged_bias, !weights.has_merged_bias);
+  std::fill_n(bias_sums, row_count * sizes.row_stride, 0.0f);
+  if (weights.has_merged_bias) {
+    for (size_t row = 0; row < row_count; ++row) add_to_row(row, weights.bias, row);  // has the same order
+    return;
+  }
+  for (size_t gate = 0; gate < Cell::gates; ++gate) {
+    const bool is_separate = reset_after && gate == Cell::separate_sum_gate;
+    add_to_row(gate, weights.input_bias, gate);
+    add_to_row(is_separate ? separate_row : gate, weights.bias, gate);
+  }
 }
 
-// Decides whether weights are packed or read in place, which is faster if they are multiplied only a few times. The
-// results are the same. If the weights are constants in the graph, the context keeps the packed weights from the second
-// execution on.
-struct weight_loader {
-  enum : uint64_t { not_executed, executed, packed };          // state of the weights that the context caches
-  bool reads_in_place;
-  float* cached_weights = nullptr;
-  uint64_t* cache_state = nullptr;
+// --- Weights -------------------------------------------------------------------------------------------------
 
-  weight_loader(const OpCall& call, const layer_sizes& sizes, size_t gates, VELTDataType type, bool are_constant) {
-    constexpr size_t max_steps = 16, max_sequences = 16, large_weights = 6 << 20;
-    reads_in_place = sizes.steps <= max_steps && sizes.steps * sizes.batch <= max_outer_product_columns;
-    ContextState* const context_state = call.context.state;
-    // Packing converts fp16 weights to fp32, so packed weights take longer to read. Large weights don't fit into the
-    // caches: for a single step of few sequences, one thread is faster if it reads them in place.
-    const bool has_large_weights =
-        gates * sizes.directions * sizes.units * (sizes.inputs + sizes.units) > large_weights;
-    const bool multiplies_weights_once = sizes.threads == 1 && sizes.steps == 1 && sizes.batch <= max_sequences;
-    const bool avoids_packing =
-        reads_in_place && (is_fp16_or_bf16(type) || (has_large_weights && multiplies_weights_once));
-    if (context_state->plan_cache.empty() || !are_constant || avoids_packing) return;
-    const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
-    // constants outside of the graph can change
-    if (constants < graph || constants >= graph + call.context.graph_size) return;
-    PlanCacheEntry& cache_entry = context_state->plan_cache[get_op_index(call.context, call.op)];
-    if (cache_entry.shape_version == not_executed) {
-      cache_entry.shape_version = executed;
+// Whether weights are multiplied so few times that reading them in place is faster than packing them first.
+bool should_read_in_place(const layer_sizes& sizes) {
+  constexpr size_t max_steps = 16;
+  return sizes.steps <= max_steps && sizes.steps * sizes.batch <= max_outer_product_columns;
+}
+
+// Whether reading the weights in place is even faster than reading weights that an earlier execution has packed.
+bool should_ignore_cache(const layer_sizes& sizes, size_t gates, VELTDataType type) {
+  if (!should_read_in_place(sizes)) return false;
+  // Packing converts fp16 weights to fp32, so packed weights take longer to read.
+  if (is_fp16_or_bf16(type)) return true;
+  // Large weights don't fit into the caches: for a single step of few sequences, one thread is faster if it reads them
+  // in place.
+  constexpr size_t max_sequences = 16, max_cached_weights = 6 << 20;
+  const size_t weight_count = gates * sizes.directions * sizes.units * (sizes.inputs + sizes.units);
+  const bool multiplies_weights_once = sizes.threads == 1 && sizes.steps == 1 && sizes.batch <= max_sequences;
+  return multiplies_weights_once && weight_count > max_cached_weights;
+}
+
+// Returns the cache entry of an operation. Returns null if the context has none.
+PlanCacheEntry* find_cache_entry(const OpCall& call) {
+  ContextState& state = *call.context.state;
+  return state.plan_cache.empty() ? nullptr : &state.plan_cache[get_op_index(call.context, call.op)];
+}
+
+// Whether constants are stored in the graph. Others can change between two executions.
+bool are_constants_in_graph(const OpCall& call) {
+  const std::byte* const graph = call.context.graph;
+  const std::byte* const constants = call.context.data_section.data();
+  return constants >= graph && constants < graph + call.context.graph_size;
+}
+
+// Decides whether the weights of a layer are packed or read in place. The results are the same. If the weights are
+// constants in the graph, the context keeps the packed weights from the second execution on.
+class weight_loader {
+ public:
+  weight_loader(const OpCall& call, const layer_sizes& sizes, size_t gates, VELTDataType type, bool are_constant)
+      : sizes_(sizes), gates_(gates), reads_in_place_(should_read_in_place(sizes)) {
+    if (!are_constant || !are_constants_in_graph(call)) return;
+    if (should_ignore_cache(sizes, gates, type)) return;
+    if (PlanCacheEntry* const entry = find_cache_entry(call)) use_cache(*entry);
+  }
+
+  // Allocates the buffers for packed weights.
+  void allocate_matrices(layer_buffers& buffers, float_allocator& allocator) const {
+    if (reads_in_place_) return;
+    float_allocator cache_allocator(cached_weights_);
+    float_allocator& matrix_allocator = cached_weights_ ? cache_allocator : allocator;
+    for (size_t d = 0; d < sizes_.directions; ++d) {
+      for (size_t g = 0; g < gates_; ++g) {
+        buffers.weights[d]->input_weights.allocate(g, sizes_.units, sizes_.inputs, matrix_allocator);
+        buffers.weights[d]->recurrent_weights.allocate(g, sizes_.units, sizes_.units, matrix_allocator);
+      }
+    }
+  }
+
+  void load_weights(const view& weights, gate_matrices& matrices) const {
+    const view transposed_weights = transposed(weights);  // shape: [gates * units, inputs]
+    if (reads_in_place_) return matrices.read_in_place(transposed_weights);
+    const bool are_packed = cache_state_ && *cache_state_ == packed;
+    for (size_t g = 0; g < gates_; ++g)
+      matrices.pack(g, matrices.weights_of_gate(g, transposed_weights), sizes_.threads, are_packed);
+  }
+
+  // Must be called after all weights were loaded.
+  void finish_loading() const {
+    if (cache_state_) *cache_state_ = packed;
+  }
+
+ private:
+  // State of a cache entry. It is stored in `shape_version`.
+  enum : uint64_t { not_executed, executed, packed };
+
+  // Uses the packed weights of the cache, or packs them there, unless this is the first execution.
+  void use_cache(PlanCacheEntry& entry) {
+    if (entry.shape_version == not_executed) {
+      entry.shape_version = executed;
       return;
     }
+    if (!entry.plan) entry.plan = allocate_cache();
+    if (!entry.plan) return;
+    const auto address = reinterpret_cast<uintptr_t>(entry.plan.get());
+    cached_weights_ = reinterpret_cast<float*>(align_up(address, cache_alignment));
+    cache_state_ = &entry.shape_version;
+    reads_in_place_ = false;
+  }
+
+  // Allocates memory for the packed weights of all gates. Returns null if there isn't enough.
+  std::unique_ptr<std::byte[]> allocate_cache() const {
     float_allocator size_counter;
-    for (size_t i = 0; i < gates * sizes.directions; ++i)
-      for (const size_t depth : {sizes.inputs, sizes.units})
-        size_counter.allocate(packed_matrix::required_floats(sizes.units, depth));
-    if (!cache_entry.plan && size_counter.used_floats())
-      cache_entry.plan.reset(new (std::nothrow) std::byte[*size_counter.used_floats() * sizeof(float) + 64]);
-    if (!cache_entry.plan) return;
-    cached_weights =
-        reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(cache_entry.plan.get()), uintptr_t{64}));
-    reads_in_place = false;
-    cache_state = &cache_entry.shape_version;
+    for (size_t i = 0; i < gates_ * sizes_.directions; ++i) {
+      size_counter.allocate(packed_matrix::required_floats(sizes_.units, sizes_.inputs));
+      size_counter.allocate(packed_matrix::required_floats(sizes_.units, sizes_.units));
+    }
+    const std::optional<size_t> float_count = size_counter.used_floats();
+    if (!float_count) return nullptr;
+    const size_t byte_count = *float_count * sizeof(float) + cache_alignment;
+    return std::unique_ptr<std::byte[]>(new (std::nothrow) std::byte[byte_count]);
   }
 
-  void load_weights(const view& weights, const layer_sizes& sizes, size_t gates, gate_matrices& matrices) const {
-    const view transposed_weights = transposed(weights);  // shape: [gates * units, inputs]
-    if (reads_in_place) return matrices.read_in_place(transposed_weights);
-    for (size_t g = 0; g < gates; ++g)
-      matrices.pack(g, matrices.weights_of_gate(g, transposed_weights), sizes.threads,
-                    cache_state && *cache_state == packed);
-  }
+  static constexpr uintptr_t cache_alignment = 64;
+  const layer_sizes& sizes_;
+  const size_t gates_;
+  bool reads_in_place_;
+  float* cached_weights_ = nullptr;              // null if the context doesn't keep packed weights
+  uint64_t* cache_state_ = nullptr;
 };
 
-struct layer_operands {
-  layer_tensors tensors;
-  layer_sizes sizes{};
-  direction_weights weights[2];                  // for each direction
-  bool are_constant = false;                     // whether the weights are constants
-};
+// --- Execution -----------------------------------------------------------------------------------------------
 
-// Reads all operands of a recurrent layer. Returns false if their types or sizes don't match.
-template <class Cell>
-bool read_layer_operands(const OpCall& call, const rnn_params& params, const gru_params* gru,
-                         layer_operands& operands) {
-  constexpr bool has_cell_state = Cell::gates == 4;
-  operand_reader reader(call);
-  layer_tensors& tensors = operands.tensors;
-  tensors.output = reader.read_output(), tensors.last_h = reader.read_output();
-  if (has_cell_state) tensors.last_c = reader.read_output();
-  tensors.input = reader.read_input(), tensors.initial_h = reader.read_input();
-  if (has_cell_state) tensors.initial_c = reader.read_input();
-
-  const size_t directions = params.direction == 2 ? 2 : 1, total_units = tensors.initial_h.size[1];
-  if (!reader.has_supported_type() || total_units % directions) return false;
-  const layer_sizes sizes =
-      operands.sizes = {.threads = params.single_thread ? 1 : available_threads(resolve_thread_count(0)),
-                        .steps = tensors.input.size[0],
-                        .batch = tensors.input.size[1],
-                        .inputs = tensors.input.size[2],
-                        .units = total_units / directions,
-                        .directions = directions};
-  if (sizes.units == 0 || !has_sizes_and_contiguous_rows(tensors.input, {sizes.steps, sizes.batch, sizes.inputs}) ||
-      !has_sizes_and_contiguous_rows(tensors.output,
-                                     {params.output_sequence ? sizes.steps : 1, sizes.batch, total_units}))
-    return false;
-  for (const view* state : {&tensors.initial_h, &tensors.last_h, &tensors.initial_c, &tensors.last_c})
-    if ((has_cell_state || state == &tensors.initial_h || state == &tensors.last_h) &&
-        !has_sizes_and_contiguous_rows(*state, {sizes.batch, total_units}))
-      return false;
-
-  const size_t total_gate_units = Cell::gates * sizes.units;
-  const bool has_merged_weights =
-      call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
-  for (direction_weights& weights : std::span(operands.weights, directions))
-    if (!reader.read_weights(weights, has_merged_weights, sizes.inputs, sizes.units, total_gate_units) ||
-        (params.has_bias == 1 &&
-         !reader.read_bias(weights.bias, total_gate_units, gru ? &weights.has_merged_bias : nullptr)) ||
-        (gru && gru->has_input_bias == 1 && !reader.read_bias(weights.input_bias, total_gate_units)))
-      return false;
-  operands.are_constant = reader.has_constant_weights;
-  return true;
+layer_buffers allocate_layer_buffers(size_t gates, const time_loop_partition& partition, const weight_loader& loader,
+                                     float_allocator& allocator) {
+  constexpr bool has_peepholes = false;
+  layer_buffers buffers(gates, partition, has_peepholes, allocator);
+  loader.allocate_matrices(buffers, allocator);
+  return buffers;
 }
 
 template <class Cell>
-int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params, const gru_params* gru = nullptr) {
+void load_weights_and_biases(const layer_operands& operands, const layer_params& params, const weight_loader& loader,
+                             layer_buffers& buffers) {
+  const VELTDataType bias_type = operands.tensors.input.data_type;
+  for (size_t d = 0; d < operands.sizes.directions; ++d) {
+    const direction_weights& weights = operands.weights[d];
+    packed_layer_weights& packed_weights = *buffers.weights[d];
+    loader.load_weights(weights.input_weights, packed_weights.input_weights);
+    loader.load_weights(weights.recurrent_weights, packed_weights.recurrent_weights);
+    load_biases<Cell>(weights, bias_type, params.reset_after, operands.sizes, packed_weights.bias);
+  }
+  loader.finish_loading();
+}
+
+template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, const layer_params& params) {
   layer_operands operands;
-  if (!read_layer_operands<Cell>(call, params, gru, operands)) return -1;
-  const auto& [tensors, sizes, weights, are_constant] = operands;
-  const time_loop_partition partition(sizes, Cell::gates, false);
-  const weight_loader loader(call, sizes, Cell::gates, weights[0].input_weights.data_type, are_constant);
-  const auto allocate_buffers = [&](float_allocator& allocator) {
-    float_allocator cache_allocator(loader.cached_weights);
-    return layer_buffers(Cell::gates, partition, false, allocator, [&](packed_layer_weights& layer_weights) {
-      for (size_t g = 0; g < Cell::gates && !loader.reads_in_place; ++g) {
-        layer_weights.input_weights.allocate(g, sizes.units, sizes.inputs,
-                                             loader.cached_weights ? cache_allocator : allocator);
-        layer_weights.recurrent_weights.allocate(g, sizes.units, sizes.units,
-                                                 loader.cached_weights ? cache_allocator : allocator);
-      }
-    });
-  };
+  if (!read_layer_operands<Cell>(call, params, operands)) return -1;
+  const layer_sizes& sizes = operands.sizes;
+  const time_loop_partition partition(sizes, Cell::gates);
+  const weight_loader loader(call, sizes, Cell::gates, operands.weights[0].input_weights.data_type,
+                             operands.has_constant_weights);
+
   float_allocator size_counter;
-  allocate_buffers(size_counter);
+  allocate_layer_buffers(Cell::gates, partition, loader, size_counter);
   const filter_parameters default_parameters{};
   const reusable_memory memory(default_parameters, size_counter.used_floats());
   if (!memory.data) return call.fail(error, "VELT: no memory for a recurrent layer");
   float_allocator allocator(memory.data);
-  layer_buffers buffers = allocate_buffers(allocator);
-  for (size_t d = 0; d < sizes.directions; ++d) {
-    loader.load_weights(weights[d].input_weights, sizes, Cell::gates, buffers.weights[d]->input_weights);
-    loader.load_weights(weights[d].recurrent_weights, sizes, Cell::gates, buffers.weights[d]->recurrent_weights);
-    load_biases<Cell>(weights[d], tensors.input.data_type, gru && gru->reset_after == 1, sizes,
-                      buffers.weights[d]->bias);
-  }
-  if (loader.cache_state) *loader.cache_state = weight_loader::packed;
+  layer_buffers buffers = allocate_layer_buffers(Cell::gates, partition, loader, allocator);
+
+  load_weights_and_biases<Cell>(operands, params, loader, buffers);
   partition.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
-    const graph_layer<Cell> layer{{}, cell, tensors, params, sizes, direction * sizes.units};
-    time_loop(layer, partition, *buffers.weights[direction], buffers.loop_buffers[loop_index],
-              params.direction == 1 || direction == 1, rows)
+    const graph_layer<Cell> layer = {.cell = cell,
+                                     .tensors = operands.tensors,
+                                     .params = params.common,
+                                     .sizes = sizes,
+                                     .first_unit = direction * sizes.units};
+    const bool is_reversed = params.common.direction == 1 || direction == 1;
+    time_loop(layer, partition, *buffers.weights[direction], buffers.loop_buffers[loop_index], is_reversed, rows)
         .run_time_steps();
   });
   return 0;
 }
 
+// --- A single step of an LSTM --------------------------------------------------------------------------------
+
+// The operands of a step whose two matrix products are already computed: `input_sums` is the product of the input, and
+// `state_sums` that of the hidden state. `bias` has no data if there is no bias.
+struct lstm_step_operands { view last_h, last_c, input_sums, state_sums, initial_c, bias; };
+
+// Returns false if the types or sizes of the operands don't match.
+bool read_step_operands(const OpCall& call, bool has_bias, lstm_step_operands& operands) {
+  operand_reader reader(call);
+  operands.last_h = reader.read_output();
+  operands.last_c = reader.read_output();
+  operands.input_sums = reader.read_input();
+  operands.state_sums = reader.read_input();
+  operands.initial_c = reader.read_input();
+  if (has_bias) operands.bias = reader.read_input();
+  if (!reader.has_supported_type()) return false;
+  const size_t batch = operands.initial_c.size[0], units = operands.initial_c.size[1];
+  return has_sizes_and_contiguous_rows(operands.last_h, {batch, units}) &&
+         has_sizes_and_contiguous_rows(operands.last_c, {batch, units}) &&
+         has_sizes_and_contiguous_rows(operands.initial_c, {batch, units}) &&
+         has_sizes_and_contiguous_rows(operands.input_sums, {batch, 4 * units}) &&
+         has_sizes_and_contiguous_rows(operands.state_sums, {batch, 4 * units}) &&
+         (!has_bias || has_sizes_and_contiguous_rows(operands.bias, {4 * units}));
+}
+
+class lstm_step {
+ public:
+  static constexpr size_t max_units = 256;       // that are updated at once
+
+  lstm_step(const lstm_step_operands& operands, const lstm_cell& cell)
+      : operands_(operands), cell_(cell), to_fp32_(operands.initial_c.data_type, VELTDataTypeFloat32),
+        from_fp32_(VELTDataTypeFloat32, operands.initial_c.data_type) {}
+
+  // Computes the new states of at most `max_units` units of a sequence.
+  void update_units(size_t sequence, range units) const {
+    const size_t unit_count = units.end - units.begin;
+    float sums[lstm_cell::gates * max_units], h[max_units], c[max_units];
+    add_gate_operands(sequence, units, sums);
+    to_fp32_.convert(unit_count, unit_ptr(operands_.initial_c, sequence, units.begin), c);
+    const cell_row row = {.unit_count = unit_count,
+                          .gate_stride = max_units,
+                          .sums = sums,
+                          .recurrent_sums = nullptr,
+                          .h = h,
+                          .c = c};
+    cell_.update_cell_state(row, without_cache());
+    cell_.update_hidden_state(row, without_cache());
+    from_fp32_.convert(unit_count, h, unit_ptr(operands_.last_h, sequence, units.begin));
+    from_fp32_.convert(unit_count, c, unit_ptr(operands_.last_c, sequence, units.begin));
+  }
+
+ private:
+  // Adds both products and the bias for some units of all gates. `sums` has a row of `max_units` values for each gate.
+  void add_gate_operands(size_t sequence, range units, float* sums) const {
+    const size_t total_units = operands_.initial_c.size[1], unit_count = units.end - units.begin;
+    float addend[max_units];
+    for (size_t gate = 0; gate < lstm_cell::gates; ++gate) {
+      const size_t column = gate * total_units + units.begin;
+      float* const gate_sums = sums + gate * max_units;
+      to_fp32_.convert(unit_count, unit_ptr(operands_.input_sums, sequence, column), gate_sums);
+      for (const view* addend_view : {&operands_.state_sums, &operands_.bias}) {
+        if (!addend_view->data) continue;
+        to_fp32_.convert(unit_count, unit_ptr(*addend_view, sequence, column), addend);
+        for (size_t i = 0; i < unit_count; ++i) gate_sums[i] += addend[i];
+      }
+    }
+  }
+
+  const lstm_step_operands& operands_;
+  const lstm_cell& cell_;
+  const element_conversion to_fp32_, from_fp32_;
+};
+
+// --- Scratch tensors -----------------------------------------------------------------------------------------
+
+std::optional<size_t> multiply_sizes(std::initializer_list<size_t> sizes) {
+  std::optional<size_t> product = 1;
+  for (const size_t size : sizes) product = checked_mul(product, size);
+  return product;
+}
+
+// Returns the size in bytes of a scratch tensor, or nullopt after an overflow.
+std::optional<size_t> scratch_bytes(uint32_t kernel, size_t element_size, const recurrent_sizes& sizes) {
+  const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch);
+  const auto units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);
+  switch (kernel) {
+    case KERNEL_RNN: return multiply_sizes({element_size, steps, batch, units});
+    case KERNEL_GRU: {
+      const size_t bias_rows = sizes.has_separate_biases ? 4 : 0;
+      return checked_add(multiply_sizes({element_size, steps + 1, batch, units, 3}),
+                         multiply_sizes({element_size, units, bias_rows}));
+    }
+    case KERNEL_RNN_MERGED_WEIGHTS:
+      return checked_add(multiply_sizes({element_size, batch, units, 2}),
+                         multiply_sizes({element_size, batch, inputs}));
+    case KERNEL_LSTM_MERGED_WEIGHTS:
+      return checked_add(multiply_sizes({element_size, batch, units, 5}),
+                         multiply_sizes({element_size, batch, inputs, sizes.directions}));
+    default: return multiply_sizes({element_size, steps + 1, batch, units, 4});
+  }
+}
+
 }  // namespace
 
 int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurrent_sizes& sizes) {
-  const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch),
-             units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);
-  // The dimensions of one or two buffers that the scratch tensor has room for.
-  using buffer_dimensions = std::array<std::array<size_t, 4>, 2>;
-  const buffer_dimensions buffers = [&]() -> buffer_dimensions {
-    switch (kernel) {
-      case KERNEL_RNN: return {{{steps, batch, units, 1}}};
-      case KERNEL_GRU: return {{{steps + 1, batch, units, 3}, {1, 1, units, sizes.has_separate_biases ? 4u : 0u}}};
-      case KERNEL_RNN_MERGED_WEIGHTS: return {{{1, batch, units, 2}, {1, batch, inputs, 1}}};
-      case KERNEL_LSTM_MERGED_WEIGHTS: return {{{1, batch, units, 5}, {1, batch, inputs, sizes.directions}}};
-      default: return {{{steps + 1, batch, units, 4}}};
-    }
-  }();
-  std::optional<size_t> bytes = 0;
-  for (const auto& dimensions : buffers) {
-    std::optional<size_t> buffer_bytes = element_bytes(type);
-    for (const size_t size : dimensions) buffer_bytes = checked_mul(buffer_bytes, size);
-    bytes = checked_add(bytes, buffer_bytes);
-  }
   constexpr int64_t max_size = std::numeric_limits<int64_t>::max();
+  const std::optional<size_t> bytes = scratch_bytes(kernel, element_bytes(type), sizes);
   return bytes && *bytes <= size_t{max_size} ? static_cast<int64_t>(*bytes) : max_size;
 }
 
 int execute_rnn_op(const OpCall& call) {
   const auto& params = op_params<rnn_params>(call);
-  return execute_layer(call, rnn_cell{make_activation(params.activation)}, params);
+  const rnn_cell cell = {.state_activation = make_activation(params.activation)};
+  return execute_layer(call, cell, {.common = params});
 }
 
 int execute_gru_op(const OpCall& call) {
   const auto& params = op_params<gru_params>(call);
-  const gru_cell cell = {make_activation(params.layer.activation), make_activation(params.recurrent_activation)};
-  return execute_layer(call, cell, params.layer, &params);
+  const gru_cell cell = {.state_activation = make_activation(params.layer.activation),
+                         .gate_activation = make_activation(params.recurrent_activation)};
+  return execute_layer(call, cell, {.common = params.layer,
+                                    .has_input_bias = params.has_input_bias == 1,
+                                    .reset_after = params.reset_after == 1});
 }
 
 int execute_lstm_op(const OpCall& call) {
   const auto& params = op_params<lstm_params>(call);
-  return execute_layer(call, make_lstm_cell(params), params.layer);
+  return execute_layer(call, make_lstm_cell(params), {.common = params.layer});
 }
 
-// Computes a step of an LSTM whose two matrix products, of the input and of the hidden state, are already computed.
-// Adds them and the bias, and updates the cell, for up to 256 units at a time.
 int execute_lstm_elementwise_op(const OpCall& call) {
   const auto& params = op_params<lstm_params>(call);
-  operand_reader operands(call);
-  const view last_h = operands.read_output(), last_c = operands.read_output(), input_sums = operands.read_input(),
-             state_sums = operands.read_input(), initial_c = operands.read_input(),
-             bias = params.layer.has_bias == 1 ? operands.read_input() : view{};
-  if (!operands.has_supported_type()) return -1;
-  const size_t batch = initial_c.size[0], units = initial_c.size[1];
-  for (const view* state : {&last_h, &last_c, &initial_c})
-    if (!has_sizes_and_contiguous_rows(*state, {batch, units})) return -1;
-  for (const view* sums : {&input_sums, &state_sums})
-    if (!has_sizes_and_contiguous_rows(*sums, {batch, 4 * units})) return -1;
-  if (params.layer.has_bias == 1 && !has_sizes_and_contiguous_rows(bias, {4 * units})) return -1;
-
-  constexpr size_t chunk_size = 256;
+  lstm_step_operands operands;
+  if (!read_step_operands(call, params.layer.has_bias == 1, operands)) return -1;
   const lstm_cell cell = make_lstm_cell(params);
-  const element_conversion to_fp32(initial_c.data_type, VELTDataTypeFloat32),
-      from_fp32(VELTDataTypeFloat32, initial_c.data_type);
+  const lstm_step step(operands, cell);
+  const size_t batch = operands.initial_c.size[0], units = operands.initial_c.size[1];
   for (size_t sequence = 0; sequence < batch; ++sequence)
-    for (size_t first_unit = 0, unit_count; first_unit < units; first_unit += unit_count) {
-      float sums[4 * chunk_size], addend[chunk_size], h[chunk_size], c[chunk_size];
-      unit_count = std::min(chunk_size, units - first_unit);
-      for (size_t gate = 0; gate < 4; ++gate) {
-        to_fp32.convert(unit_count, unit_ptr(input_sums, sequence, gate * units + first_unit),
-                        sums + gate * chunk_size);
-        for (const view* addend_view : {&state_sums, &bias}) {
-          if (!addend_view->data) continue;
-          to_fp32.convert(unit_count, unit_ptr(*addend_view, sequence, gate * units + first_unit), addend);
-          for (size_t i = 0; i < unit_count; ++i) sums[gate * chunk_size + i] += addend[i];
-        }
-      }
-      to_fp32.convert(unit_count, unit_ptr(initial_c, sequence, first_unit), c);
-      const cell_row row = {unit_count, chunk_size, sums, nullptr, h, c};
-      cell.update_cell_state(row, without_cache()), cell.update_hidden_state(row, without_cache());
-      from_fp32.convert(unit_count, h, unit_ptr(last_h, sequence, first_unit));
-      from_fp32.convert(unit_count, c, unit_ptr(last_c, sequence, first_unit));
-    }
+    for_each_subrange({0, units}, lstm_step::max_units, [&](range chunk) { step.update_units(sequence, chunk); });
   return 0;
 }
 

@@ -30,40 +30,45 @@ inline constexpr size_t max_steps_at_once = 256;
 struct time_loop_buffers {
   size_t max_steps, max_rows;
   size_t gate_stride, sum_stride;                // floats between the sums of two gates, and of two sequences
-  packed_columns inputs, hidden[2], cells[2];
+  packed_columns inputs;
+  packed_columns previous_hidden, next_hidden;   // the states before and after the current step
+  packed_columns previous_cells, next_cells;     // have no data if there are no peephole weights
   float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
 
   time_loop_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator)
-      : max_steps(std::clamp<size_t>(max_steps_at_once / std::max<size_t>(partition.rows_per_chunk, 1), 1,
-                                     std::max<size_t>(partition.sizes.steps, 1))),
-        max_rows(max_steps * partition.rows_per_chunk), gate_stride(align_up(partition.units_per_chunk, size_t{16})),
+      : max_steps(count_steps_at_once(partition)), max_rows(max_steps * partition.rows_per_chunk),
+        gate_stride(align_up(partition.units_per_chunk, size_t{16})),
+        // The additional cache line keeps all rows from mapping to the same cache sets.
         sum_stride(gates * gate_stride + 16) {
     const layer_sizes& sizes = partition.sizes;
     const size_t rows = partition.rows_per_chunk;
-    const auto allocate_columns = [&](size_t depth, size_t count) {
-      return packed_columns{allocator.allocate(packed_columns::required_floats(depth, count)), count};
-    };
-    inputs = allocate_columns(sizes.inputs, max_rows);
-    for (packed_columns& columns : hidden) columns = allocate_columns(sizes.units, rows);
-    if (has_peepholes)
-      for (packed_columns& columns : cells) columns = allocate_columns(sizes.units, rows);
+    inputs = allocate_columns(sizes.inputs, max_rows, allocator);
+    previous_hidden = allocate_columns(sizes.units, rows, allocator);
+    next_hidden = allocate_columns(sizes.units, rows, allocator);
+    if (has_peepholes) {
+      previous_cells = allocate_columns(sizes.units, rows, allocator);
+      next_cells = allocate_columns(sizes.units, rows, allocator);
+    }
     sums = allocator.allocate(max_rows, sum_stride * partition.unit_chunk_count());
-    for (float** buffer : {&recurrent_sums, &h, &c}) *buffer = allocator.allocate(rows, sizes.row_stride);
+    recurrent_sums = allocator.allocate(rows, sizes.row_stride);
+    h = allocator.allocate(rows, sizes.row_stride);
+    c = allocator.allocate(rows, sizes.row_stride);
+  }
+
+ private:
+  static size_t count_steps_at_once(const time_loop_partition& partition) {
+    const size_t steps = max_steps_at_once / std::max<size_t>(partition.rows_per_chunk, 1);
+    return std::clamp<size_t>(steps, 1, std::max<size_t>(partition.sizes.steps, 1));
   }
 };
 
-// All buffers of a recurrent layer.
+// The buffers of a recurrent layer. Those of packed matrices must be allocated separately.
 struct layer_buffers {
   std::optional<packed_layer_weights> weights[2];  // for each direction
   std::vector<time_loop_buffers> loop_buffers;   // for time loops that run in parallel
 
-  // Calls `allocate_weights` for the weights of each direction. It must allocate buffers for all matrices that are
-  // packed.
-  template <class Reserve>
-  layer_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator,
-                const Reserve& allocate_weights) {
-    for (size_t d = 0; d < partition.sizes.directions; ++d)
-      allocate_weights(weights[d].emplace(gates, partition.sizes, allocator));
+  layer_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator) {
+    for (size_t d = 0; d < partition.sizes.directions; ++d) weights[d].emplace(gates, partition.sizes, allocator);
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
       loop_buffers.emplace_back(gates, partition, has_peepholes, allocator);
   }
@@ -96,20 +101,34 @@ template <class Layer> class time_loop {
       const size_t end_iteration = std::min(sizes_.steps, first_iteration + buffers_.max_steps);
       multiply_inputs(first_iteration, end_iteration);
       for (size_t iteration = first_iteration; iteration < end_iteration; ++iteration) {
-        const size_t step = step_of_iteration(iteration);
-        if (active_sequence_count(step) > 0)
-          compute_step(iteration, step, active_sequence_count(step), first_sum_rows_[iteration - first_iteration]);
-        layer_.finish_step(step, {sequences_.begin, sequences_.begin + active_sequence_count(step)});
+        const size_t step = step_of_iteration(iteration), sequence_count = active_sequence_count(step);
+        if (sequence_count > 0)
+          compute_step({.iteration = iteration,
+                        .step = step,
+                        .sequence_count = sequence_count,
+                        .first_sum_row = first_sum_rows_[iteration - first_iteration]});
+        layer_.finish_step(step, {sequences_.begin, sequences_.begin + sequence_count});
       }
     }
-    if (sizes_.steps == 0) load_initial_states(0, 0, sequences_.end - sequences_.begin);
-    for (size_t sequence = sequences_.begin, offset = 0; sequence < sequences_.end;
-         ++sequence, offset += sizes_.row_stride)
-      layer_.finish_sequence(sequence, buffers_.h + offset, buffers_.c + offset);
+    const size_t total_sequence_count = sequences_.end - sequences_.begin;
+    if (sizes_.steps == 0) load_initial_states(0, {0, total_sequence_count});  // they are also the last states
+    for (size_t row = 0; row < total_sequence_count; ++row) {
+      const size_t offset = row * sizes_.row_stride;
+      layer_.finish_sequence(sequences_.begin + row, buffers_.h + offset, buffers_.c + offset);
+    }
   }
 
  private:
   using Cell = std::remove_cvref_t<decltype(std::declval<Layer>().cell)>;
+
+  // The peephole weights of this gate multiply the new cell state. Those of all other gates multiply the previous one.
+  static constexpr size_t last_gate = Cell::gates - 1;
+
+  struct time_step {
+    size_t iteration, step;
+    size_t sequence_count;                       // sequences that have an input at this step
+    size_t first_sum_row;                        // see `first_sum_rows_`
+  };
 
   // Returns the time step of an iteration. Reversed loops begin with the last step.
   size_t step_of_iteration(size_t iteration) const { return is_reversed_ ? sizes_.steps - 1 - iteration : iteration; }
@@ -121,97 +140,127 @@ template <class Layer> class time_loop {
   // Returns the sums of a row, for the chunk of units that begins with `units`. Each chunk has adjacent rows, one for
   // each sequence of each step.
   float* sums_ptr(range units, size_t row) const {
-    return buffers_.sums + (units.begin / partition_.units_per_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
+    const size_t unit_chunk = units.begin / partition_.units_per_chunk;
+    return buffers_.sums + (unit_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
   }
 
+  // Computes the sums of all gates for several steps, from the inputs and the biases.
   void multiply_inputs(size_t first_iteration, size_t end_iteration) {
-    for (size_t iteration = first_iteration; iteration < end_iteration; ++iteration)
-      first_sum_rows_[iteration - first_iteration + 1] =
-          first_sum_rows_[iteration - first_iteration] + active_sequence_count(step_of_iteration(iteration));
-    const size_t threads = sequences_.end - sequences_.begin < 16 ? 1 : partition_.threads_per_step;
-    parallel_apply(end_iteration - first_iteration, threads, [&](size_t i, size_t) {
-      for (size_t row = first_sum_rows_[i]; row < first_sum_rows_[i + 1]; ++row)
-        for (size_t first_input = 0; first_input < layer_.inputs; first_input += k_block_size)
-          layer_.load_input(step_of_iteration(first_iteration + i), sequences_.begin + row - first_sum_rows_[i],
-                            first_input, std::min(k_block_size, layer_.inputs - first_input),
-                            buffers_.inputs.element_ptr(first_input, row));
+    const size_t step_count = end_iteration - first_iteration;
+    for (size_t i = 0; i < step_count; ++i)
+      first_sum_rows_[i + 1] = first_sum_rows_[i] + active_sequence_count(step_of_iteration(first_iteration + i));
+    constexpr size_t min_parallel_sequences = 16;  // loading fewer inputs isn't worth several threads
+    const size_t sequence_count = sequences_.end - sequences_.begin;
+    const size_t threads = sequence_count < min_parallel_sequences ? 1 : partition_.threads_per_step;
+    parallel_apply(step_count, threads, [&](size_t i, size_t) {
+      load_inputs(step_of_iteration(first_iteration + i), {first_sum_rows_[i], first_sum_rows_[i + 1]});
     });
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs,
-                                                  first_sum_rows_[end_iteration - first_iteration], sums_ptr(units, 0),
-                                                  buffers_.gate_stride, buffers_.sum_stride, weights_.bias);
+      weights_.input_weights.accumulate_all_gates(units, buffers_.inputs, first_sum_rows_[step_count],
+                                                  sums_ptr(units, 0), buffers_.gate_stride, buffers_.sum_stride,
+                                                  weights_.bias);
     });
   }
 
-  // Loads the initial states of the sequences that begin at this step.
-  void load_initial_states(size_t loaded_sequence_count, size_t step, size_t sequence_count) const {
-    for (size_t row = loaded_sequence_count; row < sequence_count; ++row) {
-      float *const h = buffers_.h + row * sizes_.row_stride, *const c = buffers_.c + row * sizes_.row_stride;
-      layer_.load_states(step, sequences_.begin + row, h, c);
-      buffers_.hidden[0].write_column(0, sizes_.units, row, h);
-      if (buffers_.cells[0].data) buffers_.cells[0].write_column(0, sizes_.units, row, c);
+  // Loads the inputs of all sequences at a step into `rows` of the input buffer.
+  void load_inputs(size_t step, range rows) const {
+    for (size_t row = rows.begin; row < rows.end; ++row) {
+      const size_t sequence = sequences_.begin + row - rows.begin;
+      for (size_t first_input = 0; first_input < layer_.inputs; first_input += k_block_size) {
+        const size_t count = std::min(k_block_size, layer_.inputs - first_input);
+        layer_.load_input(step, sequence, first_input, count, buffers_.inputs.element_ptr(first_input, row));
+      }
     }
   }
 
-  void compute_step(size_t iteration, size_t step, size_t sequence_count, size_t first_sum_row) {
-    load_initial_states(iteration == 0 ? 0 : active_sequence_count(step_of_iteration(iteration - 1)), step,
-                        sequence_count);
-    const bool has_h = iteration > 0 || layer_.has_h, has_c = iteration > 0 || layer_.has_c;
-    const auto make_cell_row = [&](range units, size_t row_index) -> cell_row {
-      const size_t offset = row_index * sizes_.row_stride + units.begin;
-      return {.unit_count = units.end - units.begin,
-              .gate_stride = buffers_.gate_stride,
-              .sums = sums_ptr(units, first_sum_row + row_index),
-              .recurrent_sums = buffers_.recurrent_sums + offset,
-              .h = buffers_.h + offset,
-              .c = buffers_.c + offset,
-              .step = step,
-              .sequence = sequences_.begin + row_index,
-              .first_unit = units.begin};
-    };
-    const auto finish_row = [&](const cell_row& row, size_t row_index) {
-      layer_.cell.update_hidden_state(row, layer_);
-      layer_.process_state(row);
-      buffers_.hidden[1].write_column(row.first_unit, row.unit_count, row_index, row.h);
-    };
-    constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
-    partition_.for_each_unit_chunk([&](range units) {
-      float* const sums = sums_ptr(units, first_sum_row);
-      if (has_h) multiply_states(units, sequence_count, sums);
-      for (size_t gate = 0; gate < last_gate && has_c; ++gate)
-        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.cells[0], sequence_count,
-                                                  sums + gate * buffers_.gate_stride, buffers_.sum_stride);
-      for (size_t row_index = 0; row_index < sequence_count; ++row_index) {
-        const cell_row row = make_cell_row(units, row_index);
-        layer_.cell.update_cell_state(row, layer_);
-        if (buffers_.cells[1].data) buffers_.cells[1].write_column(row.first_unit, row.unit_count, row_index, row.c);
-        if (!weights_.peephole_weights.has_gate(last_gate)) finish_row(row, row_index);
-      }
-    });
-    if (weights_.peephole_weights.has_gate(last_gate))
-      partition_.for_each_unit_chunk([&](range units) {
-        weights_.peephole_weights.accumulate_gate(last_gate, units, buffers_.cells[1], sequence_count,
-                                                  sums_ptr(units, first_sum_row) + last_gate * buffers_.gate_stride,
-                                                  buffers_.sum_stride);
-        for (size_t row_index = 0; row_index < sequence_count; ++row_index)
-          finish_row(make_cell_row(units, row_index), row_index);
-      });
-    std::swap(buffers_.hidden[0], buffers_.hidden[1]);
-    std::swap(buffers_.cells[0], buffers_.cells[1]);
+  // Loads the initial states of the sequences that begin at this step.
+  void load_initial_states(size_t step, range rows) const {
+    for (size_t row = rows.begin; row < rows.end; ++row) {
+      float* const h = buffers_.h + row * sizes_.row_stride;
+      float* const c = buffers_.c + row * sizes_.row_stride;
+      layer_.load_states(step, sequences_.begin + row, h, c);
+      buffers_.previous_hidden.write_column(0, sizes_.units, row, h);
+      if (has_peepholes()) buffers_.previous_cells.write_column(0, sizes_.units, row, c);
+    }
   }
 
+  bool has_peepholes() const { return buffers_.next_cells.data; }
+  bool last_gate_reads_cell() const { return weights_.peephole_weights.has_gate(last_gate); }
+
+  void compute_step(const time_step& current) {
+    const size_t previous_sequence_count =
+        current.iteration == 0 ? 0 : active_sequence_count(step_of_iteration(current.iteration - 1));
+    load_initial_states(current.step, {previous_sequence_count, current.sequence_count});
+    partition_.for_each_unit_chunk([&](range units) { update_cells(current, units); });
+    // The last gate needs the new cell states of all units, so it has to wait until all threads have computed them.
+    if (last_gate_reads_cell())
+      partition_.for_each_unit_chunk([&](range units) { finish_cells_with_peephole(current, units); });
+    std::swap(buffers_.previous_hidden, buffers_.next_hidden);
+    std::swap(buffers_.previous_cells, buffers_.next_cells);
+  }
+
+  // Computes the new cell states of some units. Also computes the new hidden states, unless the last gate reads the new
+  // cell states.
+  void update_cells(const time_step& current, range units) const {
+    float* const sums = sums_ptr(units, current.first_sum_row);
+    const bool is_first = current.iteration == 0;
+    if (!is_first || layer_.has_h) multiply_states(units, current.sequence_count, sums);
+    if (!is_first || layer_.has_c) {
+      for (size_t gate = 0; gate < last_gate; ++gate)
+        weights_.peephole_weights.accumulate_gate(gate, units, buffers_.previous_cells, current.sequence_count,
+                                                  sums + gate * buffers_.gate_stride, buffers_.sum_stride);
+    }
+    for (size_t row_index = 0; row_index < current.sequence_count; ++row_index) {
+      const cell_row row = make_cell_row(current, units, row_index);
+      layer_.cell.update_cell_state(row, layer_);
+      if (has_peepholes()) buffers_.next_cells.write_column(row.first_unit, row.unit_count, row_index, row.c);
+      if (!last_gate_reads_cell()) finish_row(row, row_index);
+    }
+  }
+
+  // Adds the peephole product of the last gate, and computes the new hidden states of some units.
+  void finish_cells_with_peephole(const time_step& current, range units) const {
+    float* const last_gate_sums = sums_ptr(units, current.first_sum_row) + last_gate * buffers_.gate_stride;
+    weights_.peephole_weights.accumulate_gate(last_gate, units, buffers_.next_cells, current.sequence_count,
+                                              last_gate_sums, buffers_.sum_stride);
+    for (size_t row_index = 0; row_index < current.sequence_count; ++row_index)
+      finish_row(make_cell_row(current, units, row_index), row_index);
+  }
+
+  cell_row make_cell_row(const time_step& current, range units, size_t row_index) const {
+    const size_t offset = row_index * sizes_.row_stride + units.begin;
+    return {.unit_count = units.end - units.begin,
+            .gate_stride = buffers_.gate_stride,
+            .sums = sums_ptr(units, current.first_sum_row + row_index),
+            .recurrent_sums = buffers_.recurrent_sums + offset,
+            .h = buffers_.h + offset,
+            .c = buffers_.c + offset,
+            .step = current.step,
+            .sequence = sequences_.begin + row_index,
+            .first_unit = units.begin};
+  }
+
+  void finish_row(const cell_row& row, size_t row_index) const {
+    layer_.cell.update_hidden_state(row, layer_);
+    layer_.process_state(row);
+    buffers_.next_hidden.write_column(row.first_unit, row.unit_count, row_index, row.h);
+  }
+
+  // Adds the products with the previous hidden states to the sums of some units.
   void multiply_states(range units, size_t sequence_count, float* sums) const {
     const gate_matrices& weights = weights_.recurrent_weights;
+    const packed_columns& hidden = buffers_.previous_hidden;
     if constexpr (Cell::separate_sum_gate == Cell::gates)
-      return weights.accumulate_all_gates(units, buffers_.hidden[0], sequence_count, sums, buffers_.gate_stride,
+      return weights.accumulate_all_gates(units, hidden, sequence_count, sums, buffers_.gate_stride,
                                           buffers_.sum_stride);
-    for (size_t gate = 0; gate < Cell::gates; ++gate)
-      if (gate != Cell::separate_sum_gate)
-        weights.accumulate_gate(gate, units, buffers_.hidden[0], sequence_count, sums + gate * buffers_.gate_stride,
-                                buffers_.sum_stride);
-      else
-        weights.accumulate_gate(gate, units, buffers_.hidden[0], sequence_count, buffers_.recurrent_sums + units.begin,
-                                sizes_.row_stride, weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
+    for (size_t gate = 0; gate < Cell::gates; ++gate) {
+      if (gate == Cell::separate_sum_gate) continue;
+      weights.accumulate_gate(gate, units, hidden, sequence_count, sums + gate * buffers_.gate_stride,
+                              buffers_.sum_stride);
+    }
+    const float* const separate_bias = weights_.bias + Cell::gates * sizes_.row_stride;
+    weights.accumulate_gate(Cell::separate_sum_gate, units, hidden, sequence_count,
+                            buffers_.recurrent_sums + units.begin, sizes_.row_stride, separate_bias + units.begin);
   }
 
   const Layer& layer_;

@@ -10,16 +10,33 @@
 
 namespace velt {
 
+namespace {
+
+template <class T> float gradient_to_float(T x) {
+  if constexpr (std::integral<T>) return static_cast<float>(x);
+  else return to_float(x);
+}
+template <class T> T float_to_gradient(float x) {
+  if constexpr (std::integral<T>) return truncate_to<T>(x);
+  else return from_float<T>(x);
+}
+
+template <class T> void update_elements(T* elements, const float* values, size_t count, gradient_update update) {
+  const bool accumulates = update == gradient_update::accumulate;
+  for (size_t i = 0; i < count; ++i) {
+    const float x = accumulates ? gradient_to_float(elements[i]) + values[i] : values[i];
+    elements[i] = float_to_gradient<T>(x);
+  }
+}
+
+}  // namespace
+
 void store_gradient(const VELTNDArrayDescriptor& gradient, size_t offset, const float* values, size_t count,
-                    bool accumulate) {
+                    gradient_update update) {
   if (!gradient.data) return;
   dispatch_by_type(gradient.data_type, [&]<class T>(std::type_identity<T>) {
-    T* const elements = static_cast<T*>(gradient.data) + offset;
-    for (size_t i = 0; i < count; ++i)
-      if constexpr (std::integral<T>)
-        elements[i] = truncate_to<T>(accumulate ? static_cast<float>(elements[i]) + values[i] : values[i]);
-      else if constexpr (!std::is_same_v<T, boolean>)
-        elements[i] = from_float<T>(accumulate ? to_float(elements[i]) + values[i] : values[i]);
+    if constexpr (!std::is_same_v<T, boolean>)
+      update_elements(static_cast<T*>(gradient.data) + offset, values, count, update);
   });
 }
 
@@ -28,37 +45,62 @@ namespace {
 // Computes a weight gradient with the shape [inputs, units]: the sum of input * delta over a range of rows.
 int compute_gradient_product(const lstm_call& call, const float* deltas, const input_rows& inputs, range rows,
                              const view& gradient) {
-  const size_t row_count = rows.end - rows.begin;
+  const size_t row_count = rows.end - rows.begin, input_count = gradient.size[0];
   const view input_columns =
-                 fp32_columns(inputs.data + rows.begin * inputs.stride, gradient.size[0], row_count, inputs.stride),
-             delta =
-                 fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, row_count, call.gates_stride());
-  return gemm_batch(input_columns, transposed(delta), gradient, {}, 1, 0, {}, call.threads);
+      fp32_columns(inputs.data + rows.begin * inputs.stride, input_count, row_count, inputs.stride);
+  const view delta_columns =
+      fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, row_count, call.gates_stride());
+  constexpr view no_bias{};
+  constexpr float alpha = 1, beta = 0;           // overwrites the gradient
+  constexpr loop_nest<3> single_product{};
+  return gemm_batch(input_columns, transposed(delta_columns), gradient, no_bias, alpha, beta, single_product,
+                    call.threads);
 }
 
-// Computes a weight gradient of an integer type. It is accumulated and rounded step by step.
+void clear_integer_gradient(const lstm_matrix& gradient) {
+  const size_t row_bytes = gradient.input_count * element_bytes(gradient.tensor.data_type);
+  for (size_t unit = 0; unit < gradient.units; ++unit) {
+    const size_t row_offset = gradient.offset + unit * gradient.tensor.stride[1];
+    std::fill_n(element_ptr(gradient.tensor, row_offset), row_bytes, std::byte{0});
+  }
+}
+
+// Adds a packed matrix [units, inputs] to a gradient, and rounds the sums.
+void add_to_integer_gradient(const lstm_matrix& gradient, const float* addend) {
+  for (size_t unit = 0; unit < gradient.units; ++unit) {
+    const size_t row_offset = gradient.offset + unit * gradient.tensor.stride[1];
+    const float* const addend_row = addend + unit * gradient.input_count;
+    for (size_t i = 0; i < gradient.input_count; ++i) {
+      const float old_value = ndarray_get_float(gradient.tensor, row_offset + i);
+      ndarray_set_float(gradient.tensor, row_offset + i, old_value + addend_row[i]);
+    }
+  }
+}
+
+// Computes a weight gradient of an integer type. It is accumulated and rounded step by step. `buffer` holds the
+// gradient of a step.
 int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& weight_gradient, const float* deltas,
                                 const input_rows& inputs, float* buffer) {
-  const view product =
+  const view step_gradient =
       fp32_columns(buffer, weight_gradient.input_count, weight_gradient.units, weight_gradient.input_count);
-  const size_t element_size = element_bytes(weight_gradient.tensor.data_type);
-  const auto for_each_element = [&](const auto& process_element) {
-    for (size_t j = 0; j < weight_gradient.units; ++j)
-      for (size_t k = 0; k < weight_gradient.input_count; ++k)
-        process_element(weight_gradient.offset + j * weight_gradient.tensor.stride[1] + k,
-                        buffer[j * weight_gradient.input_count + k]);
-  };
-  for_each_element([&](size_t offset, float) {
-    std::fill_n(static_cast<char*>(weight_gradient.tensor.data) + offset * element_size, element_size, 0);
-  });
+  clear_integer_gradient(weight_gradient);
   for (size_t step = 0; step < call.steps; ++step) {
-    if (compute_gradient_product(call, deltas, inputs, {call.first_row(step), call.first_row(step + 1)}, product))
-      return -1;
-    for_each_element([&](size_t offset, float x) {
-      ndarray_set_float(weight_gradient.tensor, offset, ndarray_get_float(weight_gradient.tensor, offset) + x);
-    });
+    const range rows = {call.first_row(step), call.first_row(step + 1)};
+    if (compute_gradient_product(call, deltas, inputs, rows, step_gradient) != 0) return -1;
+    add_to_integer_gradient(weight_gradient, buffer);
   }
   return 0;
+}
+
+// Sums the rows of `deltas` for at most `max_sums` units.
+void sum_delta_rows(const lstm_call& call, const float* deltas, range units, float* sums) {
+  const size_t unit_count = units.end - units.begin;
+  accumulate_sums(sums, unit_count, call.total_row_count(), [&](range rows) {
+    for (size_t row = rows.begin; row < rows.end; ++row) {
+      const float* const row_deltas = deltas + row * call.gates_stride() + units.begin;
+      for (size_t i = 0; i < unit_count; ++i) sums[i] += row_deltas[i];
+    }
+  });
 }
 
 }  // namespace
@@ -68,30 +110,25 @@ int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradi
   if (weight_gradient.input_count == 0) return 0;
   if (!is_gemm_float(gemm_type_index(weight_gradient.tensor.data_type)))
     return accumulate_integer_gradient(call, weight_gradient, deltas, inputs, buffer);
-  return compute_gradient_product(call, deltas, inputs, {0, call.total_row_count()},
-                                  transposed(view_for_gemm(weight_gradient, nullptr)));
+  const view gradient = transposed(view_for_gemm(weight_gradient, nullptr));  // needs no buffer for these types
+  return compute_gradient_product(call, deltas, inputs, {0, call.total_row_count()}, gradient);
 }
 
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
                          const float* deltas, float* buffer) {
-  const auto [bias_gradient, offset] = find_bias(bias, sublayer);
-  if (!bias_gradient.data) return;
-  if (!is_floating(bias_gradient.data_type)) {
-    std::fill_n(buffer, call.units, 0.0f);
-    store_gradient(bias_gradient, offset, buffer, call.units, false);
-    for (size_t i = 0; i < call.total_row_count(); ++i)
-      store_gradient(bias_gradient, offset, deltas + i * call.gates_stride(), call.units, true);
+  const auto [gradient, offset] = find_bias(bias, sublayer);
+  if (!gradient.data) return;
+  if (is_floating(gradient.data_type)) {
+    for_each_subrange({0, call.units}, max_sums,
+                      [&](range units) { sum_delta_rows(call, deltas, units, buffer + units.begin); });
+    store_gradient(gradient, offset, buffer, call.units);
     return;
   }
-  for (size_t first_unit = 0, unit_count; first_unit < call.units; first_unit += unit_count) {
-    unit_count = std::min(max_sums, call.units - first_unit);
-    float* const sums = buffer + first_unit;
-    accumulate_sums(sums, unit_count, call.total_row_count(), [&](range rows) {
-      for (size_t i = rows.begin; i < rows.end; ++i)
-        for (size_t j = 0; j < unit_count; ++j) sums[j] += deltas[i * call.gates_stride() + first_unit + j];
-    });
-  }
-  store_gradient(bias_gradient, offset, buffer, call.units, false);
+  // Gradients of integer types are rounded after each addition.
+  std::fill_n(buffer, call.units, 0.0f);
+  store_gradient(gradient, offset, buffer, call.units);
+  for (size_t row = 0; row < call.total_row_count(); ++row)
+    store_gradient(gradient, offset, deltas + row * call.gates_stride(), call.units, gradient_update::accumulate);
 }
 
 }  // namespace velt

@@ -6,6 +6,7 @@
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
 #include "ops/random/classic/dropout_filter.h"
+#include "ops/recurrent/cells.h"
 #include "ops/recurrent/time_loop_partition.h"
 
 #include <velt/recurrent.h>
@@ -32,6 +33,9 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer);
 
 // One direction of one layer of an LSTM.
 struct lstm_sublayer { size_t layer, direction; };
+inline size_t lstm_direction_count(const lstm_layer_parameters& layer) {
+  return layer.lstm_flags & VELTLSTMFlagBidirectional ? 2 : 1;
+}
 
 // A weight matrix of a gate, for one direction of one layer. The weight of input i for unit u is element offset + u *
 // stride[1] + i of `tensor`.
@@ -56,7 +60,8 @@ view view_for_gemm(const lstm_matrix& weights, float* buffer);
 
 // Returns a view of a matrix with contiguous fp32 columns. The stride is the distance between columns in floats.
 inline view fp32_columns(const float* data, size_t rows, size_t columns, size_t stride) {
-  return matrix_view(data, VELTDataTypeFloat32, rows, columns, 1, static_cast<ptrdiff_t>(stride));
+  constexpr ptrdiff_t row_stride = 1;
+  return matrix_view(data, VELTDataTypeFloat32, rows, columns, row_stride, static_cast<ptrdiff_t>(stride));
 }
 
 // Reads `count` elements as fp32. If the tensor has no data, they are 0.
@@ -85,6 +90,12 @@ struct lstm_call : layer_sizes {
   size_t row_count(size_t step) const { return first_rows_[step + 1] - first_rows_[step]; }
   size_t first_row(size_t step) const { return first_rows_[step]; }
   size_t total_row_count() const { return first_rows_[steps]; }
+  // Returns the step from which a step gets its previous states, or nullopt if these are the initial states.
+  std::optional<size_t> previous_step(size_t direction, size_t step) const {
+    const bool is_reversed = direction == 1;
+    if (step == (is_reversed ? steps - 1 : 0)) return std::nullopt;
+    return is_reversed ? step + 1 : step - 1;
+  }
   // Returns the number of floats in a row that has the units of all gates.
   size_t gates_stride() const { return lstm_gate_count * row_stride; }
 
@@ -101,46 +112,60 @@ struct lstm_call : layer_sizes {
   size_t* first_rows_ = nullptr;
 };
 
-// The arrays ("slots") of a training cache. Slots 2 * g and 2 * g + 1 hold the values of gate g before and after its
-// activation. The other slots are listed here.
+// The arrays ("slots") of a training cache. The first ones are those of `lstm_cell`, such as `activated_gate_slot`. The
+// other slots are listed here. The last one only exists if the layer has dropout.
 enum lstm_slot : size_t {
-  lstm_activated_cell = 2 * lstm_gate_count,
+  lstm_activated_cell = lstm_cell::activated_cell_slot,
   lstm_hidden,
   lstm_cell_state,
   lstm_dropped_hidden
 };
-constexpr size_t activated_gate_slot(size_t gate) { return 2 * gate + 1; }
+constexpr size_t lstm_slot_count(bool has_dropout) {
+  return has_dropout ? lstm_dropped_hidden + 1 : lstm_dropped_hidden;
+}
 
-// The training cache of the caller. It has all intermediate values, and the initial random state of dropout. If the
-// caller has no cache, `hidden_only` is set: the object then only holds the hidden states that a layer passes to the
-// next one, and `row_ptr` returns null for all other values.
+// The training cache of the caller, with all intermediate values and the initial random state of dropout. It consists
+// of rows with the units of a sequence, in an array [directions, steps, layers, slots, batch].
+//
+// If the caller has no cache, the object only has the hidden states that a layer passes to the next one. They are in an
+// array [directions, steps, batch], which all layers share. `row_ptr` returns null for all other values.
 class lstm_cache {
  public:
-  lstm_cache(const lstm_call& call, void* data, bool hidden_only)
-      : call_(call), data_(static_cast<float*>(data)), slots_(hidden_only ? 1 : call.layer.dropout > 0 ? 12 : 11),
-        layers_(hidden_only ? 1 : call.layers) {}
+  enum class content : uint8_t { all_values, hidden_states };
+  lstm_cache(const lstm_call& call, void* data, content stored_values)
+      : call_(call), data_(static_cast<float*>(data)), has_all_values_(stored_values == content::all_values),
+        slots_(has_all_values_ ? lstm_slot_count(call.layer.dropout > 0) : 1),
+        layers_(has_all_values_ ? call.layers : 1) {}
 
-  bool has_all_slots() const { return slots_ > 1; }
+  bool has_all_values() const { return has_all_values_; }
   float* row_ptr(size_t slot, lstm_sublayer sublayer, size_t step, size_t row) const {
-    if (!has_all_slots() && slot != lstm_hidden) return nullptr;
-    if (!has_all_slots()) slot = 0, sublayer.layer = 0;
-    return data_ ? data_ + row_offset(slot, sublayer, step, row) : nullptr;
+    if (has_all_values_) return data_ + row_offset(slot, sublayer, step, row);
+    if (slot != lstm_hidden || !data_) return nullptr;
+    constexpr size_t only_slot = 0, only_layer = 0;
+    return data_ + row_offset(only_slot, {only_layer, sublayer.direction}, step, row);
   }
   // Returns the input of one direction of a layer above the first one. This is the output of the layer below.
   const float* input_row(lstm_sublayer sublayer, size_t step, size_t row) const {
-    return row_ptr(call_.layer.dropout > 0 ? lstm_dropped_hidden : lstm_hidden,
-                   {sublayer.layer - 1, sublayer.direction}, step, row);
+    const lstm_slot slot = call_.layer.dropout > 0 ? lstm_dropped_hidden : lstm_hidden;
+    return row_ptr(slot, {sublayer.layer - 1, sublayer.direction}, step, row);
   }
-  void* random_state() const { return data_ + row_offset(0, {0, call_.directions}, 0, 0); }
+  // The random state follows the rows of all directions.
+  void* random_state() const {
+    const size_t row_count = call_.directions * call_.steps * layers_ * slots_ * call_.batch;
+    return data_ + row_count * call_.row_stride;
+  }
 
  private:
   size_t row_offset(size_t slot, lstm_sublayer sublayer, size_t step, size_t row) const {
-    return call_.row_stride *
-           (row +
-            call_.batch * (slot + slots_ * (sublayer.layer + layers_ * (step + call_.steps * sublayer.direction))));
+    size_t index = sublayer.direction * call_.steps + step;
+    index = index * layers_ + sublayer.layer;
+    index = index * slots_ + slot;
+    index = index * call_.batch + row;
+    return index * call_.row_stride;
   }
   const lstm_call& call_;
-  float* const data_;
+  float* const data_;                            // null if there are no hidden states to pass on
+  const bool has_all_values_;
   const size_t slots_, layers_;
 };
 
