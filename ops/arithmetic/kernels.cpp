@@ -45,6 +45,19 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
   return true;
 }
 
+// The following functions check the types of all operands, with the output first.
+bool are_binary_types_valid(VELTDataType type, const Operands& operands) {
+  constexpr size_t operand_count = 3;
+  if (operands.op.kernel_id != KERNEL_ARITHMETIC_UPCONVERT_ADD) return all_have_type(operands, type, operand_count);
+  for (size_t i = 0; i < operand_count; ++i)
+    if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
+  return true;
+}
+bool are_selection_types_valid(VELTDataType type, const Operands& operands) {
+  const bool has_condition = operands.type_of(1) == VELTDataTypeBoolean;
+  return has_condition && operands.type_of(0) == type && operands.type_of(2) == type && operands.type_of(3) == type;
+}
+
 }  // namespace
 
 bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands) {
@@ -61,14 +74,9 @@ bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params
 bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const Operands& operands) {
   const auto element_byte_sizes = find_element_byte_sizes<3>(operands);
   if (!element_byte_sizes || !is_supported_type(params.data_type)) return false;
-  if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
-    for (size_t i = 0; i < 3; ++i)
-      if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
-  } else if (!all_have_type(operands, params.data_type, 3)) {
-    return false;
-  }
-  return are_runs_in_bounds<3>(params.runs, operands, *element_byte_sizes,
-                               {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
+  if (!are_binary_types_valid(params.data_type, operands)) return false;
+  const std::array<bool, 3> is_broadcast = {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0};
+  return are_runs_in_bounds<3>(params.runs, operands, *element_byte_sizes, is_broadcast);
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& params, const Operands& operands) {
@@ -78,18 +86,14 @@ bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& param
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, const Operands& operands) {
   const auto element_byte_sizes = find_element_byte_sizes<4>(operands);
-  if (!element_byte_sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
-  for (const size_t i : {0, 2, 3})
-    if (operands.type_of(i) != params.data_type) return false;
-  std::array<bool, 4> broadcast{};
-  for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = params.input_is_scalar[i] != 0;
-  return are_runs_in_bounds<4>(params.runs, operands, *element_byte_sizes, broadcast);
+  if (!element_byte_sizes || !are_selection_types_valid(params.data_type, operands)) return false;
+  std::array<bool, 4> is_broadcast{};
+  for (size_t i = 0; i < 3; ++i) is_broadcast[i + 1] = params.input_is_scalar[i] != 0;
+  return are_runs_in_bounds<4>(params.runs, operands, *element_byte_sizes, is_broadcast);
 }
 
 bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands) {
-  for (const size_t i : {0, 2, 3})
-    if (operands.type_of(i) != params.data_type) return false;
-  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(params.data_type) != 0 &&
+  return are_selection_types_valid(params.data_type, operands) && element_bytes(params.data_type) != 0 &&
          have_supported_ranks(operands, 4);
 }
 
@@ -104,38 +108,73 @@ bool is_valid_operation(const velt_graph_relational_dynamic_params& params, cons
          operands.type_of(2) == params.input_type && have_supported_ranks(operands, 3);
 }
 
+namespace {
+
+// The kernels of an accelerator for one function and element type. There is one for two vectors, and one for each input
+// that can be a scalar.
+struct accelerator_kernels {
+  VELTDataType type;
+  uint32_t function;
+  uint32_t vectors, scalar_first, scalar_second;
+};
+
+constexpr accelerator_kernels sme_kernels[] = {
+    {VELTDataTypeFloat32, VELTArithmeticAdd,
+     KERNEL_ARITHMETIC_VADD_FP32_SME2, KERNEL_ARITHMETIC_SVADD_FP32_SME2, KERNEL_ARITHMETIC_VSADD_FP32_SME2},
+    {VELTDataTypeFloat32, VELTArithmeticMul,
+     KERNEL_ARITHMETIC_VMUL_FP32_SME2, KERNEL_ARITHMETIC_SVMUL_FP32_SME2, KERNEL_ARITHMETIC_VSMUL_FP32_SME2},
+    {VELTDataTypeBFloat16, VELTArithmeticAdd,
+     KERNEL_ARITHMETIC_VADD_BF16_SME2, KERNEL_ARITHMETIC_SVADD_BF16_SME2, KERNEL_ARITHMETIC_VSADD_BF16_SME2},
+    {VELTDataTypeBFloat16, VELTArithmeticMul,
+     KERNEL_ARITHMETIC_VMUL_BF16_SME2, KERNEL_ARITHMETIC_SVMUL_BF16_SME2, KERNEL_ARITHMETIC_VSMUL_BF16_SME2}};
+
+// Kernels for generation 3 of the matrix accelerator VXA. The ids for generation 2 are less by 1.
+constexpr accelerator_kernels vxa3_kernels[] = {
+    {VELTDataTypeFloat32, VELTArithmeticAdd,
+     KERNEL_ARITHMETIC_VADD_FP32_VXA3, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VSADD_FP32_VXA3},
+    {VELTDataTypeFloat32, VELTArithmeticMul,
+     KERNEL_ARITHMETIC_VMUL_FP32_VXA3, KERNEL_ARITHMETIC_SVMUL_FP32_VXA3, KERNEL_ARITHMETIC_VSMUL_FP32_VXA3},
+    {VELTDataTypeFloat16, VELTArithmeticAdd,
+     KERNEL_ARITHMETIC_VADD_FP16_VXA3, KERNEL_ARITHMETIC_SVADD_FP16_VXA3, KERNEL_ARITHMETIC_VSADD_FP16_VXA3},
+    {VELTDataTypeFloat16, VELTArithmeticMul,
+     KERNEL_ARITHMETIC_VMUL_FP16_VXA3, KERNEL_ARITHMETIC_SVMUL_FP16_VXA3, KERNEL_ARITHMETIC_VSMUL_FP16_VXA3},
+    {VELTDataTypeBFloat16, VELTArithmeticAdd,
+     KERNEL_ARITHMETIC_VADD_BF16_VXA3, KERNEL_ARITHMETIC_SVADD_BF16_VXA3, KERNEL_ARITHMETIC_VSADD_BF16_VXA3},
+    {VELTDataTypeBFloat16, VELTArithmeticMul,
+     KERNEL_ARITHMETIC_VMUL_BF16_VXA3, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3, KERNEL_ARITHMETIC_VSMUL_BF16_VXA3}};
+
+// Returns the id of an accelerator's kernel for an operation, or nullopt if the accelerator has none.
+std::optional<uint32_t> find_accelerator_kernel(std::span<const accelerator_kernels> table, VELTDataType type,
+                                                uint32_t function, const std::array<bool, 3>& is_broadcast) {
+  for (const accelerator_kernels& entry : table) {
+    if (entry.type != type || entry.function != function) continue;
+    if (is_broadcast[1]) return entry.scalar_first;
+    return is_broadcast[2] ? entry.scalar_second : entry.vectors;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& params,
                                             const nest_plan<3>& plan, TargetUnit unit) {
   constexpr uint32_t generic_kernel = KERNEL_ARITHMETIC_BINARY;
+  constexpr size_t min_accelerated_run_length = 512;
+  if (plan.nest.run_length < min_accelerated_run_length) return generic_kernel;
   const VELTDataType type = params.data_type;
-  const int generation = params.matrix_unit_generation;
-  const bool is_add = params.function == VELTArithmeticAdd;
-  if (plan.nest.run_length < 512 || (!is_add && params.function != VELTArithmeticMul)) return generic_kernel;
+
   if (unit == TargetUnit::SME) {
-    if (params.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
-    const uint32_t first_kernel =
-        KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
-    return plan.is_broadcast[1] ? first_kernel + 2 : first_kernel + plan.is_broadcast[2];
+    if (params.sme_class != 2) return generic_kernel;
+    return find_accelerator_kernel(sme_kernels, type, params.function, plan.is_broadcast).value_or(generic_kernel);
   }
-  if (generation < 2) return generic_kernel;
-  // Kernel ids for generation 3 of the matrix accelerator VXA. Those for generation 2 are less by 1. If the second
-  // input is a scalar, the id is `vectors` + `scalar_second_offset`.
-  struct device_kernels { VELTDataType type; bool is_add; uint32_t scalar_first, vectors, scalar_second_offset; };
-  static constexpr device_kernels table[] = {
-      {VELTDataTypeFloat32, true, KERNEL_ARITHMETIC_SVADD_FP32_VXA3, KERNEL_ARITHMETIC_VADD_FP32_VXA3, 2},
-      {VELTDataTypeFloat32, false, KERNEL_ARITHMETIC_SVMUL_FP32_VXA3, KERNEL_ARITHMETIC_VMUL_FP32_VXA3, 3},
-      {VELTDataTypeFloat16, true, KERNEL_ARITHMETIC_SVADD_FP16_VXA3, KERNEL_ARITHMETIC_VADD_FP16_VXA3, 2},
-      {VELTDataTypeFloat16, false, KERNEL_ARITHMETIC_SVMUL_FP16_VXA3, KERNEL_ARITHMETIC_VMUL_FP16_VXA3, 2},
-      {VELTDataTypeBFloat16, true, KERNEL_ARITHMETIC_SVADD_BF16_VXA3, KERNEL_ARITHMETIC_VADD_BF16_VXA3, 1},
-      {VELTDataTypeBFloat16, false, KERNEL_ARITHMETIC_SVMUL_BF16_VXA3, KERNEL_ARITHMETIC_VMUL_BF16_VXA3, 1}};
-  for (const device_kernels& entry : table) {
-    if (entry.type != type || entry.is_add != is_add) continue;
-    if (generation == 2 && type == VELTDataTypeBFloat16) return generic_kernel;
-    const uint32_t id =
-        plan.is_broadcast[1] ? entry.scalar_first : entry.vectors + entry.scalar_second_offset * plan.is_broadcast[2];
-    return generation == 2 ? id - 1 : id;
-  }
-  return generic_kernel;
+
+  const int vxa_generation = params.matrix_unit_generation;
+  const bool supports_type = vxa_generation > 2 || type != VELTDataTypeBFloat16;
+  if (vxa_generation < 2 || !supports_type) return generic_kernel;
+  const std::optional<uint32_t> vxa3_kernel =
+      find_accelerator_kernel(vxa3_kernels, type, params.function, plan.is_broadcast);
+  if (!vxa3_kernel) return generic_kernel;
+  return vxa_generation == 2 ? *vxa3_kernel - 1 : *vxa3_kernel;
 }
 
 namespace {
@@ -146,41 +185,54 @@ using binary_params = velt_graph_arithmetic_binary_params;
 using binary_dynamic_params = velt_graph_arithmetic_binary_dynamic_params;
 using ternary_params = velt_graph_arithmetic_ternary_params;
 using ternary_dynamic_params = velt_graph_arithmetic_ternary_dynamic_params;
+using relational_params = velt_graph_relational_params;
+using relational_dynamic_params = velt_graph_relational_dynamic_params;
 
-constexpr KernelInfo vxa_row(KernelName name) {
-  return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_vxa_op);
+// The following functions return table entries for operations with one, two and three inputs.
+using executor = int (*)(const OpCall&);
+template <class Params> constexpr KernelInfo unary_row(KernelName name, executor execute) {
+  constexpr uint8_t output_count = 1, input_count = 1;
+  return kernel<Params>(name, output_count, input_count, execute, deduce_same_shape);
 }
-constexpr KernelInfo sme_row(KernelName name) {
-  return kernel<binary_params>(name, 1, 2, execute_arithmetic_binary_sme2_op);
+template <class Params> constexpr KernelInfo binary_row(KernelName name, executor execute) {
+  constexpr uint8_t output_count = 1, input_count = 2;
+  return kernel<Params>(name, output_count, input_count, execute, deduce_broadcast_shape);
 }
+template <class Params> constexpr KernelInfo ternary_row(KernelName name, executor execute) {
+  constexpr uint8_t output_count = 1, input_count = 3;
+  return kernel<Params>(name, output_count, input_count, execute, deduce_broadcast_shape);
+}
+constexpr KernelInfo dynamic_binary_row(KernelName name) {
+  return binary_row<binary_dynamic_params>(name, execute_arithmetic_binary_dynamic_op);
+}
+
+// The following functions return table entries for kernels of accelerators. The executors only log errors.
+constexpr KernelInfo accelerator_row(KernelName name, executor execute) {
+  constexpr uint8_t output_count = 1, input_count = 2;
+  return kernel<binary_params>(name, output_count, input_count, execute);
+}
+constexpr KernelInfo vxa_row(KernelName name) { return accelerator_row(name, execute_arithmetic_binary_vxa_op); }
+constexpr KernelInfo sme_row(KernelName name) { return accelerator_row(name, execute_arithmetic_binary_sme2_op); }
 constexpr KernelInfo name_only_row(KernelName name) { return {name}; }
-constexpr KernelInfo dynamic_row(KernelName name) {
-  return kernel<binary_dynamic_params>(name, 1, 2, execute_arithmetic_binary_dynamic_op, deduce_broadcast_shape);
-}
 
 constexpr auto arithmetic_kernel_table = concatenate_tables(
     std::to_array<KernelInfo>({
-        fused(run_fused_arithmetic, kernel<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, 1, 1,
-                                                         execute_arithmetic_unary_op, deduce_same_shape)),
         fused(run_fused_arithmetic,
-              kernel<unary_dynamic_params>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>, 1, 1,
-                                           execute_arithmetic_unary_dynamic_op, deduce_same_shape)),
-        fused(run_fused_arithmetic, kernel<binary_params>(named<KERNEL_ARITHMETIC_BINARY>, 1, 2,
-                                                          execute_arithmetic_binary_op, deduce_broadcast_shape)),
-        fused(run_fused_arithmetic, dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
-        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
-        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
-        dynamic_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
-        kernel<binary_params>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, 1, 2, execute_arithmetic_upconvert_add_op,
-                              deduce_broadcast_shape),
-        kernel<ternary_params>(named<KERNEL_ARITHMETIC_TERNARY>, 1, 3, execute_arithmetic_ternary_op,
-                               deduce_broadcast_shape),
-        kernel<ternary_dynamic_params>(named<KERNEL_ARITHMETIC_TERNARY_DYNAMIC>, 1, 3,
-                                       execute_arithmetic_ternary_dynamic_op, deduce_broadcast_shape),
-        kernel<velt_graph_relational_params>(named<KERNEL_RELATIONAL>, 1, 2, execute_relational_op,
-                                             deduce_broadcast_shape),
-        kernel<velt_graph_relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, 1, 2,
-                                                     execute_relational_dynamic_op, deduce_broadcast_shape),
+              unary_row<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, execute_arithmetic_unary_op)),
+        fused(run_fused_arithmetic, unary_row<unary_dynamic_params>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>,
+                                                                    execute_arithmetic_unary_dynamic_op)),
+        fused(run_fused_arithmetic,
+              binary_row<binary_params>(named<KERNEL_ARITHMETIC_BINARY>, execute_arithmetic_binary_op)),
+        fused(run_fused_arithmetic, dynamic_binary_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),
+        dynamic_binary_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2>),
+        dynamic_binary_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2>),
+        dynamic_binary_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3>),
+        binary_row<binary_params>(named<KERNEL_ARITHMETIC_UPCONVERT_ADD>, execute_arithmetic_upconvert_add_op),
+        ternary_row<ternary_params>(named<KERNEL_ARITHMETIC_TERNARY>, execute_arithmetic_ternary_op),
+        ternary_row<ternary_dynamic_params>(named<KERNEL_ARITHMETIC_TERNARY_DYNAMIC>,
+                                            execute_arithmetic_ternary_dynamic_op),
+        binary_row<relational_params>(named<KERNEL_RELATIONAL>, execute_relational_op),
+        binary_row<relational_dynamic_params>(named<KERNEL_RELATIONAL_DYNAMIC>, execute_relational_dynamic_op),
         vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA2>),
         vxa_row(named<KERNEL_ARITHMETIC_BINARY_VXA3>),
     }),
