@@ -32,10 +32,10 @@ bool is_arithmetic_type(VELTDataType type) {
 }
 
 uint32_t dynamic_binary_kernel_id(const target_hardware& hardware, TargetUnit unit) {
-  if (unit == TargetUnit::VXA && hardware.vxa_generation >= 2)
-    return hardware.vxa_generation == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
-  return unit == TargetUnit::SME && hardware.extension_class() == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2
-                                                                    : KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+  if (unit == TargetUnit::VXA && hardware.vxa_generation == 2) return KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2;
+  if (unit == TargetUnit::VXA && hardware.vxa_generation > 2) return KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
+  if (unit == TargetUnit::SME && hardware.extension_class() == 2) return KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2;
+  return KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
 }  // namespace
@@ -49,10 +49,13 @@ int binary_arithmetic::validate() {
   const char* mismatch_message = "binary_arithmetic requires input operands to have same type";
   for (const auto& [name, tensor] : inputs())
     if (!is_arithmetic_type(tensor->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
-  const Tensor *a = input("input0"), *b = input("input1"), *out = output("output");
-  if (check_same_type(*a, *b, mismatch_message) != 0) return 1;
-  if (!is_arithmetic_type(out->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
-  return check_same_type(*a, *out, mismatch_message) != 0 ? 1 : check_broadcast_shape();
+  const Tensor& a = *input("input0");
+  const Tensor& b = *input("input1");
+  const Tensor& result = *output("output");
+  if (check_same_type(a, b, mismatch_message) != 0) return 1;
+  if (!is_arithmetic_type(result.data_type)) return reject(*this, MessageLevel::unsupported, type_message);
+  if (check_same_type(a, result, mismatch_message) != 0) return 1;
+  return check_broadcast_shape();
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {
@@ -68,39 +71,50 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (!hardware.matrix_extension && !hardware.vxa_generation) return {};
   const Tensor& result = *output("output");
-  if (input("input0")->has_dynamic_shape() || input("input1")->has_dynamic_shape() || result.has_dynamic_shape())
-    return {SupportedUnits::Default, true};
+  const bool is_dynamic =
+      input("input0")->has_dynamic_shape() || input("input1")->has_dynamic_shape() || result.has_dynamic_shape();
+  if (is_dynamic) return {.unit_mask = SupportedUnits::Default, .prefers_accelerator = true};
+
   const VELTDataType type = result.data_type;
-  uint32_t unit_mask = SupportedUnits::Default;
+  uint32_t accelerators = 0;
   if (hardware.matrix_extension && (type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16))
-    unit_mask |= SupportedUnits::SME;
-  if (hardware.vxa_generation >= 2 && type != VELTDataTypeInt32) unit_mask |= SupportedUnits::VXA;
-  if (unit_mask != SupportedUnits::Default && result.data_size_in_bytes() >= 2048)
-    unit_mask &= ~uint32_t{SupportedUnits::Default};
-  return {unit_mask, true};
+    accelerators |= SupportedUnits::SME;
+  if (hardware.vxa_generation >= 2 && type != VELTDataTypeInt32) accelerators |= SupportedUnits::VXA;
+  // Results of this size or larger are only computed by an accelerator, if there is one.
+  constexpr int64_t min_accelerated_bytes = 2048;
+  const bool requires_accelerator = accelerators != 0 && result.data_size_in_bytes() >= min_accelerated_bytes;
+  return {.unit_mask = requires_accelerator ? accelerators : accelerators | SupportedUnits::Default,
+          .prefers_accelerator = true};
 }
 
 int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
-  const VELTDataType type = output("output")->data_type;
-  const bool single_thread = has_single_thread_option(*this);
-  const velt_graph_arithmetic_binary_dynamic_params dynamic_params{
-      type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
-  IR::gen::Operation call = make_elementwise_call(ir_tensors, 0, {"input0", "input1"});
+  const velt_graph_arithmetic_binary_dynamic_params dynamic_params = {
+      .data_type = output("output")->data_type,
+      .function = function,
+      .single_thread = has_single_thread_option(*this),
+      .matrix_unit_generation = static_cast<uint8_t>(hardware.vxa_generation),
+      .sme_class = hardware.extension_class(),
+      .reserved = 0};
+  IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_BINARY, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = dynamic_binary_kernel_id(hardware, unit);
     call.set_parameters(dynamic_params);
   } else {
-    const nest_plan<3> plan = plan_elementwise<3>(
-        std::array{view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))},
-        axis_merge_order::any, is_transcendental_arithmetic_function(function), single_thread);
-    const bool is_scalar0 = plan.nest.run_length == 0 || plan.is_broadcast[1],
-               is_scalar1 = plan.nest.run_length == 0 || plan.is_broadcast[2];
+    const std::array operands = {view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))};
+    const nest_plan<3> plan =
+        plan_elementwise<3>(operands, axis_merge_order::any, is_transcendental_arithmetic_function(function),
+                            has_single_thread_option(*this));
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
-    else if (unit == TargetUnit::Default) call.kernel_id = KERNEL_ARITHMETIC_BINARY;
-    else call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);
-    call.set_parameters(
-        velt_graph_arithmetic_binary_params{type, function, {is_scalar0, is_scalar1}, {}, serialize_plan(plan)});
+    else if (unit != TargetUnit::Default)
+      call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);
+    const bool is_empty = plan.nest.run_length == 0;
+    call.set_parameters(velt_graph_arithmetic_binary_params{
+        .data_type = dynamic_params.data_type,
+        .function = function,
+        .input_is_scalar = {is_empty || plan.is_broadcast[1], is_empty || plan.is_broadcast[2]},
+        .reserved = {},
+        .runs = serialize_plan(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -124,6 +138,7 @@ Tensor* find_fp16_cast_input(const Tensor* tensor, const Subgraph& subgraph) {
   return is_static_fp16(*fp16_input) ? fp16_input : nullptr;
 }
 
+// Returns the fp16 tensor to which a cast converts the fp32 output `tensor`. Returns null if there is no such cast.
 Tensor* find_fp16_cast_output(const Tensor* tensor) {
   if (tensor->data_type != VELTDataTypeFloat32) return nullptr;
   const copy* cast = find_consuming_copy(tensor);
@@ -132,14 +147,29 @@ Tensor* find_fp16_cast_output(const Tensor* tensor) {
   return is_static_fp16(*fp16_output) ? fp16_output : nullptr;
 }
 
+// The fp16 tensors that an addition can access directly, instead of their casts to or from fp32. Null for operands
+// without such a tensor.
+struct fp16_operands {
+  Tensor *input0 = nullptr, *input1 = nullptr, *output = nullptr;
+  explicit operator bool() const { return input0 || input1 || output; }
+};
+
+fp16_operands find_fp16_operands(const binary_arithmetic& op) {
+  if (op.function != VELTArithmeticAdd || has_dynamic_operand(op)) return {};
+  return {.input0 = find_fp16_cast_input(op.input("input0"), *op.owner),
+          .input1 = find_fp16_cast_input(op.input("input1"), *op.owner),
+          .output = find_fp16_cast_output(op.output("output"))};
+}
+
 // Whether a tensor is the constant 2.
 bool is_constant_two(const Tensor* tensor) {
   const auto* constant = dynamic_cast<const TensorConstant*>(tensor);
   if (!constant) return false;
   if (constant->data_type != VELTDataTypeInt32) return read_scalar_constant(tensor) == 2.0f;
+  if (constant->num_elements() != 1) return false;
   int32_t value = 0;
-  return constant->num_elements() == 1 && constant->source->read_into(std::as_writable_bytes(std::span(&value, 1))) &&
-         value == 2;
+  const bool is_readable = constant->source->read_into(std::as_writable_bytes(std::span(&value, 1)));
+  return is_readable && value == 2;
 }
 
 // Returns the value of a scalar constant, or nullopt if the tensor isn't one or is stored in a separate weights file.
@@ -152,95 +182,108 @@ struct hard_swish {
   Tensor *x = nullptr, *result = nullptr;
 };
 
-const binary_arithmetic* find_sole_mul_consumer(const Tensor* tensor) {
+// Returns x if the operation is x + 3 or 3 + x. Otherwise returns null.
+Tensor* find_input_plus_three(const binary_arithmetic& op) {
+  if (op.function != VELTArithmeticAdd) return nullptr;
+  if (inline_scalar_value(op.input("input1")) == 3.0f) return op.input("input0");
+  if (inline_scalar_value(op.input("input0")) == 3.0f) return op.input("input1");
+  return nullptr;
+}
+
+// Returns clip(tensor, 0, 6) if nothing else reads `tensor`. Otherwise returns null.
+const Tensor* find_clip_to_six(const Tensor* tensor) {
+  const auto* clip = dynamic_cast<const unary_arithmetic*>(find_sole_user(tensor, "clip"));
+  const bool matches = clip && clip->function == VELTArithmeticClip && clip->alpha == 0 && clip->beta == 6;
+  return matches ? clip->output("output") : nullptr;
+}
+
+struct tensor_product { const Tensor* factor; Tensor* result; };
+
+// Returns the product of `tensor` and another factor, if nothing else reads `tensor`.
+std::optional<tensor_product> find_sole_product(const Tensor* tensor) {
   const auto* mul = dynamic_cast<const binary_arithmetic*>(find_sole_user(tensor, "mul"));
-  return mul && mul->function == VELTArithmeticMul && mul->output("output")->data_type == tensor->data_type ? mul
-                                                                                                            : nullptr;
+  if (!mul || mul->function != VELTArithmeticMul) return std::nullopt;
+  Tensor* const result = mul->output("output");
+  if (result->data_type != tensor->data_type) return std::nullopt;
+  const bool is_first_input = mul->input("input0") == tensor;
+  return tensor_product{.factor = mul->input(is_first_input ? "input1" : "input0"), .result = result};
 }
 
-Tensor* get_other_input(const binary_arithmetic& op, const Tensor* input) {
-  return op.input("input0") == input ? op.input("input1") : op.input("input0");
+bool is_constant_sixth(const Tensor* tensor, VELTDataType type) {
+  const std::optional<float> value = inline_scalar_value(tensor);
+  const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
+  return value && !(std::abs(*value - 1.0 / 6) > tolerance);
 }
 
+// Returns the hard swish that begins with the addition `add`.
 std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
-  if (add.function != VELTArithmeticAdd) return std::nullopt;
-  const Tensor* sum = add.output("output");
+  const Tensor* const sum = add.output("output");
   const VELTDataType type = sum->data_type;
   if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return std::nullopt;
-  const bool is_constant_second = inline_scalar_value(add.input("input1")) == 3.0f;
-  if (!is_constant_second && inline_scalar_value(add.input("input0")) != 3.0f) return std::nullopt;
-  Tensor* x = add.input(is_constant_second ? "input0" : "input1");
-  const auto* clip = dynamic_cast<const unary_arithmetic*>(find_sole_user(sum, "clip"));
-  if (!clip || clip->function != VELTArithmeticClip || clip->alpha != 0 || clip->beta != 6) return std::nullopt;
-  const Tensor* clipped = clip->output("output");
-  const binary_arithmetic* times_x = find_sole_mul_consumer(clipped);
-  if (!times_x || get_other_input(*times_x, clipped) != x) return std::nullopt;
-  const Tensor* product = times_x->output("output");
-  const binary_arithmetic* times_sixth = find_sole_mul_consumer(product);
-  if (!times_sixth) return std::nullopt;
-  const std::optional<float> sixth = inline_scalar_value(get_other_input(*times_sixth, product));
-  Tensor* result = times_sixth->output("output");
-  const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
+  Tensor* const x = find_input_plus_three(add);
+  if (!x) return std::nullopt;
+  const Tensor* const clipped = find_clip_to_six(sum);
+  if (!clipped) return std::nullopt;
+  const std::optional<tensor_product> times_x = find_sole_product(clipped);
+  if (!times_x || times_x->factor != x) return std::nullopt;
+  const std::optional<tensor_product> times_sixth = find_sole_product(times_x->result);
+  if (!times_sixth || !is_constant_sixth(times_sixth->factor, type)) return std::nullopt;
   // If a constant has a higher rank than x, the result has more dimensions than x. The fused operation wouldn't add
   // them.
-  if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
-  return hard_swish{x, result};
+  if (times_sixth->result->rank() != x->rank()) return std::nullopt;
+  return hard_swish{.x = x, .result = times_sixth->result};
+}
+
+void replace_by_hard_swish(const hard_swish& match, const Subgraph& subgraph) {
+  const Operation* last_operation = subgraph.find_sole_producer(match.result);
+  auto activation = make_internal_op<elementwise_activation>("hard_swish", last_operation->location, "hard_swish");
+  activation->attributes = last_operation->attributes;
+  activation->set_input("input", match.x);
+  replace_producer(std::move(activation), "output", match.result);
+}
+
+// Whether the operation is x * x or x ^ 2.
+bool computes_square(const binary_arithmetic& op) {
+  const Tensor* const x = op.input("input0");
+  const Tensor* const other = op.input("input1");
+  if (op.function == VELTArithmeticMul) return x == other && is_floating(x->data_type);
+  // If the exponent has a higher rank than x, the result has more dimensions than the square of x.
+  return op.function == VELTArithmeticPow && x->rank() == op.output("output")->rank() && is_constant_two(other);
+}
+
+void replace_by_square(const binary_arithmetic& op) {
+  auto square = make_internal_op<unary_arithmetic>("square", op.location, "square");
+  square->set_input("input", op.input("input0"));
+  replace_producer(std::move(square), "output", op.output("output"));
 }
 
 }  // namespace
 
-bool binary_arithmetic::replace_by_hard_swish() {
-  const std::optional<hard_swish> match = find_hard_swish(*this);
-  if (!match) return false;
-  auto activation = make_internal_op<elementwise_activation>("hard_swish", {}, "hard_swish");
-  const Operation* last_operation = owner->find_sole_producer(match->result);
-  activation->location = last_operation->location;
-  activation->attributes = last_operation->attributes;
-  activation->set_input("input", match->x);
-  replace_producer(std::move(activation), "output", match->result);
-  return true;
-}
-
-// Removes casts of an addition's operands from or to fp16, since the addition can read and write fp16 itself. Unless
-// `apply_change` is set, only returns whether this is possible. Returns false after the change, because the operation
-// still exists.
-bool binary_arithmetic::remove_fp16_casts(bool apply_change) {
-  if (function != VELTArithmeticAdd) return false;
-  Tensor* fp16_inputs[2] = {find_fp16_cast_input(input("input0"), *owner),
-                            find_fp16_cast_input(input("input1"), *owner)};
-  Tensor* fp16_output = find_fp16_cast_output(output("output"));
-  if ((!fp16_inputs[0] && !fp16_inputs[1] && !fp16_output) || has_dynamic_operand(*this)) return false;
-  if (!apply_change) return true;
-  if (fp16_inputs[0]) set_input("input0", fp16_inputs[0]);
-  if (fp16_inputs[1]) set_input("input1", fp16_inputs[1]);
-  if (fp16_output) owner->take_over_output(fp16_output, this, "output");
+// Makes an addition read and write fp16 tensors itself, so that their casts aren't needed.
+void binary_arithmetic::remove_fp16_casts() {
+  const fp16_operands operands = find_fp16_operands(*this);
+  if (!operands) return;
+  if (operands.input0) set_input("input0", operands.input0);
+  if (operands.input1) set_input("input1", operands.input1);
+  if (operands.output) owner->take_over_output(operands.output, this, "output");
   mixed_precision = true;
-  return false;
-}
-
-// Whether the operation is x * x or x ^ 2. If the exponent has a higher rank than x, the result has more dimensions
-// than x, so it isn't a square.
-static bool computes_square(const binary_arithmetic& op) {
-  const Tensor* x = op.input("input0");
-  if (op.function == VELTArithmeticMul) return x == op.input("input1") && (x->data_type & 0x10000);
-  return op.function == VELTArithmeticPow && x->rank() == op.output("output")->rank() &&
-         is_constant_two(op.input("input1"));
-}
-
-bool binary_arithmetic::replace_by_square() {
-  auto square = make_internal_op<unary_arithmetic>("square", location, "square");
-  square->set_input("input", input("input0"));
-  replace_producer(std::move(square), "output", output("output"));
-  return true;
 }
 
 bool binary_arithmetic::find_fusion() {
-  return find_hard_swish(*this) || computes_square(*this) || remove_fp16_casts(false);
+  return find_hard_swish(*this) || computes_square(*this) || find_fp16_operands(*this);
 }
 
 bool binary_arithmetic::apply_fusion() {
-  if (replace_by_hard_swish()) return true;
-  return computes_square(*this) ? replace_by_square() : remove_fp16_casts(true);
+  if (const std::optional<hard_swish> match = find_hard_swish(*this)) {
+    replace_by_hard_swish(*match, *owner);
+    return true;
+  }
+  if (computes_square(*this)) {
+    replace_by_square(*this);
+    return true;
+  }
+  remove_fp16_casts();
+  return false;                      // the operation still exists
 }
 
 // --- Comparisons -------------------------------------------------------------------------------------------
@@ -252,32 +295,43 @@ std::string binary_relational::to_string() const {
 }
 
 int binary_relational::validate() {
-  const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
-                     result = output("output")->data_type;
-  if (a != b || result != VELTDataTypeBoolean || !has_comparison(a, comparison))
-    return reject(*this, MessageLevel::unsupported,
-                 std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
-                     data_type_name(result) + " is not supported"),
-           -1;
-  return check_broadcast_shape();
+  const VELTDataType a = input("input0")->data_type;
+  const VELTDataType b = input("input1")->data_type;
+  const VELTDataType result = output("output")->data_type;
+  const bool is_supported = a == b && result == VELTDataTypeBoolean && has_comparison(a, comparison);
+  if (is_supported) return check_broadcast_shape();
+  reject(*this, MessageLevel::unsupported,
+         std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
+             data_type_name(result) + " is not supported");
+  return -1;
 }
 
 int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
-  velt_graph_relational_params params{};
-  params.head = {operands[0]->data_type, operands[2]->data_type, comparison, has_single_thread_option(*this), {}};
+  const Tensor& a = *input("input0");
+  const Tensor& b = *input("input1");
+  const Tensor& result = *output("output");
+  const velt_graph_relational_dynamic_params dynamic_params = {
+      .input_type = a.data_type,
+      .output_type = result.data_type,
+      .comparison = comparison,
+      .single_thread = has_single_thread_option(*this),
+      .reserved = {}};
   IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_RELATIONAL, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;
-    call.set_parameters(params.head);
+    call.set_parameters(dynamic_params);
   } else {
-    const size_t rank = operands[2]->rank();
-    for (size_t i = 0; i < 3; ++i) {
-      const size_t leading_axis_count = rank - operands[i]->rank();
-      params.rank[i] = rank;
+    velt_graph_relational_params params{};
+    params.head = dynamic_params;
+    const Tensor* const operands[] = {&a, &b, &result};
+    for (size_t i = 0; i < std::size(operands); ++i) {
+      const Tensor& operand = *operands[i];
+      // Operands with fewer axes than the result get leading axes of size 1.
+      const size_t leading_axis_count = result.rank() - operand.rank();
+      params.rank[i] = result.rank();
       std::fill_n(params.size[i], leading_axis_count, 1);
-      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), params.size[i] + leading_axis_count);
-      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), params.stride[i] + leading_axis_count);
+      std::ranges::copy(operand.shape, params.size[i] + leading_axis_count);
+      std::ranges::copy(operand.strides, params.stride[i] + leading_axis_count);
     }
     call.set_parameters(params);
   }

@@ -28,9 +28,7 @@ class binary_arithmetic : public elementwise_op {
   bool can_overwrite_dynamic_inputs() const override { return true; }
 
  private:
-  bool remove_fp16_casts(bool apply_change);
-  bool replace_by_square();
-  bool replace_by_hard_swish();
+  void remove_fp16_casts();
 };
 
 // Compares the elements of two tensors, or applies a logical function to the elements of two boolean tensors.

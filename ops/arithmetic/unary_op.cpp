@@ -38,19 +38,22 @@ unary_arithmetic::unary_arithmetic(std::string_view name) : function(find_code(u
 
 std::string unary_arithmetic::to_string() const {
   std::string text = format_call(find_operator_name(unary_names, function));
-  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + format_decimal(epsilon));
-  return text;
+  if (function != VELTArithmeticLogWithEps) return text;
+  const size_t closing_parenthesis = text.size() - 1;
+  return text.insert(closing_parenthesis, ", epsilon=" + format_decimal(epsilon));
 }
 
 int unary_arithmetic::validate() {
-  const VELTDataType input_type = input("input")->data_type, output_type = output("output")->data_type;
-  if (is_floating(input_type) && input_type != output_type)
+  const VELTDataType input_type = input("input")->data_type;
+  const bool have_same_type = output("output")->data_type == input_type;
+  if (is_floating(input_type)) {
+    if (!have_same_type)
+      return reject(*this, MessageLevel::unsupported,
+                    "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
+  } else if (input_type != VELTDataTypeInt32 || !have_same_type || !supports_integers(function)) {
     return reject(*this, MessageLevel::unsupported,
-                 "unary_arithmetic only supports fp16, bf16 fp32 and int32 operands");
-  if (!is_floating(input_type) &&
-      (input_type != VELTDataTypeInt32 || output_type != input_type || !supports_integers(function)))
-    return reject(*this, MessageLevel::unsupported,
-                 "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
+                  "unary_arithmetic only supports fp16, bf16, fp32 and int32 operands");
+  }
   return check_output_has_input_shape(*this);
 }
 
@@ -69,15 +72,18 @@ static Operation* find_soft_sign(const unary_arithmetic& abs) {
   const Tensor* x = abs.input("input");
   const Tensor* magnitude = abs.output("output");
   if (abs.function != VELTArithmeticAbs || !is_floating(x->data_type)) return nullptr;
+
   const Operation* add = find_sole_user(magnitude, "add");
   if (!add) return nullptr;
-  const Tensor* one = add->input("input0") == magnitude ? add->input("input1") : add->input("input0");
-  if (!one->is_inline_constant() || read_scalar_constant(one) != 1.0f) return nullptr;
-  Operation* division = find_sole_user(add->output("output"), "real_div");
-  const bool matches = division && division->input("input0") == x &&
-                       division->input("input1") == add->output("output") &&
-                       division->output("output")->rank() == x->rank();
-  return matches ? division : nullptr;
+  const Tensor* summand = add->input("input0") == magnitude ? add->input("input1") : add->input("input0");
+  const bool adds_one = summand->is_inline_constant() && read_scalar_constant(summand) == 1.0f;
+  if (!adds_one) return nullptr;
+
+  const Tensor* sum = add->output("output");
+  Operation* division = find_sole_user(sum, "real_div");
+  if (!division || division->input("input0") != x || division->input("input1") != sum) return nullptr;
+  // If the constant has a higher rank than x, the result has more dimensions than x. The activation wouldn't add them.
+  return division->output("output")->rank() == x->rank() ? division : nullptr;
 }
 
 bool unary_arithmetic::find_fusion() { return find_soft_sign(*this); }
@@ -102,27 +108,34 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic:
 
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
-  const auto add_parameter_input = [&](const char* name, float value) {
-    const Tensor* tensor = find_input(name);
-    if (!tensor) return value;
-    call.inputs.push_back(ir_tensors.at(tensor));
-    return 0.0f;
-  };
-  const float stored_alpha = add_parameter_input("alpha", alpha), stored_beta = add_parameter_input("beta", beta),
-              stored_epsilon = add_parameter_input("epsilon", epsilon);
-  const VELTDataType type = output("output")->data_type;
-  const bool single_thread = has_single_thread_option(*this);
+  // Inputs that replace constants of the function follow the first input, in this order.
+  for (const char* const name : {"alpha", "beta", "epsilon"})
+    if (const Tensor* const constant = find_input(name)) call.inputs.push_back(ir_tensors.at(constant));
+
+  const velt_graph_arithmetic_unary_dynamic_params params = {
+      .data_type = output("output")->data_type,
+      .function = function,
+      .epsilon = find_input("epsilon") ? 0 : epsilon,
+      .alpha = find_input("alpha") ? 0 : alpha,
+      .beta = find_input("beta") ? 0 : beta,
+      .single_thread = has_single_thread_option(*this),
+      .reserved = {}};
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_UNARY_DYNAMIC;
-    call.set_parameters(velt_graph_arithmetic_unary_dynamic_params{
-        type, function, stored_epsilon, stored_alpha, stored_beta, single_thread, {}});
+    call.set_parameters(params);
   } else {
-    const nest_plan<2> plan =
-        plan_elementwise<2>(std::array{view_of(*output("output")), view_of(*input("input"))}, axis_merge_order::any,
-                            is_transcendental_arithmetic_function(function), single_thread);
+    const std::array operands = {view_of(*output("output")), view_of(*input("input"))};
+    const nest_plan<2> plan = plan_elementwise<2>(
+        operands, axis_merge_order::any, is_transcendental_arithmetic_function(function), params.single_thread);
     if (plan.nest.run_length == 0) log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
-    call.set_parameters(velt_graph_arithmetic_unary_params{type, function, stored_epsilon, stored_alpha, stored_beta, 0,
-                                                           serialize_plan(plan)});
+    call.set_parameters(velt_graph_arithmetic_unary_params{
+        .data_type = params.data_type,
+        .function = function,
+        .epsilon = params.epsilon,
+        .alpha = params.alpha,
+        .beta = params.beta,
+        .reserved = 0,
+        .runs = serialize_plan(plan)});
   }
   builder.add_operation(std::move(call));
   return 0;
@@ -145,7 +158,7 @@ int ternary_arithmetic::validate() {
   const VELTDataType type = output("output")->data_type;
   if (input("input0")->data_type != VELTDataTypeBoolean || !is_supported(type))
     return reject(*this, MessageLevel::unsupported,
-                 "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
+                  "ternary_arithmetic only supports fp16, int32, bool and fp32 operands");
   for (const char* const name : {"input1", "input2"})
     if (check_same_type(*output("output"), *input(name), "ternary_arithmetic requires operands to have same type") != 0)
       return 1;
@@ -160,20 +173,26 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmeti
 }
 
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const std::array<const Tensor*, 4> operands = {output("output"), input("input0"), input("input1"), input("input2")};
+  const VELTDataType type = output("output")->data_type;
+  const bool single_thread = has_single_thread_option(*this);
   IR::gen::Operation call =
       make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_TERNARY, {"input0", "input1", "input2"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ARITHMETIC_TERNARY_DYNAMIC;
     call.set_parameters(velt_graph_arithmetic_ternary_dynamic_params{
-        operands[0]->data_type, function, has_single_thread_option(*this), {}});
+        .data_type = type, .function = function, .single_thread = single_thread, .reserved = {}});
   } else {
-    std::array<view, 4> views;
-    std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
-    const nest_plan<4> plan = plan_elementwise<4>(views, axis_merge_order::any, false, has_single_thread_option(*this));
-    velt_graph_arithmetic_ternary_params params{operands[0]->data_type, {}, function, {}, 0, serialize_plan(plan)};
+    const std::array operands = {view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1")),
+                                 view_of(*input("input2"))};
+    constexpr bool is_transcendental = false;
+    const nest_plan<4> plan =
+        plan_elementwise<4>(operands, axis_merge_order::any, is_transcendental, single_thread);
+    velt_graph_arithmetic_ternary_params params{};
+    params.data_type = type;
+    params.function = function;
+    params.runs = serialize_plan(plan);
     for (size_t i = 0; i < 3; ++i) {
-      params.input_type[i] = operands[i + 1]->data_type;
+      params.input_type[i] = operands[i + 1].data_type;
       params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.is_broadcast[i + 1];
     }
     call.set_parameters(params);
