@@ -212,7 +212,7 @@ std::optional<tensor_product> find_sole_product(const Tensor* tensor) {
 bool is_constant_sixth(const Tensor* tensor, VELTDataType type) {
   const std::optional<float> value = inline_scalar_value(tensor);
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
-  return value && !(std::abs(*value - 1.0 / 6) > tolerance);
+  return value && std::abs(*value - 1.0 / 6) <= tolerance;
 }
 
 // Returns the hard swish that begins with the addition `add`.
