@@ -7,6 +7,7 @@
 #include "ops/arithmetic/run_kernel.h"
 
 #include <cmath>
+#include <limits>
 
 namespace velt::graph_compiler {
 namespace {
@@ -24,9 +25,10 @@ std::array<view, N> make_operand_views(const ConstantDescriptor& output, std::sp
 template <size_t N, class F> void for_each_element(const std::array<view, N>& operands, F&& compute_element) {
   const nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
   parallel_elementwise(plan, [&](std::array<ptrdiff_t, N> offset, size_t n) {
-    for (; n > 0; --n) {
+    for (size_t k = 0; k < n; ++k) {
       compute_element(std::as_const(offset));
-      for (size_t i = 0; i < N; ++i) offset[i] += !plan.is_broadcast[i];
+      for (size_t i = 0; i < N; ++i)
+        if (!plan.is_broadcast[i]) ++offset[i];
     }
   });
 }
@@ -40,15 +42,20 @@ double read_double(const ConstantDescriptor& source, ptrdiff_t i) {
   }
 }
 
+// Truncates x to an integer. Values out of range become the nearest integer, and NaN becomes the minimum.
+int32_t saturate_to_int32(double x) {
+  constexpr int32_t min = std::numeric_limits<int32_t>::min(), max = std::numeric_limits<int32_t>::max();
+  if (x >= max) return max;
+  if (x > min) return static_cast<int32_t>(x);
+  return min;
+}
+
 void write_double(const ConstantDescriptor& destination, ptrdiff_t i, double x) {
   switch (destination.data_type) {
     case VELTDataTypeFloat32: reinterpret_cast<float*>(destination.data)[i] = static_cast<float>(x); return;
     case VELTDataTypeFloat16: reinterpret_cast<half*>(destination.data)[i] = from_double<half>(x); return;
     case VELTDataTypeBFloat16: reinterpret_cast<bf16*>(destination.data)[i] = to_bf16(static_cast<float>(x)); return;
-    default:
-      reinterpret_cast<int32_t*>(destination.data)[i] = x >= 2147483647.0   ? 2147483647
-                                                        : x > -2147483648.0 ? static_cast<int32_t>(x)
-                                                                            : -2147483647 - 1;
+    default: reinterpret_cast<int32_t*>(destination.data)[i] = saturate_to_int32(x); return;
   }
 }
 
@@ -92,7 +99,8 @@ function_with_constants find_function_with_constants(uint32_t function) {
 bool can_fold_binary(uint32_t function) { return find_binary_function(function); }
 
 bool can_fold_unary(uint32_t function, VELTDataType type) {
-  return is_floating(type) && (find_function_with_constants(function) || get_unary_arithmetic_kernel(type, function));
+  if (!is_floating(type)) return false;
+  return find_function_with_constants(function) || get_unary_arithmetic_kernel(type, function);
 }
 
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
@@ -101,7 +109,9 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
       find_binary_function(static_cast<const folded_elementwise_params*>(params)->function);
   if (!function) return false;
   for_each_element<3>(make_operand_views<3>(output, inputs), [&](const auto& offset) {
-    write_double(output, offset[0], function(read_double(inputs[0], offset[1]), read_double(inputs[1], offset[2])));
+    const double a = read_double(inputs[0], offset[1]);
+    const double b = read_double(inputs[1], offset[2]);
+    write_double(output, offset[0], function(a, b));
   });
   return true;
 }
@@ -112,17 +122,20 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   const std::array<view, 2> operands = make_operand_views<2>(output, inputs);
   if (const function_with_constants function = find_function_with_constants(constants.function)) {
     for_each_element<2>(operands, [&](const auto& offset) {
-      write_double(output, offset[0], function(static_cast<float>(read_double(inputs[0], offset[1])), constants));
+      const auto x = static_cast<float>(read_double(inputs[0], offset[1]));
+      write_double(output, offset[0], function(x, constants));
     });
     return true;
   }
   const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(output.data_type, constants.function);
   if (!kernel) return false;
+  // The kernel is called for single elements, because it may use approximations for several ones.
+  const auto compute_single_element = kernel->compute_elements[broadcast_mask_of<2>({false, true})];
   const kernel_operands<2> operand_pointers(operands);
   for_each_element<2>(operands, [&](const auto& offset) {
-    const void* x = operand_pointers.element_at(1, offset[1]);
-    // The kernel is called for single elements, because it may use approximations for several ones.
-    kernel->compute_elements[1](operand_pointers.element_at(0, offset[0]), &x, 1);
+    void* const result = operand_pointers.element_at(0, offset[0]);
+    const void* const x = operand_pointers.element_at(1, offset[1]);
+    compute_single_element(result, &x, 1);
   });
   return true;
 }
