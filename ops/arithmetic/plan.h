@@ -40,33 +40,46 @@ inline std::optional<size_t> find_mismatched_axis(const view& input, const view&
   return std::nullopt;
 }
 
+// Returns the stride of an input along an axis of the output. It is 0 if the input is broadcast along this axis.
+inline ptrdiff_t stride_along_output_axis(const view& input, const view& output, size_t output_axis,
+                                          axis_merge_order merge_order) {
+  auto input_axis = static_cast<ptrdiff_t>(output_axis);
+  const bool matches_last_axes = merge_order != axis_merge_order::first_axis_first;
+  if (matches_last_axes) input_axis -= static_cast<ptrdiff_t>(output.rank) - static_cast<ptrdiff_t>(input.rank);
+  const bool has_axis = input_axis >= 0 && input_axis < static_cast<ptrdiff_t>(input.rank);
+  if (!has_axis) return 0;
+  if (input.size[input_axis] != 1) return input.stride[input_axis];
+  const bool is_broadcast = output.size[output_axis] > 1;
+  // In this order, a dimension of size 1 ends a run. With stride 0, it isn't merged with others.
+  const bool ends_run = merge_order == axis_merge_order::last_axis_first;
+  return is_broadcast || ends_run ? 0 : input.stride[input_axis];
+}
+
+// Returns a loop over all axes of the output, in the order in which `plan_elementwise` merges them.
+template <size_t N>
+loop_nest<N> make_elementwise_nest(std::span<const view, N> operands, axis_merge_order merge_order) {
+  const view& output = operands[0];
+  loop_nest<N> nest;
+  for (size_t i = 0; i < output.rank; ++i) {
+    const size_t axis = merge_order == axis_merge_order::last_axis_first ? output.rank - 1 - i : i;
+    std::array<ptrdiff_t, N> strides{output.stride[axis]};
+    for (size_t j = 1; j < N; ++j) strides[j] = stride_along_output_axis(operands[j], output, axis, merge_order);
+    nest.add_dimension(output.size[axis], strides);
+  }
+  return nest;
+}
+
 // Plans an elementwise operation. The first operand is the output. All others are inputs that can be broadcast to it.
 // `transcendental` and `single_thread` determine how the work is split for threads in graphs. All other callers set
 // `split` themselves.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_order merge_order,
                               bool transcendental = false, bool single_thread = true) {
-  const view& output = operands[0];
-  nest_plan<N> plan;
+  nest_plan<N> plan{.nest = make_elementwise_nest(operands, merge_order), .is_broadcast = {}, .split = {}};
   loop_nest<N>& nest = plan.nest;
-  for (size_t i = 0; i < output.rank; ++i) {
-    const size_t output_axis = merge_order == axis_merge_order::last_axis_first ? output.rank - 1 - i : i;
-    std::array<ptrdiff_t, N> strides{output.stride[output_axis]};
-    for (size_t j = 1; j < N; ++j) {
-      const view& input = operands[j];
-      // Axes are matched from the innermost one on. If the input doesn't have this axis, the subtraction wraps around
-      // to a large number.
-      const size_t input_axis =
-          merge_order == axis_merge_order::first_axis_first ? output_axis : output_axis - (output.rank - input.rank);
-      const bool is_broadcast = input_axis >= input.rank ||
-                                (input.size[input_axis] == 1 &&
-                                 (output.size[output_axis] > 1 || merge_order == axis_merge_order::last_axis_first));
-      strides[j] = is_broadcast ? 0 : input.stride[input_axis];
-    }
-    nest.add_dimension(output.size[output_axis], strides);
-  }
   if (nest.run_count() == 0) {
-    (nest = {}).run_length = 0;
+    nest = {};
+    nest.run_length = 0;
     return plan;
   }
   if (merge_order == axis_merge_order::any) {
@@ -74,11 +87,15 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
     sort_by_output_stride(nest);
   }
   merge_dimensions(nest);
+
   // Among operations with a single input, only those of the C interface can broadcast it.
   const bool allows_broadcast = N > 2 || merge_order == axis_merge_order::first_axis_first;
-  const bool is_last_input_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
+  const bool is_first_input_broadcast = nest.rank > 0 && nest.stride[1][0] == 0;
   plan.is_broadcast = split_off_run(nest, allows_broadcast);
-  if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_last_input_broadcast;
+  // If runs have a single element, all inputs are marked as broadcast now. A single input must only be marked if it
+  // really is, because kernels may compute broadcast elements differently.
+  if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_first_input_broadcast;
+
   if (merge_order != axis_merge_order::any) {
     remove_unit_dimensions(nest);
     merge_dimensions(nest);
