@@ -25,7 +25,8 @@ namespace {
 // Minimum size in bytes of an intermediate result that fusion avoids. For elements of 32 bits or more, half of this
 // size is enough. Smaller results stay in the caches anyway.
 constexpr int64_t min_fused_bytes = int64_t{1} << 20;
-constexpr size_t max_steps = 8, block_length = input_packer::max_elements;
+constexpr size_t max_steps = 8;
+constexpr size_t max_block_length = input_packer::max_elements;
 constexpr size_t max_short_run_length = 64;            // runs of the other input are packed up to this length
 // Minimum number of elements in a kernel call. Some functions have slightly different results if they compute fewer
 // elements.
@@ -77,37 +78,58 @@ class fused_step {
   // step. If the other input has short runs, `packer` must have loaded them (`load_short_runs`).
   void compute_elements(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
     if (!binary_kernel_) return unary_function_(out, in, n);
-    const void* inputs[3] = {in, in};
-    const unsigned broadcast_mask = other_input_plan_.is_broadcast[1] ? 1u << (1 - chained_input_index_) : 0;
-    if (other_input_.data && other_input_plan_.nest.rank == 0) {
-      inputs[1 - chained_input_index_] =
-          element_ptr(other_input_, other_input_plan_.is_broadcast[1] ? 0 : static_cast<ptrdiff_t>(first_element));
-      return binary_kernel_->compute_elements[broadcast_mask](out, inputs, n);
-    }
-    if (other_input_.data && has_short_runs())
-      inputs[1 - chained_input_index_] = packer->get_packed_elements(first_element, n);
-    if (!other_input_.data || has_short_runs()) return binary_kernel_->compute_elements[0](out, inputs, n);
-    const size_t run_length = other_input_plan_.nest.run_length, element_size = element_bytes(out_.data_type);
-    size_t done_count = 0;
-    for_each_run(other_input_plan_.nest, {first_element / run_length, (first_element + n - 1) / run_length + 1},
-                 [&](const auto& offset, size_t) {
-                   const size_t position_in_run = (first_element + done_count) % run_length,
-                                count = std::min(run_length - position_in_run, n - done_count);
-                   inputs[chained_input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
-                   inputs[1 - chained_input_index_] = element_ptr(
-                       other_input_,
-                       offset[1] + (other_input_plan_.is_broadcast[1] ? 0 : static_cast<ptrdiff_t>(position_in_run)));
-                   binary_kernel_->compute_elements[broadcast_mask](
-                       static_cast<std::byte*>(out) + done_count * element_size, inputs, count);
-                   done_count += count;
-                 });
+    const bool reads_input_twice = !other_input_.data;
+    if (reads_input_twice) return compute_binary(out, in, {in, operand_shape::elements}, n);
+    const bool is_single_run = other_input_plan_.nest.rank == 0;
+    if (is_single_run) return compute_binary(out, in, get_other_elements(0, first_element), n);
+    if (has_short_runs())
+      return compute_binary(out, in, {packer->get_packed_elements(first_element, n), operand_shape::elements}, n);
+    compute_long_runs(out, in, first_element, n);
   }
 
  private:
+  // The other input of a binary operation: one element for each element of the output, or a single one for all.
+  enum class operand_shape : uint8_t { elements, scalar };
+  struct other_operand { const void* data; operand_shape shape; };
+
+  // Returns the other input for the elements from `position` on of a run that begins at `run_offset`.
+  other_operand get_other_elements(ptrdiff_t run_offset, size_t position) const {
+    const bool is_scalar = other_input_plan_.is_broadcast[1];
+    if (is_scalar) return {element_ptr(other_input_, run_offset), operand_shape::scalar};
+    return {element_ptr(other_input_, run_offset + static_cast<ptrdiff_t>(position)), operand_shape::elements};
+  }
+
+  void compute_binary(void* out, const void* in, other_operand other, size_t n) const {
+    const size_t other_index = 1 - chained_input_index_;
+    const void* inputs[3] = {};
+    inputs[chained_input_index_] = in;
+    inputs[other_index] = other.data;
+    const unsigned broadcast_mask = other.shape == operand_shape::scalar ? 1u << other_index : 0;
+    binary_kernel_->compute_elements[broadcast_mask](out, inputs, n);
+  }
+
+  // Computes a binary operation whose other input has long runs of contiguous elements. Calls the kernel for each run,
+  // or for the part of a run that belongs to the n elements.
+  void compute_long_runs(void* out, const void* in, size_t first_element, size_t n) const {
+    const size_t run_length = other_input_plan_.nest.run_length;
+    const size_t element_size = element_bytes(out_.data_type);
+    const range runs = {first_element / run_length, (first_element + n - 1) / run_length + 1};
+    size_t done_count = 0;
+    for_each_run(other_input_plan_.nest, runs, [&](const auto& offset, size_t) {
+      const size_t position_in_run = (first_element + done_count) % run_length;
+      const size_t count = std::min(run_length - position_in_run, n - done_count);
+      const size_t done_bytes = done_count * element_size;
+      compute_binary(static_cast<std::byte*>(out) + done_bytes, static_cast<const std::byte*>(in) + done_bytes,
+                     get_other_elements(offset[1], position_in_run), count);
+      done_count += count;
+    });
+  }
+
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_views(call, operands)) return false;
-    out_ = operands[0], input_ = operands[1];
+    out_ = operands[0];
+    input_ = operands[1];
     if (call.op.kernel_id == KERNEL_CAST_GENERIC) {
       const auto& params = op_params<velt_graph_copy_params>(call);
       single_thread_ = params.single_thread;
@@ -116,19 +138,23 @@ class fused_step {
       single_thread_ = op_params<cast_dynamic_params>(call).single_thread;
     }
     const element_conversion conversion(input_.data_type, out_.data_type);
+    if (!conversion) return false;
     unary_function_ = [=](void* out, const void* in, size_t n) { conversion.convert(n, in, out); };
-    return conversion && is_packed(out_) && is_packed(input_) && element_count(out_) == element_count(input_);
+    return is_packed(out_) && is_packed(input_) && element_count(out_) == element_count(input_);
   }
 
   bool init_activation(const OpCall& call) {
     const auto& params = op_params<velt_graph_activation_params>(call);
+    if (params.function == VELTActivationFunctionPReLUPerChannel) return false;
     const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     single_thread_ = is_dynamic ? !params.runs.use_dispatch : params.runs.single_thread != 0;
-    unary_function_ = [type = params.data_type, activation = load_activation(call, params)](void* out, const void* in,
-                                                                                            size_t n) {
-      apply_bias_and_activation(type, out, in, activation, n, 0);
+    const VELTDataType type = params.data_type;
+    const VELTActivation activation = load_activation(call, params);
+    unary_function_ = [type, activation](void* out, const void* in, size_t n) {
+      constexpr float bias = 0;
+      apply_bias_and_activation(type, out, in, activation, n, bias);
     };
-    return params.function != VELTActivationFunctionPReLUPerChannel && load_packed_operands(call);
+    return load_packed_operands(call);
   }
 
   bool init_unary(const OpCall& call) {
@@ -136,44 +162,60 @@ class fused_step {
     single_thread_ = is_dynamic ? op_params<velt_graph_arithmetic_unary_dynamic_params>(call).single_thread
                                 : op_params<velt_graph_arithmetic_unary_params>(call).runs.single_thread;
     const unary_kernel function = find_unary_kernel(call);
+    if (!function.kernel) return false;
     unary_function_ = [=](void* out, const void* in, size_t n) {
       const void* const inputs[] = {in, &function.constants[0], &function.constants[1]};
       function.kernel->compute_elements[0](out, inputs, n);
     };
-    return function.kernel && load_packed_operands(call) && has_long_runs(call);
+    return load_packed_operands(call) && has_long_runs(call);
   }
+
+  // Loads the output and the only input. Returns false if their elements don't have the same order in memory.
   bool load_packed_operands(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_views(call, operands)) return false;
-    out_ = operands[0], input_ = operands[1];
+    out_ = operands[0];
+    input_ = operands[1];
+    return has_packed_operands();
+  }
+  bool has_packed_operands() const {
     return is_packed(out_) && is_packed(input_) && have_same_sizes(out_, input_);
   }
+
   // Whether this operation would process runs of more than three elements if it weren't fused. Shorter runs are only
   // possible with dynamic shapes, since a dimension of size 1 ends a run there. Their results are slightly different,
   // and fusion must not change them.
   bool has_long_runs(const OpCall& call) const {
     const uint32_t kernel = call.op.kernel_id;
     const bool is_dynamic = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
-    return !is_dynamic ||
-           plan_elementwise<2>(std::array{out_, input_}, axis_merge_order::last_axis_first).nest.run_length > 3;
+    if (!is_dynamic) return true;
+    const nest_plan<2> plan = plan_elementwise<2>(std::array{out_, input_}, axis_merge_order::last_axis_first);
+    return plan.nest.run_length > 3;
   }
 
   bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
-    const bool is_basic_arithmetic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
-                                     function == VELTArithmeticMul || function == VELTArithmeticDiv;
     std::array<view, 3> operands;
     if (!load_operand_views(call, operands)) return false;
-    out_ = operands[0], input_ = operands[1 + input_index], chained_input_index_ = input_index,
+    out_ = operands[0];
+    input_ = operands[1 + input_index];
+    chained_input_index_ = input_index;
     single_thread_ = single_thread;
     binary_kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
-    if (!binary_kernel_ || !is_packed(out_) || !is_packed(input_) || !have_same_sizes(out_, input_)) return false;
+    if (!binary_kernel_ || !has_packed_operands()) return false;
+
+    // The results of basic arithmetic don't depend on the length of runs.
+    const bool is_basic_arithmetic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
+                                     function == VELTArithmeticMul || function == VELTArithmeticDiv;
     if (!is_basic_arithmetic && !has_long_runs(call)) return false;
-    if (call.input().id == call.input(1).id) return true;
+    const bool reads_input_twice = call.input(0).id == call.input(1).id;
+    if (reads_input_twice) return true;
+
     other_input_ = operands[2 - input_index];
     if (find_mismatched_axis(other_input_, out_) || may_overlap(other_input_, input_)) return false;
     other_input_plan_ = plan_elementwise<3>(std::array{out_, other_input_, other_input_}, axis_merge_order::any);
-    if (!is_basic_arithmetic) return other_input_plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
-    return other_input_plan_.nest.run_length > max_short_run_length || has_short_runs();
+    if (is_basic_arithmetic) return other_input_plan_.nest.run_length > max_short_run_length || has_short_runs();
+    const bool is_single_run = other_input_plan_.nest.rank == 0;
+    return is_single_run && element_bytes(out_.data_type) >= sizeof(float);
   }
 
   view input_, other_input_, out_;
@@ -189,23 +231,12 @@ class fused_steps {
  public:
   // Finds the operations after `first` that can be fused with it.
   fused_steps(const OpCall& first, following_operations next_operations) {
-    for (size_t input_index = 0; input_index < first.input_count() && step_count_ == 0; ++input_index)
-      step_count_ = (steps_[0] = {}).try_initialize(first, input_index);
+    if (!try_add_first_step(first)) return;
     const IR::SerializedOperationV3* last_operation = &first.op;
     for (const IR::SerializedOperationV3& op : next_operations.first(std::min(next_operations.size(), max_steps - 1))) {
-      const OpCall next_call{first.context, op, first.scratch};
-      const IR::SerializedTensor& previous_result = get_op_tensor(first.context, *last_operation, 0);
-      size_t input_index = 0;
-      while (input_index < next_call.input_count() && next_call.input(input_index).id != previous_result.id)
-        ++input_index;
-      // The operation may read the previous result twice, as in x * x. If it reads a part of the previous result as its
-      // other input, `try_initialize` returns false, because both overlap.
-      if (step_count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next_call.input_count() ||
-          previous_result.id.storage() != IR::Storage::workspace ||
-          is_used_by_other_operations(first.context, previous_result, *last_operation, 2) ||
-          !steps_[step_count_].try_initialize(next_call, input_index))
-        break;
-      ++step_count_, last_operation = &op;
+      const OpCall call{.context = first.context, .op = op, .scratch = first.scratch};
+      if (!try_add_step(call, *last_operation)) break;
+      last_operation = &op;
     }
     while (step_count_ > 1 && !is_aliasing_safe()) --step_count_;
   }
@@ -213,27 +244,49 @@ class fused_steps {
 
   void execute_all_steps() const {
     const view& out = last_step().out();
-    const size_t n = element_count(out), element_size = element_bytes(out.data_type);
-    const bool single_thread = any_step(&fused_step::single_thread);
+    const size_t n = element_count(out);
     nest_plan<1> plan;
     plan.nest.run_length = n;
-    plan.split = split_elementwise_work(1, n, false, single_thread);
+    constexpr size_t run_count = 1;
+    constexpr bool is_transcendental = false;
+    plan.split = split_elementwise_work(run_count, n, is_transcendental, any_step(&fused_step::single_thread));
+    const size_t thread_count = plan.is_parallel() ? 0 : 1;            // 0 means all cores
     const bool uses_streaming_stores =
-        !writes_in_place() && exceeds_caches(n * element_size, plan.is_parallel() ? 0 : 1);
+        !writes_in_place() && exceeds_caches(n * element_bytes(out.data_type), thread_count);
     parallel_elementwise(plan, [&](const auto& offset, size_t count) {
-      const auto first = static_cast<size_t>(offset[0]);
-      std::vector<input_packer> packers(step_count_);
-      for (size_t i = 0; i < step_count_; ++i)
-        if (steps_[i].has_short_runs()) steps_[i].load_short_runs(packers[i]);
-      const auto compute = [&](void* result, size_t begin, size_t length) {
-        compute_blocks(result, first + begin, length, packers);
-      };
-      if (uses_streaming_stores) stream_elements(element_ptr(out, offset[0]), element_size, count, compute);
-      else compute(element_ptr(out, offset[0]), 0, count);
+      compute_elements(static_cast<size_t>(offset[0]), count, uses_streaming_stores);
     });
   }
 
  private:
+  // The first operation can read the result of an operation before it in any of its inputs.
+  bool try_add_first_step(const OpCall& call) {
+    for (size_t input_index = 0; input_index < call.input_count(); ++input_index) {
+      steps_[0] = {};
+      if (!steps_[0].try_initialize(call, input_index)) continue;
+      step_count_ = 1;
+      return true;
+    }
+    return false;
+  }
+
+  // Adds an operation if it reads the result of `last_operation`, and no other operation does.
+  bool try_add_step(const OpCall& call, const IR::SerializedOperationV3& last_operation) {
+    if (!can_be_fused(call.op.kernel_id)) return false;
+    const IR::SerializedTensor& last_result = get_op_tensor(call.context, last_operation, 0);
+    size_t input_index = 0;
+    while (input_index < call.input_count() && call.input(input_index).id != last_result.id) ++input_index;
+    const bool reads_last_result = input_index < call.input_count();
+    if (!reads_last_result || last_result.id.storage() != IR::Storage::workspace) return false;
+    constexpr size_t fused_op_count = 2;
+    if (is_used_by_other_operations(call.context, last_result, last_operation, fused_op_count)) return false;
+    // The operation may read the last result twice, as in x * x. If it reads a part of the last result as its other
+    // input, `try_initialize` returns false, because both overlap.
+    if (!steps_[step_count_].try_initialize(call, input_index)) return false;
+    ++step_count_;
+    return true;
+  }
+
   const fused_step& last_step() const { return steps_[step_count_ - 1]; }
   template <class F> bool any_step(F predicate) const {
     return std::any_of(steps_.begin(), steps_.begin() + step_count_,
@@ -243,32 +296,62 @@ class fused_steps {
   // Whether every operand is read before the output overwrites it.
   bool is_aliasing_safe() const {
     const view& out = last_step().out();
-    const auto is_safe = [&](const view& operand) {
+    const auto is_overwritten_early = [&](const view& operand) {
+      if (!operand.data || !may_overlap(operand, out)) return false;
       const bool is_in_place = operand.data == out.data && is_packed(operand) && have_same_sizes(operand, out) &&
                                element_bytes(operand.data_type) == element_bytes(out.data_type);
-      return !operand.data || is_in_place || !may_overlap(operand, out);
+      return !is_in_place;
     };
-    return is_safe(steps_[0].input()) && !any_step([&](const fused_step& s) { return !is_safe(s.other_input()); });
+    if (is_overwritten_early(steps_[0].input())) return false;
+    return !any_step([&](const fused_step& step) { return is_overwritten_early(step.other_input()); });
   }
   bool writes_in_place() const {
     const void* const out = last_step().out().data;
     return steps_[0].input().data == out || any_step([&](const fused_step& s) { return s.other_input().data == out; });
   }
 
+  // Executes all steps for `count` elements, from element `first_element` on.
+  void compute_elements(size_t first_element, size_t count, bool uses_streaming_stores) const {
+    std::vector<input_packer> packers(step_count_);
+    for (size_t i = 0; i < step_count_; ++i)
+      if (steps_[i].has_short_runs()) steps_[i].load_short_runs(packers[i]);
+    const auto compute = [&](void* results, size_t begin, size_t length) {
+      compute_blocks(results, first_element + begin, length, packers);
+    };
+    const view& out = last_step().out();
+    void* const results = element_ptr(out, static_cast<ptrdiff_t>(first_element));
+    if (uses_streaming_stores) stream_elements(results, element_bytes(out.data_type), count, compute);
+    else compute(results, 0, count);
+  }
+
   void compute_blocks(void* out, size_t first_element, size_t length, std::vector<input_packer>& packers) const {
-    alignas(64) std::byte buffers[2][block_length * sizeof(uint64_t)];
     const size_t element_size = element_bytes(last_step().out().data_type);
-    for (size_t done_count = 0, n; done_count < length; done_count += n) {
-      n = std::min(block_length, length - done_count);
-      if (const size_t remaining = length - done_count - n; remaining > 0 && remaining < min_run_length)
-        n -= min_run_length;
-      const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first_element + done_count));
-      for (size_t i = 0; i < step_count_; ++i) {
-        void* const result =
-            i + 1 < step_count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done_count * element_size;
-        steps_[i].compute_elements(result, in, first_element + done_count, n, &packers[i]);
-        in = result;
-      }
+    size_t done_count = 0;
+    while (done_count < length) {
+      const size_t n = choose_block_length(length - done_count);
+      void* const results = static_cast<std::byte*>(out) + done_count * element_size;
+      compute_block(results, first_element + done_count, n, packers);
+      done_count += n;
+    }
+  }
+
+  // Returns the length of the next block. The block is shorter than possible if too few elements would remain for the
+  // last block.
+  static size_t choose_block_length(size_t remaining_count) {
+    if (remaining_count <= max_block_length) return remaining_count;
+    const bool leaves_short_block = remaining_count - max_block_length < min_run_length;
+    return leaves_short_block ? max_block_length - min_run_length : max_block_length;
+  }
+
+  // Executes all steps for one block. The intermediate results alternate between two buffers, which stay in L1.
+  void compute_block(void* out, size_t first_element, size_t n, std::vector<input_packer>& packers) const {
+    alignas(64) std::byte buffers[2][max_block_length * sizeof(uint64_t)];
+    const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first_element));
+    for (size_t i = 0; i < step_count_; ++i) {
+      const bool is_last_step = i + 1 == step_count_;
+      void* const result = is_last_step ? out : buffers[i % 2];
+      steps_[i].compute_elements(result, in, first_element, n, &packers[i]);
+      in = result;
     }
   }
 
@@ -280,11 +363,14 @@ class fused_steps {
 
 bool may_fuse_arithmetic(const OpCall& call, following_operations next_operations) {
   if (next_operations.empty() || !can_be_fused(next_operations[0].kernel_id)) return false;
-  const auto operands = get_op_operands(call.context, next_operations[0]).subspan(next_operations[0].output_count);
+  const IR::SerializedOperationV3& next = next_operations[0];
+  const auto next_inputs = get_op_operands(call.context, next).subspan(next.output_count);
+  const bool reads_result = std::ranges::count(next_inputs, call.output().id) != 0;
+  if (!reads_result) return false;
   // Fusion saves memory accesses. For fp16, arithmetic takes longer than these, so fusion only pays for larger results.
   const bool has_32_bits = element_bytes(get_tensor_data_type(call.context, call.output())) >= sizeof(float);
-  return std::ranges::count(operands, call.output().id) != 0 &&
-         get_tensor_byte_size(call.context, call.output()) >= (has_32_bits ? min_fused_bytes / 2 : min_fused_bytes);
+  const int64_t min_bytes = has_32_bits ? min_fused_bytes / 2 : min_fused_bytes;
+  return get_tensor_byte_size(call.context, call.output()) >= min_bytes;
 }
 
 size_t run_fused_arithmetic(const OpCall& call, following_operations next_operations) {
