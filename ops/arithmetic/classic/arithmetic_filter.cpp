@@ -22,9 +22,11 @@ static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
 // Checks that an input can be broadcast to the output. Here, dimension k of both descriptors must match. When the layer
 // is executed, dimensions are matched from the innermost one on instead.
 bool check_descriptor_broadcast(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
-  const size_t input_rank = clamped_layout_rank(input.layout), output_rank = clamped_layout_rank(output.layout);
+  const size_t input_rank = clamped_layout_rank(input.layout);
+  const size_t output_rank = clamped_layout_rank(output.layout);
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
-    const size_t input_size = k < input_rank ? input.size[k] : 1, output_size = k < output_rank ? output.size[k] : 1;
+    const size_t input_size = k < input_rank ? input.size[k] : 1;
+    const size_t output_size = k < output_rank ? output.size[k] : 1;
     if (output_size == 0 || (input_size != 1 && input_size != output_size))
       return log_error("VELT Arithmetic Filter: input size[%zu]=%zu does not equal max input,output size of %zu or 1",
                        k, input.size[k], output_size);
@@ -32,29 +34,40 @@ bool check_descriptor_broadcast(const VELTNDArrayDescriptor& input, const VELTND
   return true;
 }
 
+// Makes a view of an operand without a batch.
+bool make_item_view(const VELTNDArrayDescriptor& descriptor, size_t rank, view& result) {
+  constexpr size_t batch_size = 1, batch_stride = 0;
+  return make_arithmetic_view(descriptor, VELTConstant, rank, batch_size, batch_stride, result);
+}
+
+bool check_input(const arithmetic_filter& filter, size_t i, const view& output_view) {
+  const VELTNDArrayDescriptor& input = filter.operands[i].descriptor;
+  const VELTNDArrayDescriptor& output = filter.output().descriptor;
+  const bool is_condition = filter.function->code == VELTArithmeticSelect && i == 0;
+  const VELTDataType required_type = is_condition ? VELTDataType{VELTDataTypeBoolean} : output.data_type;
+  if (input.data_type != required_type || !check_descriptor_broadcast(input, output)) return false;
+  view input_view;
+  return make_item_view(input, output_view.rank, input_view) && check_view_broadcast(input_view, output_view);
+}
+
+bool check_descriptors(const arithmetic_filter& filter) {
+  const VELTNDArrayDescriptor& output = filter.output().descriptor;
+  view output_view;
+  if (!is_floating(output.data_type)) return false;
+  if (!make_item_view(output, clamped_layout_rank(output.layout), output_view)) return false;
+  for (size_t i = 0; i < filter.input_count(); ++i)
+    if (!check_input(filter, i, output_view)) return false;
+  return true;
+}
+
 bool check_operands(const arithmetic_filter& filter) {
   const size_t input_count = filter.input_count();
-  if (std::any_of(filter.operands, filter.operands + input_count + 1,
-                  [](const arithmetic_operand& o) { return o.type > VELTTrainable; }))
-    return log_error("VELT Arithmetic Filter: unsupported out_type/in_type");
-
-  const VELTNDArrayDescriptor& output = filter.output().descriptor;
-  const size_t rank = clamped_layout_rank(output.layout);
-  view output_view;
-  const auto is_valid_input = [&](size_t i) {
-    const VELTNDArrayDescriptor& input = filter.operands[i].descriptor;
-    const bool is_condition = filter.function->code == VELTArithmeticSelect && i == 0;
-    view input_view;
-    return input.data_type == (is_condition ? VELTDataType{VELTDataTypeBoolean} : output.data_type) &&
-           check_descriptor_broadcast(input, output) &&
-           make_arithmetic_view(input, VELTConstant, rank, 1, 0, input_view) &&
-           check_view_broadcast(input_view, output_view);
-  };
-  bool is_valid = is_floating(output.data_type) && make_arithmetic_view(output, VELTConstant, rank, 1, 0, output_view);
-  for (size_t i = 0; i < input_count && is_valid; ++i) is_valid = is_valid_input(i);
-  constexpr const char* names[] = {"", "in,", "in1,in2,", "in1,in2,in3,"};
-  return is_valid || log_error("VELT Arithmetic Filter: %s%sout descriptor check failed", names[input_count],
-                               input_count == 1 ? " " : "");
+  for (size_t i = 0; i <= input_count; ++i)
+    if (filter.operands[i].type > VELTTrainable)
+      return log_error("VELT Arithmetic Filter: unsupported out_type/in_type");
+  if (check_descriptors(filter)) return true;
+  constexpr const char* operand_names[] = {"", "in, out", "in1,in2,out", "in1,in2,in3,out"};
+  return log_error("VELT Arithmetic Filter: %s descriptor check failed", operand_names[input_count]);
 }
 
 }  // namespace
@@ -66,13 +79,17 @@ bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescripto
     if (result.size[k] != 1)
       return log_error("VELT Arithmetic Filter: size[%zu]=%zu of an operand has no counterpart in the output", k,
                       result.size[k]);
-  std::fill(result.size + std::min(result.rank, rank), std::end(result.size), 1);
-  std::fill(result.stride + std::min(result.rank, rank), std::end(result.stride), 0);
+  // Dimensions that only the output has get size 1.
+  const size_t common_rank = std::min(result.rank, rank);
+  std::fill(result.size + common_rank, std::end(result.size), 1);
+  std::fill(result.stride + common_rank, std::end(result.stride), 0);
   result.rank = rank;
-  if (type != VELTSample || batch_size < 2) return true;
-  result.size[rank] = batch_size;
-  result.stride[rank] = static_cast<ptrdiff_t>(batch_stride);
-  ++result.rank;
+  const bool has_batch_dimension = type == VELTSample && batch_size > 1;
+  if (has_batch_dimension) {
+    result.size[rank] = batch_size;
+    result.stride[rank] = static_cast<ptrdiff_t>(batch_stride);
+    ++result.rank;
+  }
   return true;
 }
 
@@ -97,6 +114,7 @@ arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* l
   }
   arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
   if (parameters) filter.parameters = *parameters;
+  // The fields of each function are those of its inputs, followed by those of the output.
   std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->input_count + 1,
               filter.operands);
   if (!check_operands(filter)) return report_failure_with_errno<nullptr>(failure_message);
@@ -105,31 +123,37 @@ arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* l
     return report_failure_with_errno<nullptr>(failure_message);
   }
   void* const memory = filter_alloc(parameters, sizeof filter);
-  return memory ? new (memory) arithmetic_filter(filter)
-                : report_failure_with_errno<nullptr>("VELT Arithmetic Filter: memory allocation failed");
+  if (!memory) return report_failure_with_errno<nullptr>("VELT Arithmetic Filter: memory allocation failed");
+  return new (memory) arithmetic_filter(filter);
 }
 
 void destroy_arithmetic_filter(arithmetic_filter* filter) { free_filter<arithmetic_filter>(filter); }
 
 // --- Traces --------------------------------------------------------------------------------------------------
 
+static void append_operand(details_text& details, const char* name, const arithmetic_operand& operand) {
+  details.append("%s%s_type %d ", describe_tensor(name, operand.descriptor).c_str(), name,
+                 static_cast<int>(operand.type));
+}
+
 void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& call, const char* direction) {
   const size_t input_count = filter.input_count();
+  const bool has_details = input_count < 3;
   details_text details("(%s) %s ", filter.function->name, direction);
-  if (input_count == 3)
+  if (has_details) {
+    for (size_t i = 0; i < input_count; ++i)
+      append_operand(details, text<20>("-I%zu", i + 1).c_str(), filter.operands[i]);
+    append_operand(details, "-O", filter.output());
+  } else {
     details.append("(unsupported fn %d) ", static_cast<int>(filter.function->code));
-  else
-    for (size_t i = 0; i <= input_count; ++i) {
-      const text<20> name = i == input_count ? text<20>("-O") : text<20>("-I%zu", i + 1);
-      details.append("%s%s_type %d ", describe_tensor(name.c_str(), filter.operands[i].descriptor).c_str(),
-                     name.c_str(), static_cast<int>(filter.operands[i].type));
-    }
+  }
   details.append("-op %d ", static_cast<int>(filter.function->code));
   if (filter.activation.function != 0) details.append("-A %d ", static_cast<int>(filter.activation.function));
-  if (input_count < 3) {
+  if (has_details) {
     details.append("-B %zu ", call.batch_size);
-    for (size_t i = 0; i < input_count && call.in && call.input_count == input_count; ++i)
-      if (call.out && call.in[i] == call.out) details.append("-in_place%zu ", i + 1);
+    const bool has_operands = call.in && call.out && call.input_count == input_count;
+    for (size_t i = 0; i < input_count && has_operands; ++i)
+      if (call.in[i] == call.out) details.append("-in_place%zu ", i + 1);
   }
   log_dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);
 }

@@ -18,27 +18,36 @@ bool is_comparable(VELTDataType type) { return has_comparison(type, VELTComparis
 bool check_sizes(const view& input, const view& output) {
   if (input.rank > output.rank) return log_error("VELT Compare: I/O tensor layout mismatch.");
   const std::optional<size_t> mismatched_axis = find_mismatched_axis(input, output);
-  return !mismatched_axis ||
-         log_error("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *mismatched_axis,
-                   input.size[*mismatched_axis], output.size[output.rank - input.rank + *mismatched_axis]);
+  if (!mismatched_axis) return true;
+  const size_t output_axis = output.rank - input.rank + *mismatched_axis;
+  return log_error("VELT Compare: input size[%zu]=%zu does not equal output size of %zu or 1", *mismatched_axis,
+                   input.size[*mismatched_axis], output.size[output_axis]);
+}
+
+// Whether the data of a tensor begins behind the first byte of `other`, but before its end.
+bool begins_within(const view& tensor, const view& other) {
+  const auto begin = reinterpret_cast<uintptr_t>(tensor.data);
+  const auto other_begin = reinterpret_cast<uintptr_t>(other.data);
+  const size_t other_bytes = spanned_elements(other).value_or(0) * element_bytes(other.data_type);
+  return other_begin < begin && begin < other_begin + other_bytes;
 }
 
 // Checks that the output doesn't overlap an input, since inputs would be overwritten before they are read. An exception
 // are inputs with the same address and element size as the output.
 bool check_overlap(const std::array<view, 3>& tensors) {
-  const auto byte_size = [](const view& v) { return spanned_elements(v).value_or(0) * element_bytes(v.data_type); };
-  const auto begin_address = [](const view& v) { return reinterpret_cast<uintptr_t>(v.data); };
-  const view& output = tensors[0];
-  for (size_t i = 1; i < 3; ++i)
-    if (tensors[i].data == output.data && element_bytes(tensors[i].data_type) != element_bytes(output.data_type))
+  const auto& [output, in0, in1] = tensors;
+  for (const view* const input : {&in0, &in1})
+    if (input->data == output.data && element_bytes(input->data_type) != element_bytes(output.data_type))
       return log_error("VELT Compare: In place operation for different size types not supported.");
-  for (size_t i = 1; i < 3; ++i) {
-    const uintptr_t input_begin = begin_address(tensors[i]), output_begin = begin_address(output);
-    if ((input_begin < output_begin && output_begin < input_begin + byte_size(tensors[i])) ||
-        (output_begin < input_begin && input_begin < output_begin + byte_size(output)))
+  for (const view* const input : {&in0, &in1})
+    if (begins_within(*input, output) || begins_within(output, *input))
       return log_error("VELT Compare: Partially overlapping input and output tensors are not supported.");
-  }
   return true;
+}
+
+bool is_convolution_weights_layout(VELTDataLayout layout) {
+  return layout == VELTDataLayoutConvolutionWeightsOIHrWr || layout == VELTDataLayoutConvolutionWeightsIOHrWr ||
+         layout == VELTDataLayoutConvolutionWeightsIOHW || layout == panels_of_32;
 }
 
 }  // namespace
@@ -48,10 +57,11 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   if (!in0) return report_failure_with_errno("VELT Compare: in0 is NULL");
   if (!in1) return report_failure_with_errno("VELT Compare: in1 is NULL");
   if (!out) return report_failure_with_errno("VELT Compare: out is NULL");
-  std::array<view, 3> tensors;
-  if (ndarray_to_canonical(*in0, tensors[1]) != 0 || ndarray_to_canonical(*in1, tensors[2]) != 0 ||
-      ndarray_to_canonical(*out, tensors[0]) != 0)
-    return -1;
+  std::array<view, 3> tensors;                         // the output first
+  if (ndarray_to_canonical(*in0, tensors[1]) != 0) return -1;
+  if (ndarray_to_canonical(*in1, tensors[2]) != 0) return -1;
+  if (ndarray_to_canonical(*out, tensors[0]) != 0) return -1;
+
   const VELTDataType type = in0->data_type;
   if (!is_comparable(type) || !is_comparable(in1->data_type) || out->data_type != VELTDataTypeBoolean)
     return report_failure_with_errno("VELT Compare: Unsupported I/O tensor data types.");
@@ -65,11 +75,12 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   for (size_t i = 0; i < 3; ++i)
     if (!tensors[i].data) return report_failure_with_errno("VELT Compare: %s is NULL", names[i]);
   if (!check_overlap(tensors)) return -1;
-  constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, VELTDataLayoutConvolutionWeightsIOHrWr,
-                                        VELTDataLayoutConvolutionWeightsIOHW, panels_of_32};
-  if (std::ranges::find(weights, in0->layout) != std::end(weights))
+  if (is_convolution_weights_layout(in0->layout))
     return report_failure_with_errno("VELT Compare: Unsupported I/O tensor layout.");
-  run_kernel(*kernel, plan_elementwise<3>(tensors, axis_merge_order::any, false, false), kernel_operands<3>(tensors));
+
+  constexpr bool is_transcendental = false, single_thread = false;
+  const nest_plan<3> plan = plan_elementwise<3>(tensors, axis_merge_order::any, is_transcendental, single_thread);
+  run_kernel(*kernel, plan, kernel_operands<3>(tensors));
   return 0;
 }
 

@@ -5,9 +5,13 @@
 namespace velt {
 namespace {
 
+// Returns a contiguous fp32 view with the sizes of `v`, and with dimension 0 as the innermost one.
 view packed_fp32_view(view v) {
   size_t stride = 1;
-  for (size_t k = 0; k < v.rank; stride *= v.size[k++]) v.stride[k] = static_cast<ptrdiff_t>(stride);
+  for (size_t k = 0; k < v.rank; ++k) {
+    v.stride[k] = static_cast<ptrdiff_t>(stride);
+    stride *= v.size[k];
+  }
   v.data_type = VELTDataTypeFloat32;
   return v;
 }
@@ -16,7 +20,8 @@ void copy_elements(const view& destination, const view& source) {
   copy_axis axes[max_rank + 1];
   for (size_t k = 0; k < destination.rank; ++k)
     axes[k] = {destination.size[k], destination.stride[k], source.stride[k]};
-  run_copy(plan_copy({axes, destination.rank}), true, destination.data, destination.data_type, source.data,
+  constexpr bool single_thread = true;
+  run_copy(plan_copy({axes, destination.rank}), single_thread, destination.data, destination.data_type, source.data,
            source.data_type);
 }
 
