@@ -77,13 +77,14 @@ struct pow_gradient : gradient_formula<2> {
       return std::is_same_v<E, f16> && !block.is_single_element ? E::round(x) : x;
     };
     if constexpr (j == 0) {
-      const lanes power =
-          round_unless_overflow<E>(round_bf16<E>(pow<fp32_pow_polynomials>(a, round_in_fp16_runs(b - lanes(1.0f)))));
+      const lanes exponent = round_in_fp16_runs(b - lanes(1.0f));
+      const lanes power = round_unless_overflow<E>(round_bf16<E>(pow<fp32_pow_polynomials>(a, exponent)));
       return and_not(b == lanes(0.0f), power * round_bf16<E>(b * dy));
     } else {
-      const lanes power = pow<fp32_pow_polynomials>(a, b);
-      return and_not(a == lanes(0.0f), (block.is_single_element ? power : round_unless_overflow<E>(power)) *
-                                           (dy * round_in_fp16_runs(log_ieee(a))));
+      lanes power = pow<fp32_pow_polynomials>(a, b);
+      if (!block.is_single_element) power = round_unless_overflow<E>(power);
+      const lanes logarithm = round_in_fp16_runs(log_ieee(a));
+      return and_not(a == lanes(0.0f), power * (dy * logarithm));
     }
   }
 };
@@ -124,13 +125,15 @@ template <class E, class Formula> struct backward_kernel {
   // same array. Two null inputs count as the same array.
   template <class F>
   static void with_gradient_loops(const gradient* gradients, const void* const* in, F write_gradients) {
-    if constexpr (requires { typename Formula::same_input; })
-      if (in[0] == in[1] && gradients[0].data == gradients[1].data) {
+    if constexpr (requires { typename Formula::same_input; }) {
+      const bool has_same_input = in[0] == in[1] && gradients[0].data == gradients[1].data;
+      if (has_same_input) {
         constexpr bool is_zero = requires { Formula::same_input::always_zero; };
-        if (!is_zero || gradients[0].mode != gradient_mode::add)
-          write_gradients(formula_loops<E, typename Formula::same_input>::loops);
+        const bool changes_nothing = is_zero && gradients[0].mode == gradient_mode::add;
+        if (!changes_nothing) write_gradients(formula_loops<E, typename Formula::same_input>::loops);
         return;
       }
+    }
     write_gradients(formula_loops<E, Formula>::loops);
   }
   static void write_gradients_of_elements(const gradient* gradients, const void* const* in, const void* dy, size_t n) {

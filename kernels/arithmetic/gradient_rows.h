@@ -89,12 +89,12 @@ template <class E, class Formula> class formula_loops {
   static operand_block<E> load_block(const run_operands& in, size_t i, size_t n = 8) {
     return {in.a.load<first_input>(i, n), in.b.load<raw<E>>(i, n), in.dy.load<raw<E>>(i, n)};
   }
+  // Calls process_gradient(j) for each input j that has a gradient, where j is a std::integral_constant.
   template <class F> static void for_each_gradient(F process_gradient) {
-    [&]<size_t... j>(std::index_sequence<j...>) {
-      ([&] {
-        if constexpr (j >= Formula::first_gradient) process_gradient(std::integral_constant<size_t, j>{});
-      }(), ...);
-    }(std::make_index_sequence<gradients_end>{});
+    constexpr size_t first = Formula::first_gradient;
+    [&]<size_t... k>(std::index_sequence<k...>) {
+      (process_gradient(std::integral_constant<size_t, first + k>{}), ...);
+    }(std::make_index_sequence<gradients_end - first>{});
   }
   template <size_t j> static auto compute_gradient(const operand_block<E>& block) {
     return Formula::template compute_input_gradient<j, E>(block);
@@ -110,12 +110,13 @@ template <class E, class Formula> class formula_loops {
   }
 
   static void store_gradients(const gradient* gradients, const run_operands& operands, size_t n) {
-    const run_operands in = operands;                   // a local copy stays in registers, because its address isn't
-                                                        // passed on
+    const run_operands in = operands;      // a local copy stays in registers, because its address isn't passed on
+    // The last block can overlap the one before. Its gradients are computed first, before anything is written, because
+    // outputs may alias operands.
     type* out[gradients_end] = {};
-    typename E::raw last_gradients[gradients_end] = {};   // computed before anything is written, since outputs may
-                                                          // alias operands
-    const size_t last_block_size = std::min<size_t>(8, n), last_block_start = n - last_block_size;
+    typename E::raw last_gradients[gradients_end] = {};
+    const size_t last_block_size = std::min<size_t>(8, n);
+    const size_t last_block_start = n - last_block_size;
     const operand_block<E> last_operands = load_block(in, last_block_start, last_block_size);
     for_each_gradient([&](auto j) {
       out[j] = static_cast<type*>(gradients[j].data);
@@ -143,6 +144,12 @@ template <class E, class Formula> class formula_loops {
     return dst.mode == gradient_mode::store ? output_kind::store : output_kind::add;
   }
 
+  // Writes eight gradients as elements of type Out, unless they overwrite the old ones.
+  template <class Out> static void add_block(typename Out::type* out, lanes gradients, bool accumulates) {
+    const lanes old_gradients = accumulates ? Out::load(out) : lanes(0.0f);
+    Out::store(out, gradients + old_gradients);
+  }
+
   static void write_blocks(const gradient* gradients, const run_operands& operands, size_t element_count,
                            lanes (*sums)[2]) {
     const run_operands in = operands;
@@ -153,10 +160,12 @@ template <class E, class Formula> class formula_loops {
     // the next eight gradients.
     lanes next_sum[gradients_end] = {}, latest_sum[gradients_end] = {};
     for_each_gradient([&](auto j) {
-      output_kinds[j] = output_kind_of(gradients[j]), data[j] = gradients[j].data;
-      accumulates[j] = gradients[j].mode == gradient_mode::add,
+      output_kinds[j] = output_kind_of(gradients[j]);
+      data[j] = gradients[j].data;
+      accumulates[j] = gradients[j].mode == gradient_mode::add;
       overwrites[j] = gradients[j].mode == gradient_mode::store;
-      next_sum[j] = sums[j][0], latest_sum[j] = sums[j][1];
+      next_sum[j] = sums[j][0];
+      latest_sum[j] = sums[j][1];
     });
 #pragma GCC unroll 2
     for (size_t i = 0; i < element_count; i += 8) {
@@ -165,102 +174,233 @@ template <class E, class Formula> class formula_loops {
         if (output_kinds[j] == output_kind::none) return;
         const gradient_block<E> new_gradients = compute_gradient<j>(block);
         type* const out = static_cast<type*>(data[j]) + i;
+        float* const fp32_out = static_cast<float*>(data[j]) + i;
         if (output_kinds[j] == output_kind::store) {
           E::store(out, new_gradients.elements);
         } else if (output_kinds[j] == output_kind::sum) {
           const lanes sum = next_sum[j] + new_gradients.fp32_values;
-          next_sum[j] = latest_sum[j], latest_sum[j] = sum;
+          next_sum[j] = latest_sum[j];
+          latest_sum[j] = sum;
         } else if (output_kinds[j] == output_kind::add) {
-          E::store(out, new_gradients.rounded_values() + (accumulates[j] ? E::load(out) : lanes(0.0f)));
+          add_block<E>(out, new_gradients.rounded_values(), accumulates[j]);
+        } else if (overwrites[j]) {
+          new_gradients.fp32_values.store(fp32_out);
         } else {
-          float* const fp32_out = static_cast<float*>(data[j]) + i;
-          if (overwrites[j]) new_gradients.fp32_values.store(fp32_out);
-          else (new_gradients.fp32_values + (accumulates[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
+          add_block<f32>(fp32_out, new_gradients.fp32_values, accumulates[j]);
         }
       });
     }
-    for_each_gradient([&](auto j) { sums[j][0] = next_sum[j], sums[j][1] = latest_sum[j]; });
+    for_each_gradient([&](auto j) {
+      sums[j][0] = next_sum[j];
+      sums[j][1] = latest_sum[j];
+    });
   }
 
  public:
-  static constexpr gradient_loops<E> loops = {
-      Formula::count, Formula::first_gradient, gradients_end, Formula::has_condition, compute_block, store_gradients,
-      write_blocks};
+  static constexpr gradient_loops<E> loops = {.input_count = Formula::count,
+                                              .first_gradient = Formula::first_gradient,
+                                              .gradients_end = gradients_end,
+                                              .has_condition = Formula::has_condition,
+                                              .compute_block = compute_block,
+                                              .store_gradients = store_gradients,
+                                              .write_blocks = write_blocks};
 };
 
-// Writes the first n of eight gradients. Lanes that aren't set in `unwritten_lanes` were written before, and keep their
-// values, except that -0 can become +0. In mode `add_to_zero`, the old values of the lanes in `unwritten_lanes` are
-// ignored.
+// Adds the first n of eight gradients to elements of type Out. Lanes that aren't set in `unwritten_lanes` were written
+// before, and keep their values, except that -0 can become +0. In mode `add_to_zero`, the old values of the lanes in
+// `unwritten_lanes` are ignored.
+template <class Out>
+void add_masked_block(typename Out::type* out, size_t n, lanes gradients, gradient_mode mode, lanes unwritten_lanes) {
+  const lanes old = n == 8 ? Out::load(out) : Out::load(partial_block(out, n).raw);
+  const lanes kept = mode == gradient_mode::add ? old : and_not(unwritten_lanes, old);
+  store_block<Out>(out, Out::from_fp32((gradients & unwritten_lanes) + kept), n);
+}
+
+// Writes the first n of eight gradients. In mode `store`, this includes lanes that were written before: they get the
+// same values again.
 template <class E>
 void write_masked_gradient_block(const gradient& dst, size_t i, size_t n, const gradient_block<E>& block,
                                  lanes unwritten_lanes) {
-  const auto write_block = [&]<class Out>(std::type_identity<Out>, auto elements, lanes values) {
-    auto* const out = static_cast<typename Out::type*>(dst.data) + i;
-    if (dst.mode != gradient_mode::store) {
-      const lanes old = n == 8 ? Out::load(out) : Out::load(partial_block(out, n).raw);
-      elements = Out::from_fp32((values & unwritten_lanes) +
-                                (dst.mode == gradient_mode::add ? old : and_not(unwritten_lanes, old)));
-    }
-    store_block<Out>(out, elements, n);
-  };
-  if (dst.is_fp32) write_block(std::type_identity<f32>{}, block.fp32_values, block.fp32_values);
-  else write_block(std::type_identity<E>{}, block.elements, block.rounded_values());
+  if (dst.is_fp32) {
+    float* const out = static_cast<float*>(dst.data) + i;
+    if (dst.mode == gradient_mode::store) store_block<f32>(out, block.fp32_values, n);
+    else add_masked_block<f32>(out, n, block.fp32_values, dst.mode, unwritten_lanes);
+  } else {
+    auto* const out = static_cast<typename E::type*>(dst.data) + i;
+    if (dst.mode == gradient_mode::store) store_block<E>(out, block.elements, n);
+    else add_masked_block<E>(out, n, block.rounded_values(), dst.mode, unwritten_lanes);
+  }
 }
 
 // Writes the gradient of a single element: `rounded_gradient` if the gradients have the element type, and
 // `fp32_gradient` if they are fp32.
 template <class E>
 void write_single_gradient(const gradient& dst, ptrdiff_t i, typename E::type rounded_gradient, float fp32_gradient) {
-  const auto old_value = [&](auto old) { return dst.mode == gradient_mode::add ? to_float(old) : 0.0f; };
+  using type = typename E::type;
   if (dst.is_fp32) {
     float& element = static_cast<float*>(dst.data)[i];
-    element = dst.mode == gradient_mode::store ? fp32_gradient : fp32_gradient + old_value(element);
+    const float old = dst.mode == gradient_mode::add ? element : 0.0f;
+    element = dst.mode == gradient_mode::store ? fp32_gradient : fp32_gradient + old;
   } else {
-    typename E::type& element = static_cast<typename E::type*>(dst.data)[i];
-    element = dst.mode == gradient_mode::store
-                  ? rounded_gradient
-                  : from_float<typename E::type>(to_float(rounded_gradient) + old_value(element));
+    type& element = static_cast<type*>(dst.data)[i];
+    const float old = dst.mode == gradient_mode::add ? to_float(element) : 0.0f;
+    element = dst.mode == gradient_mode::store ? rounded_gradient : from_float<type>(to_float(rounded_gradient) + old);
   }
 }
 
 // Adds up the first `partial_sum_count` partial sums in pairs, and writes the total.
 template <class E> void write_summed_gradient(const gradient& dst, const lanes (&sums)[2], size_t partial_sum_count) {
   float partial_sums[16];
-  sums[0].store(partial_sums), sums[1].store(partial_sums + 8);
-  for (size_t half_count = partial_sum_count / 2; half_count; half_count /= 2)
+  sums[0].store(partial_sums);
+  sums[1].store(partial_sums + 8);
+  for (size_t half_count = partial_sum_count / 2; half_count > 0; half_count /= 2)
     for (size_t k = 0; k < half_count; ++k) partial_sums[k] += partial_sums[k + half_count];
-  write_single_gradient<E>(dst, 0, from_float<typename E::type>(partial_sums[0]), partial_sums[0]);
+  const float total = partial_sums[0];
+  write_single_gradient<E>(dst, 0, from_float<typename E::type>(total), total);
 }
 
-// Writes the gradients of n strided elements, each computed like a run of one element.
+// Writes the gradients of up to eight strided elements, from element `first` on.
+template <class E>
+void write_strided_block(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in,
+                         const void* dy, ptrdiff_t first, ptrdiff_t count, const ptrdiff_t* stride) {
+  using type = typename E::type;
+  // Missing operands count as 0.
+  const auto copy_strided = [&]<class T>(T(&packed)[8], const void* data, ptrdiff_t operand_stride) {
+    if (!data) return;
+    const auto* const elements = static_cast<const T*>(data);
+    for (ptrdiff_t k = 0; k < count; ++k) packed[k] = elements[(first + k) * operand_stride];
+  };
+  const ptrdiff_t* const input_stride = stride + loops.input_count;
+  boolean condition[8] = {};
+  type a[8] = {}, b[8] = {}, packed_dy[8] = {};
+  if (loops.has_condition) copy_strided(condition, in[0], input_stride[0]);
+  else copy_strided(a, in[0], input_stride[0]);
+  copy_strided(b, in[1], input_stride[1]);
+  copy_strided(packed_dy, dy, input_stride[loops.input_count]);
+  const void* const first_input = loops.has_condition ? static_cast<const void*>(condition) : a;
+
+  gradient_block<E> gradient_blocks[max_gradients];
+  constexpr bool is_single_element = true;
+  loops.compute_block(gradients, {.a = {first_input}, .b = {b}, .dy = {packed_dy}}, 0, 8, is_single_element,
+                      gradient_blocks);
+  type rounded_gradients[max_gradients][8];
+  float fp32_gradients[max_gradients][8];
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
+    if (!gradients[j].data) continue;
+    E::store(rounded_gradients[j], gradient_blocks[j].elements);
+    gradient_blocks[j].fp32_values.store(fp32_gradients[j]);
+  }
+  // The gradients of an element are written one after the other, since they may share a buffer.
+  for (ptrdiff_t k = 0; k < count; ++k)
+    for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
+      if (gradients[j].data)
+        write_single_gradient<E>(gradients[j], (first + k) * stride[j], rounded_gradients[j][k], fp32_gradients[j][k]);
+}
+
+// Writes the gradients of n strided elements, each computed like a run of one element. `stride` has the strides of the
+// gradients, the inputs and dy.
 template <class E>
 [[gnu::noinline]] void write_strided_gradients(const gradient_loops<E>& loops, const gradient* gradients,
                                                const void* const* in, const void* dy, size_t n,
                                                const ptrdiff_t* stride) {
-  using type = typename E::type;
-  for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
-    count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
-    boolean condition[8] = {};
-    type a[8] = {}, b[8] = {}, packed_dy[8] = {};
-    const auto copy_strided = [&]<class T>(T(&out)[8], const void* data, ptrdiff_t operand_stride) {
-      for (ptrdiff_t k = 0; data && k < count; ++k) out[k] = static_cast<const T*>(data)[(i + k) * operand_stride];
-    };
-    if (loops.has_condition) copy_strided(condition, in[0], stride[loops.input_count]);
-    else copy_strided(a, in[0], stride[loops.input_count]);
-    copy_strided(b, in[1], stride[loops.input_count + 1]), copy_strided(packed_dy, dy, stride[2 * loops.input_count]);
-    gradient_block<E> gradient_blocks[max_gradients];
-    loops.compute_block(gradients, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {packed_dy}},
-                        0, 8, true, gradient_blocks);
-    type rounded_gradients[max_gradients][8];
-    float fp32_gradients[max_gradients][8];
-    for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-      if (gradients[j].data)
-        E::store(rounded_gradients[j], gradient_blocks[j].elements),
-            gradient_blocks[j].fp32_values.store(fp32_gradients[j]);
-    for (ptrdiff_t k = 0; k < count; ++k)
-      for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-        if (gradients[j].data)
-          write_single_gradient<E>(gradients[j], (i + k) * stride[j], rounded_gradients[j][k], fp32_gradients[j][k]);
+  const auto element_count = static_cast<ptrdiff_t>(n);
+  for (ptrdiff_t i = 0; i < element_count; i += 8)
+    write_strided_block(loops, gradients, in, dy, i, std::min<ptrdiff_t>(8, element_count - i), stride);
+}
+
+// The operands of a run. Contains eight copies of each broadcast element, and zeros for missing operands.
+template <class E> class repeated_operands {
+ public:
+  repeated_operands(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in, const void* dy) {
+    const bool is_a_broadcast = gradients[0].is_single_element, is_b_broadcast = gradients[1].is_single_element;
+    operands.a = loops.has_condition ? make_operand(in[0], is_a_broadcast, condition_)
+                                     : make_operand(in[0], is_a_broadcast, a_);
+    operands.b = make_operand(in[1], is_b_broadcast, b_);
+    operands.dy = make_operand(dy, false, dy_);
+  }
+  repeated_operands(const repeated_operands&) = delete;
+
+  run_operands operands;
+
+ private:
+  template <class T> static run_operand make_operand(const void* data, bool is_broadcast, T (&copies)[8]) {
+    if (data && !is_broadcast) return {.data = data, .stride = 1};
+    std::fill_n(copies, 8, data ? *static_cast<const T*>(data) : T{});
+    return {.data = copies, .stride = 0};
+  }
+  boolean condition_[8];
+  typename E::type a_[8], b_[8], dy_[8];
+};
+
+// Divides a run into steps of 2, 4, 8 or 16 elements. The last step ends with the last element of the run, so it can
+// overlap the steps before. A step of 16 elements consists of two blocks of 8, which are two vectors.
+struct run_steps {
+  size_t step_length, block_length, block_count;
+  size_t last_step_begin;
+  size_t other_steps_end;              // the steps before the last one process the elements from 0 up to here
+  lanes unwritten_lanes[2];            // for each block of the last step: the elements that no other step processes
+
+  explicit run_steps(size_t n) {
+    step_length = 16;
+    if (n <= 16) step_length = 8;
+    if (n <= 8) step_length = 4;
+    if (n <= 4) step_length = 2;
+    block_length = std::min<size_t>(step_length, 8);
+    block_count = step_length / block_length;
+    last_step_begin = n - step_length;
+    other_steps_end = step_length * std::max<size_t>(1, (n - 1) / step_length);
+    const ptrdiff_t overlap = static_cast<ptrdiff_t>(other_steps_end - last_step_begin);
+    unwritten_lanes[0] = mask_from_lane(overlap);
+    unwritten_lanes[1] = mask_from_lane(overlap - 8);
+  }
+};
+
+// Writes the first 2, 4 or 8 gradients of a run, or adds them to `sums`.
+template <class E>
+void write_first_block(const gradient_loops<E>& loops, const gradient* gradients, const run_operands& operands,
+                       size_t n, lanes (&sums)[max_gradients][2]) {
+  gradient_block<E> blocks[max_gradients];
+  constexpr bool is_single_element = false;
+  loops.compute_block(gradients, operands, 0, n, is_single_element, blocks);
+  const lanes all_lanes = mask_from_lane(0);
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
+    if (!gradients[j].data) continue;
+    if (gradients[j].is_single_element) sums[j][0] = sums[j][0] + blocks[j].fp32_values;
+    else write_masked_gradient_block(gradients[j], 0, n, blocks[j], all_lanes);
+  }
+}
+
+// Writes the gradients of a run with at least two elements. Some of them may be sums.
+template <class E>
+void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gradients, const run_operands& operands,
+                              size_t n) {
+  const run_steps steps(n);
+  // The gradients of the last step are computed first, before anything is written, because outputs may alias operands.
+  gradient_block<E> last_blocks[2][max_gradients];
+  constexpr bool is_single_element = false;
+  for (size_t k = 0; k < steps.block_count; ++k)
+    loops.compute_block(gradients, operands, steps.last_step_begin + 8 * k, steps.block_length, is_single_element,
+                        last_blocks[k]);
+
+  // Sums begin with the terms that no other step adds.
+  lanes sums[max_gradients][2] = {};
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
+    if (!gradients[j].data || !gradients[j].is_single_element) continue;
+    for (size_t k = 0; k < steps.block_count; ++k)
+      sums[j][k] = last_blocks[k][j].fp32_values & steps.unwritten_lanes[k];
+  }
+  if (steps.step_length == 16) loops.write_blocks(gradients, operands, steps.other_steps_end, sums);
+  else write_first_block(loops, gradients, operands, steps.block_length, sums);
+
+  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
+    if (!gradients[j].data) continue;
+    if (gradients[j].is_single_element) {
+      write_summed_gradient<E>(gradients[j], sums[j], steps.step_length);
+      continue;
+    }
+    for (size_t k = 0; k < steps.block_count; ++k)
+      write_masked_gradient_block(gradients[j], steps.last_step_begin + 8 * k, steps.block_length, last_blocks[k][j],
+                                  steps.unwritten_lanes[k]);
   }
 }
 
@@ -271,70 +411,24 @@ template <class E>
     static constexpr ptrdiff_t zero_strides[7] = {};
     return write_strided_gradients(loops, gradients, in, dy, n, zero_strides);
   }
-  gradient local_gradients[max_gradients];              // stores can't alias this local copy
-  std::copy_n(gradients, loops.input_count, local_gradients);
-  boolean condition[8];
-  typename E::type copies[3][8];
-  const auto make_operand = []<class T>(const void* data, bool is_single_element, T(&repeated)[8]) -> run_operand {
-    if (data && !is_single_element) return {data};
-    std::fill_n(repeated, 8, data ? *static_cast<const T*>(data) : T{});
-    return {repeated, 0};
-  };
-  const run_operands operands{
-      loops.has_condition ? make_operand(in[0], local_gradients[0].is_single_element, condition)
-                          : make_operand(in[0], local_gradients[0].is_single_element, copies[0]),
-      make_operand(in[1], local_gradients[1].is_single_element, copies[1]), make_operand(dy, false, copies[2])};
-
+  const repeated_operands<E> run(loops, gradients, in, dy);
   bool only_stores = true, has_sums = false;
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-    if (!local_gradients[j].data) continue;
-    has_sums = has_sums || local_gradients[j].is_single_element;
-    only_stores = only_stores && !local_gradients[j].is_single_element &&
-                  local_gradients[j].mode == gradient_mode::store &&
-                  (!local_gradients[j].is_fp32 || std::is_same_v<E, f32>);
+    const gradient& dst = gradients[j];
+    if (!dst.data) continue;
+    const bool has_element_type = !dst.is_fp32 || std::is_same_v<E, f32>;
+    if (dst.is_single_element) has_sums = true;
+    if (dst.is_single_element || dst.mode != gradient_mode::store || !has_element_type) only_stores = false;
   }
-  if (only_stores) return loops.store_gradients(local_gradients, operands, n);
-  lanes sums[max_gradients][2] = {};
-  if (!has_sums && n % 16 == 0) return loops.write_blocks(local_gradients, operands, n, sums);
+  if (only_stores) return loops.store_gradients(gradients, run.operands, n);
 
-  // The loop processes `elements_per_step` elements at a time, up to `loop_end`. One more step processes the last
-  // elements of the run, and overlaps the loop by `overlap` elements. Its gradients are computed first, before anything
-  // is written, because outputs may alias operands. `unwritten_lanes` selects the gradients that the loop doesn't
-  // write.
-  const size_t elements_per_step = n <= 4    ? 2
-                                   : n <= 8  ? 4
-                                   : n <= 16 ? 8
-                                             : 16,
-               elements_per_block = std::min<size_t>(elements_per_step, 8),
-               blocks_per_step = elements_per_step / elements_per_block, last_step_begin = n - elements_per_step,
-               loop_end = elements_per_step * std::max<size_t>(1, (n - 1) / elements_per_step);
-  const ptrdiff_t overlap = static_cast<ptrdiff_t>(loop_end - last_step_begin);
-  const lanes unwritten_lanes[2] = {mask_from_lane(overlap), mask_from_lane(overlap - 8)};
-  gradient_block<E> last_blocks[2][max_gradients], first_block[max_gradients];
-  for (size_t k = 0; k < blocks_per_step; ++k)
-    loops.compute_block(local_gradients, operands, last_step_begin + 8 * k, elements_per_block, false, last_blocks[k]);
-
-  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-    for (size_t k = 0; k < blocks_per_step && local_gradients[j].data && local_gradients[j].is_single_element; ++k)
-      sums[j][k] = last_blocks[k][j].fp32_values & unwritten_lanes[k];
-  if (elements_per_step == 16) {
-    loops.write_blocks(local_gradients, operands, loop_end, sums);
-  } else {
-    loops.compute_block(local_gradients, operands, 0, elements_per_block, false, first_block);
-    for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-      if (!local_gradients[j].data) continue;
-      if (local_gradients[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].fp32_values;
-      else write_masked_gradient_block(local_gradients[j], 0, elements_per_block, first_block[j], mask_from_lane(0));
-    }
+  gradient local_gradients[max_gradients];              // stores can't alias this local copy
+  std::copy_n(gradients, loops.input_count, local_gradients);
+  if (!has_sums && n % 16 == 0) {
+    lanes unused_sums[max_gradients][2] = {};
+    return loops.write_blocks(local_gradients, run.operands, n, unused_sums);
   }
-  for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-    if (!local_gradients[j].data) continue;
-    if (local_gradients[j].is_single_element) write_summed_gradient<E>(local_gradients[j], sums[j], elements_per_step);
-    else
-      for (size_t k = 0; k < blocks_per_step; ++k)
-        write_masked_gradient_block(local_gradients[j], last_step_begin + 8 * k, elements_per_block, last_blocks[k][j],
-                                    unwritten_lanes[k]);
-  }
+  write_gradients_in_steps(loops, local_gradients, run.operands, n);
 }
 
 }  // namespace velt::VELT_ISA

@@ -137,7 +137,10 @@ struct square_from_input : gradient_rule<VELTArithmeticSquare, single_rounding::
   template <class E> static lanes compute(lanes x, lanes dy) { return (x + x) * dy; }
 };
 struct erf_from_input : gradient_rule<VELTArithmeticErf, single_rounding::always> {
-  template <class E, class V> static V compute(V x, V dy) { return exp_floor(-x * x) * V(1.1283792f) * dy; }
+  template <class E, class V> static V compute(V x, V dy) {
+    constexpr float two_by_sqrt_pi = 1.1283792f;
+    return exp_floor(-x * x) * V(two_by_sqrt_pi) * dy;
+  }
 };
 
 // Gradients are computed in fp32, in chunks of 256 elements. Functions that all gradient rules share then write the
@@ -146,73 +149,106 @@ constexpr size_t chunk_size = 256;                // must be a multiple of 16
 template <class E>
 using gradient_function = void (*)(float* out, const typename E::type* x, const typename E::type* dy, size_t n);
 
+// How a gradient is rounded that is added to the old one: only the sum is rounded, or the gradient is rounded before.
+enum class sum_rounding { once, twice };
+
+// Writes the sums of a chunk of gradients and the old ones.
+template <class Out, class OldGradients>
+void store_gradient_sums(typename Out::type* out, const contiguous_reader<f32>& new_gradients,
+                         const OldGradients& old_gradients, size_t n, sum_rounding rounding) {
+  const auto add = [](lanes old_gradient, lanes gradient) { return old_gradient + gradient; };
+  const auto round_and_add = [](lanes old_gradient, lanes gradient) { return old_gradient + Out::round(gradient); };
+  if (rounding == sum_rounding::once) transform_blocks<Out>(out, n, add, old_gradients, new_gradients);
+  else transform_blocks<Out>(out, n, round_and_add, old_gradients, new_gradients);
+}
+
 // Writes a chunk of gradients. `Out` is the element type, or f32 for sums over several runs, which aren't rounded.
 template <class Out>
 void store_gradient_chunk(typename Out::type* out, const float* gradients, size_t n, gradient_mode mode,
-                          bool rounds_twice) {
+                          sum_rounding rounding) {
   const contiguous_reader<f32> new_gradients{gradients};
-  const auto store_sum_with = [&](const auto& old_gradients) {
-    if (rounds_twice)
-      transform_blocks<Out>(
-          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + Out::round(gradient); }, old_gradients,
-          new_gradients);
+  switch (mode) {
+    case gradient_mode::store:
+      return transform_blocks<Out>(out, n, [](lanes gradient) { return gradient; }, new_gradients);
+    case gradient_mode::add:
+      return store_gradient_sums<Out>(out, new_gradients, contiguous_reader<Out>{out}, n, rounding);
+    case gradient_mode::add_to_zero:
+      return store_gradient_sums<Out>(out, new_gradients, zero_reader{}, n, rounding);
+  }
+}
+
+// Writes the gradients of the elements from `begin` to `end` - 1, in chunks.
+template <class E>
+void write_gradient_chunks(gradient_function<E> compute_chunk, const gradient& dst, const typename E::type* x,
+                           const typename E::type* dy, size_t begin, size_t end, sum_rounding rounding) {
+  for (size_t i = begin; i < end; i += chunk_size) {
+    const size_t count = std::min(chunk_size, end - i);
+    float gradients[chunk_size];
+    compute_chunk(gradients, x + i, dy + i, count);
+    if (dst.is_fp32)
+      store_gradient_chunk<f32>(static_cast<float*>(dst.data) + i, gradients, count, dst.mode, sum_rounding::once);
     else
-      transform_blocks<Out>(
-          out, n, [](lanes old_gradient, lanes gradient) { return old_gradient + gradient; }, old_gradients,
-          new_gradients);
-  };
-  if (mode == gradient_mode::store)
-    transform_blocks<Out>(out, n, [](lanes gradient) { return gradient; }, new_gradients);
-  else if (mode == gradient_mode::add) store_sum_with(contiguous_reader<Out>{out});
-  else store_sum_with(zero_reader{});
+      store_gradient_chunk<E>(static_cast<typename E::type*>(dst.data) + i, gradients, count, dst.mode, rounding);
+  }
+}
+
+// Returns the first element of a run whose gradient is rounded once by rules that `rounds_once` (see
+// `single_rounding`).
+size_t find_single_rounding_begin(size_t n) {
+  if (n % 16 == 0) return n;
+  return n < 16 ? 0 : n - 16;
 }
 
 template <class E>
 void write_unary_gradients(gradient_function<E> compute_chunk, bool rounds_once, const gradient& dst,
                            const void* x_or_y, const void* delta, size_t n) {
-  const auto *x = static_cast<const typename E::type*>(x_or_y), *dy = static_cast<const typename E::type*>(delta);
-  const size_t single_rounding_begin = !rounds_once || n % 16 == 0 ? n : n < 16 ? 0 : n - 16;
-  for (size_t i = 0, count; i < n; i += count) {
-    count = std::min(chunk_size, (i < single_rounding_begin ? single_rounding_begin : n) - i);
-    float gradients[chunk_size];
-    compute_chunk(gradients, x + i, dy + i, count);
-    if (dst.is_fp32) store_gradient_chunk<f32>(static_cast<float*>(dst.data) + i, gradients, count, dst.mode, false);
-    else
-      store_gradient_chunk<E>(static_cast<typename E::type*>(dst.data) + i, gradients, count, dst.mode,
-                              i < single_rounding_begin);
+  const auto* const x = static_cast<const typename E::type*>(x_or_y);
+  const auto* const dy = static_cast<const typename E::type*>(delta);
+  const size_t single_rounding_begin = rounds_once ? find_single_rounding_begin(n) : n;
+  write_gradient_chunks<E>(compute_chunk, dst, x, dy, 0, single_rounding_begin, sum_rounding::twice);
+  write_gradient_chunks<E>(compute_chunk, dst, x, dy, single_rounding_begin, n, sum_rounding::once);
+}
+
+// Writes a gradient as an element of type T.
+template <class T> void write_gradient_element(T& element, float gradient, gradient_mode mode) {
+  switch (mode) {
+    case gradient_mode::store: element = from_float<T>(gradient); return;
+    case gradient_mode::add: element = from_float<T>(to_float(element) + gradient); return;
+    case gradient_mode::add_to_zero: element = from_float<T>(0.0f + gradient); return;
   }
 }
 
+// `stride` has the strides of the gradients, the forward operand and dy.
 template <class E>
 void write_strided_unary_gradients(gradient_function<E> compute_chunk, bool rounds_once, const gradient& dst,
                                    const void* x_or_y, const void* delta, size_t n, const ptrdiff_t* stride) {
   using type = typename E::type;
-  const auto *x = static_cast<const type*>(x_or_y), *dy = static_cast<const type*>(delta);
-  const auto write_element = [&](auto* element, float value) {
-    const float old = dst.mode == gradient_mode::add ? to_float(*element) : 0.0f;
-    *element =
-        from_float<std::remove_pointer_t<decltype(element)>>(dst.mode == gradient_mode::store ? value : old + value);
-  };
-  for (size_t i = 0, count; i < n; i += count) {
-    count = std::min(chunk_size, n - i);
+  const auto* const x = static_cast<const type*>(x_or_y);
+  const auto* const dy = static_cast<const type*>(delta);
+  for (size_t i = 0; i < n; i += chunk_size) {
+    const size_t count = std::min(chunk_size, n - i);
     type packed_x[chunk_size], packed_dy[chunk_size];
-    float gradients[chunk_size];
     for (size_t k = 0; k < count; ++k) {
       packed_x[k] = x[static_cast<ptrdiff_t>(i + k) * stride[1]];
       packed_dy[k] = dy[static_cast<ptrdiff_t>(i + k) * stride[2]];
     }
+    float gradients[chunk_size];
     compute_chunk(gradients, packed_x, packed_dy, count);
     for (size_t k = 0; k < count; ++k) {
       const ptrdiff_t offset = static_cast<ptrdiff_t>(i + k) * stride[0];
-      if (dst.is_fp32) write_element(static_cast<float*>(dst.data) + offset, gradients[k]);
-      else
-        write_element(static_cast<type*>(dst.data) + offset,
-                      rounds_once ? gradients[k] : to_float(from_float<type>(gradients[k])));
+      if (dst.is_fp32) {
+        write_gradient_element(static_cast<float*>(dst.data)[offset], gradients[k], dst.mode);
+      } else {
+        const float gradient = rounds_once ? gradients[k] : to_float(from_float<type>(gradients[k]));
+        write_gradient_element(static_cast<type*>(dst.data)[offset], gradient, dst.mode);
+      }
     }
   }
 }
 
 template <class E, class Rule> struct backward_kernel {
+  static constexpr bool reads_operand = Rule::needed_operand != forward_operand::none;
+
   static void compute(float* out, const typename E::type* x, const typename E::type* dy, size_t n) {
     const auto apply = [](auto x, auto dy) { return Rule::template compute<E>(x, dy); };
     if constexpr (requires(unrolled_lanes v) { Rule::template compute<E>(v, v); })
@@ -222,15 +258,15 @@ template <class E, class Rule> struct backward_kernel {
   // `write_unary_gradients` needs a valid pointer to a forward operand, even if the rule reads none. In this case, it
   // gets the pointer to the output's gradient.
   static void write_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n) {
-    write_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst,
-                             Rule::needed_operand == forward_operand::none ? dy : in[0], dy, n);
+    const void* const operand = reads_operand ? in[0] : dy;
+    write_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst, operand, dy, n);
   }
   static void write_strided_gradients(const gradient* dst, const void* const* in, const void* dy, size_t n,
                                       const ptrdiff_t* stride) {
-    const bool has_no_operand = Rule::needed_operand == forward_operand::none;
-    const ptrdiff_t strides[] = {stride[0], stride[has_no_operand ? 2 : 1], stride[2]};
-    write_strided_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst, has_no_operand ? dy : in[0], dy,
-                                     n, strides);
+    const void* const operand = reads_operand ? in[0] : dy;
+    const ptrdiff_t dy_stride = stride[2];
+    const ptrdiff_t strides[] = {stride[0], reads_operand ? stride[1] : dy_stride, dy_stride};
+    write_strided_unary_gradients<E>(compute, Rule::template rounds_once<E>, *dst, operand, dy, n, strides);
   }
 };
 
