@@ -28,10 +28,11 @@ const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType type, VELTArit
 }
 
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType type, VELTArithmeticFunctionCode code) {
-  if (const arithmetic_kernel* kernel = find_kernel(select_kernels_for_cpu(binary_kernels), type, code)) return kernel;
-  log_with_errno(type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv
-                     ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
-                     : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
+  const arithmetic_kernel* const kernel = find_kernel(select_kernels_for_cpu(binary_kernels), type, code);
+  if (kernel) return kernel;
+  const bool is_integer_division = type == VELTDataTypeInt32 && code == VELTArithmeticTruncDiv;
+  log_with_errno(is_integer_division ? "VELT Arithmetic Filter Internal: truncdivide not supported for int32"
+                                     : "VELT Arithmetic Filter Internal: unsupported arithmetic function");
   return nullptr;
 }
 
@@ -51,12 +52,12 @@ const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType type, VELTA
 }
 
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b) {
-  size_t kernel_index = 0;
-  for (size_t i = 0; i < 3; ++i) {
-    const VELTDataType type = i == 0 ? out : i == 1 ? a : b;
-    if (type == VELTDataTypeFloat16) kernel_index |= size_t{1} << i;
-    else if (type != VELTDataTypeFloat32) return nullptr;
-  }
+  for (const VELTDataType type : {out, a, b})
+    if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32) return nullptr;
+  size_t kernel_index = 0;                         // a bit mask of the fp16 operands
+  if (out == VELTDataTypeFloat16) kernel_index |= 1;
+  if (a == VELTDataTypeFloat16) kernel_index |= 2;
+  if (b == VELTDataTypeFloat16) kernel_index |= 4;
   return &select_kernels_for_cpu(mixed_add_kernels)[kernel_index];
 }
 
@@ -76,17 +77,18 @@ const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataT
                                                                        VELTArithmeticFunctionCode code,
                                                                        bool prefers_forward_output) {
   const arithmetic_function* function = find_arithmetic_function(code);
-  prefers_forward_output = prefers_forward_output && function && function->gradient_can_use_output;
-  return find_kernel(select_kernels_for_cpu(unary_backward_kernels)[prefers_forward_output], type, code);
+  const bool uses_forward_output = prefers_forward_output && function && function->gradient_can_use_output;
+  const auto& kernels = select_kernels_for_cpu(unary_backward_kernels);
+  return find_kernel(uses_forward_output ? kernels[1] : kernels[0], type, code);
 }
 
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType type,
                                                                         VELTArithmeticFunctionCode code) {
+  const arithmetic_backward_kernel* kernel = nullptr;
   if (arithmetic_function_input_count(code) == 2)
-    if (const auto* kernel = find_kernel(select_kernels_for_cpu(binary_backward_kernels), type, code))
-      return kernel;
-  log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
-  return nullptr;
+    kernel = find_kernel(select_kernels_for_cpu(binary_backward_kernels), type, code);
+  if (!kernel) log_with_errno("VELT Arithmetic Filter Internal: unsupported arithmetic function");
+  return kernel;
 }
 
 const arithmetic_backward_kernel* get_ternary_arithmetic_backward_kernel(VELTDataType type,

@@ -28,13 +28,13 @@ struct arithmetic_function {
   VELTArithmeticFunctionCode code;
   const char* name;
   uint8_t input_count = 1;
-  bool is_transcendental = false;  // computing an element takes long, so loops are split into smaller chunks for
-                                   // threads
+  // Whether computing an element takes long, so that loops are split into smaller chunks for threads.
+  bool is_transcendental = false;
   bool has_gradient = true;
-  bool gradient_can_use_output = false;  // whether the gradient can be computed from the forward output instead of the
-                                         // input
-  std::array<uint8_t, 3> gradient_inputs{};  // for the gradient of each input: bit mask of the forward inputs that it
-                                             // depends on
+  // Whether the gradient can be computed from the forward output instead of the input.
+  bool gradient_can_use_output = false;
+  // For the gradient of each input: a bit mask of the forward inputs that the gradient depends on.
+  std::array<uint8_t, 3> gradient_inputs{};
 };
 
 inline constexpr arithmetic_function arithmetic_functions[] = {
@@ -172,10 +172,11 @@ enum class gradient_mode : uint8_t {
 struct gradient {
   void* data = nullptr;                       // null: the gradient isn't computed
   gradient_mode mode = gradient_mode::store;
-  bool is_single_element = false;             // the input is a single, broadcast element, so its gradient is the sum
-                                              // over the run
-  bool is_fp32 = false;                       // `data` is fp32, whatever the element type is, and gradients aren't
-                                              // rounded: the caller sums over several runs, and rounds the total
+  // Whether the input is a single, broadcast element, so that its gradient is the sum over the run.
+  bool is_single_element = false;
+  // Whether `data` is fp32, whatever the element type is, and gradients aren't rounded: the caller sums over several
+  // runs, and rounds the total.
+  bool is_fp32 = false;
 };
 
 // Kernels that compute the gradients of all inputs. Two gradients may share a buffer, which then gets their sum: the

@@ -5,6 +5,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
+constexpr int all_lanes_mask = 0xff;             // `mask_bits` of a mask in which all eight lanes are set
+
 struct add_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticAdd;
   template <class V> static V apply(V a, V b) { return a + b; }
@@ -86,13 +88,13 @@ template <class E> struct trunc_remainder_op : few_steps {
 };
 template <> struct trunc_remainder_op<f32> {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
-  // The last vector of a run is padded with zeros, for which `is_large_quotient` is false.
   static lanes apply(lanes a, lanes b) {
-    const lanes is_large_quotient = abs(a) > abs(b) * lanes(0x1p14f),
-                fp32_remainder = trunc_remainder_op<f16>::apply(a, b);
-    return mask_bits(is_large_quotient) == 0
-               ? fp32_remainder
-               : select(is_large_quotient, remainder_of_large_quotient(a, b), fp32_remainder);
+    // The last vector of a run is padded with zeros, which don't have a large quotient.
+    constexpr float max_fp32_quotient = 0x1p14f;
+    const lanes is_large_quotient = abs(a) > abs(b) * lanes(max_fp32_quotient);
+    const lanes fp32_remainder = trunc_remainder_op<f16>::apply(a, b);
+    if (mask_bits(is_large_quotient) == 0) return fp32_remainder;
+    return select(is_large_quotient, remainder_of_large_quotient(a, b), fp32_remainder);
   }
 
  private:
@@ -100,15 +102,20 @@ template <> struct trunc_remainder_op<f32> {
   // have a rounding error larger than the divisor. Instead, 28 bits of the quotient at a time are multiplied by the
   // divisor, which is exact in double precision, and the product is subtracted. The highest bits come first.
   static lanes remainder_of_large_quotient(lanes a, lanes b) {
-    const double_lanes sign_mask(-0.0), divisor = and_not(sign_mask, to_double(b));
+    constexpr double one_step_scale = 1, ten_steps_scale = 0x1p252, next_scale_factor = 0x1p-28;
+    const bool needs_one_step = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0;
+    const double_lanes sign_mask(-0.0);
+    const double_lanes divisor = and_not(sign_mask, to_double(b));
     double_lanes remainder = to_double(a);
-    for (double quotient_scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; quotient_scale >= 1;
-         quotient_scale *= 0x1p-28) {
-      const double_lanes magnitude = and_not(sign_mask, remainder),
-                         scaled_divisor = divisor * double_lanes(quotient_scale);
-      const double_lanes multiple = floor(magnitude / scaled_divisor) * scaled_divisor,
-                         subtrahend = multiple - and_not(magnitude >= multiple, scaled_divisor);
-      remainder = remainder - (subtrahend | (sign_mask & remainder));
+    double quotient_scale = needs_one_step ? one_step_scale : ten_steps_scale;
+    for (; quotient_scale >= 1; quotient_scale *= next_scale_factor) {
+      const double_lanes magnitude = and_not(sign_mask, remainder);
+      const double_lanes scaled_divisor = divisor * double_lanes(quotient_scale);
+      const double_lanes multiple = floor(magnitude / scaled_divisor) * scaled_divisor;
+      // If the quotient was rounded up, the multiple is one divisor too large.
+      const double_lanes subtrahend = multiple - and_not(magnitude >= multiple, scaled_divisor);
+      const double_lanes sign = sign_mask & remainder;
+      remainder = remainder - (subtrahend | sign);
     }
     return to_lanes(remainder);
   }
@@ -119,15 +126,18 @@ template <class E> struct pow_op {
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_pow_polynomials, sixteen_bit_pow_polynomials>;
   static float apply_single(float a, float b) { return std::pow(a, b); }
   static lanes apply(lanes a, lanes b) {
-    if (mask_bits(b == lanes(3.0f)) == 0xff) {
+    const bool are_all_cubes = mask_bits(b == lanes(3.0f)) == all_lanes_mask;
+    if (are_all_cubes) {
       // Models often compute x^3. It is faster to multiply, but the result must be the one of `pow`. `max_error` is an
       // upper bound for the relative difference of the two: the product is only used if all values within this bound
       // round to the same result.
       constexpr double max_error = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
-      const double_lanes x = to_double(a), cube = x * x * x;
-      const lanes lower = to_lanes(cube * double_lanes(1 - max_error)),
-                  upper = to_lanes(cube * double_lanes(1 + max_error));
-      if (mask_bits(E::round(lower) != E::round(upper)) == 0) return lower;
+      const double_lanes x = to_double(a);
+      const double_lanes cube = x * x * x;
+      const lanes lower = to_lanes(cube * double_lanes(1 - max_error));
+      const lanes upper = to_lanes(cube * double_lanes(1 + max_error));
+      const bool have_same_result = mask_bits(E::round(lower) != E::round(upper)) == 0;
+      if (have_same_result) return lower;
     }
     return pow<polynomials>(a, b);
   }
@@ -177,13 +187,18 @@ struct max_int_op {
 struct pow_int_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   static int_lanes apply(int_lanes x, int_lanes y) {
-    const int_lanes zero(0), one(1), sign_mask = shift_right(y, 31);
-    int_lanes result = one;
-    for (int_lanes exponent = (y ^ sign_mask) - sign_mask; mask_bits(from_bits(exponent == zero)) != 0xff;
-         exponent = shift_right_logical(exponent, 1), x = x * x)
-      result = select((exponent & one) == one, result * x, result);
-    // `result` is x^|y|. If y is negative, the function returns 0, unless `result` is 1 or -1.
-    return and_not(sign_mask & ((result > one) | (result < int_lanes(-1))), result);
+    const int_lanes zero(0), one(1);
+    const int_lanes is_negative = shift_right(y, 31);
+    int_lanes exponent = (y ^ is_negative) - is_negative;        // |y|
+    int_lanes power = one;
+    while (mask_bits(from_bits(exponent == zero)) != all_lanes_mask) {
+      power = select((exponent & one) == one, power * x, power);
+      exponent = shift_right_logical(exponent, 1);
+      x = x * x;
+    }
+    // `power` is x^|y|. If y is negative, the function returns 0, unless `power` is 1 or -1.
+    const int_lanes has_large_magnitude = (power > one) | (power < int_lanes(-1));
+    return and_not(is_negative & has_large_magnitude, power);
   }
 };
 using int_functions =

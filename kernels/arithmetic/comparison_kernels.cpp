@@ -47,7 +47,8 @@ using comparisons = comparison_table<E, equal_op, less_op, less_equal_op, greate
 
 // Functions of booleans, computed on bytes in plain loops that the compiler vectorizes.
 template <uint32_t function> struct boolean_function {
-  static constexpr bool reads_input_1 = function != VELTComparisonLogicalNot;
+  // `logical_not` has no second input, so it also gets the first one as b.
+  static constexpr size_t b_index = function == VELTComparisonLogicalNot ? 0 : 1;
 
   static uint8_t apply(uint8_t a, uint8_t b) {
     switch (function) {
@@ -63,20 +64,22 @@ template <uint32_t function> struct boolean_function {
   }
 
   template <unsigned broadcast_mask> static void compute_elements(void* out, const void* const* in, size_t n) {
-    uint8_t* results = static_cast<uint8_t*>(out);
-    const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
+    constexpr bool is_a_broadcast = (broadcast_mask & 1) != 0, is_b_broadcast = (broadcast_mask & 2) != 0;
     if (n == 0) return;
+    uint8_t* const results = static_cast<uint8_t*>(out);
+    const uint8_t* const a = static_cast<const uint8_t*>(in[0]);
+    const uint8_t* const b = static_cast<const uint8_t*>(in[b_index]);
     const uint8_t first_a = *a, first_b = *b;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i)
-      results[i] = apply(broadcast_mask & 1 ? first_a : a[i], broadcast_mask & 2 ? first_b : b[i]);
+    for (size_t i = 0; i < n; ++i) results[i] = apply(is_a_broadcast ? first_a : a[i], is_b_broadcast ? first_b : b[i]);
   }
   static void compute_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
-    uint8_t* results = static_cast<uint8_t*>(out);
-    const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
-    const ptrdiff_t b_stride = stride[reads_input_1 + 1];
+    uint8_t* const results = static_cast<uint8_t*>(out);
+    const uint8_t* const a = static_cast<const uint8_t*>(in[0]);
+    const uint8_t* const b = static_cast<const uint8_t*>(in[b_index]);
+    const ptrdiff_t a_stride = stride[1], b_stride = stride[1 + b_index];
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
-      results[i * stride[0]] = apply(a[i * stride[1]], b[i * b_stride]);
+      results[i * stride[0]] = apply(a[i * a_stride], b[i * b_stride]);
   }
   static constexpr function_entry<arithmetic_kernel> entry = {
       function,

@@ -28,12 +28,14 @@ struct raw_bits {};
 // Base of functors whose compiled code is long. They have a single loop, which checks at run time which inputs are
 // broadcast. Other functors have a separate loop for each combination of broadcast inputs.
 struct many_steps {};
+
+// Reader for an input that is either contiguous or broadcast.
 template <class E> struct contiguous_or_broadcast {
-  typename E::type copies[8];
+  typename E::type copies[8];                    // of a broadcast element
   const typename E::type* data;
   size_t stride;
   contiguous_or_broadcast(const void* elements, bool is_broadcast)
-      : data(static_cast<const typename E::type*>(elements)), stride(!is_broadcast) {
+      : data(static_cast<const typename E::type*>(elements)), stride(is_broadcast ? 0 : 1) {
     if (!is_broadcast) return;
     std::fill_n(copies, 8, *data);
     data = copies;
@@ -52,26 +54,35 @@ template <class E> struct packed_elements {
   const type* data = buffer;
 
   packed_elements(const type* x, ptrdiff_t stride, ptrdiff_t count) {
-    if (stride == 1 && count == max_packed_elements) {
+    const bool is_packed = stride == 1 && count == max_packed_elements;
+    if (is_packed) {
       data = x;
       return;
     }
-    ptrdiff_t i = 0;
-    if constexpr (std::is_same_v<type, float>)
-      if (stride > 1 && stride <= 4)                 // with a larger stride, most of the loaded elements would be
-                                                     // skipped
-        with_static_length(static_cast<size_t>(stride), [&](auto n) {
-          for (; count - i > 16; i += 16) {          // all elements of the last group can be loaded, because another
-                                                     // group follows
-            sixteen_lanes transposed[n];
-            transpose_rows(transposed, x + i * stride);
-            transposed[0].store(buffer + i);
-          }
-        });
-    for (; i < count; ++i) buffer[i] = x[i * stride];
-    std::fill_n(buffer + count, -count & 7, type{});
+    ptrdiff_t copied_count = 0;
+    if constexpr (std::is_same_v<type, float>) copied_count = copy_groups_of_sixteen(x, stride, count);
+    for (ptrdiff_t i = copied_count; i < count; ++i) buffer[i] = x[i * stride];
+    const ptrdiff_t padding = -count & 7;            // completes the last vector of eight elements
+    std::fill_n(buffer + count, padding, type{});
   }
   packed_elements(const packed_elements&) = delete;
+
+ private:
+  // Copies elements with a small stride, 16 at a time: loads all elements between them, too, and transposes them.
+  // Returns the number of copied elements. The last group is left out, because the elements after it might not exist.
+  ptrdiff_t copy_groups_of_sixteen(const float* x, ptrdiff_t stride, ptrdiff_t count) {
+    constexpr ptrdiff_t max_stride = 4;              // with a larger one, most of the loaded elements would be skipped
+    if (stride <= 1 || stride > max_stride) return 0;
+    ptrdiff_t i = 0;
+    with_static_length(static_cast<size_t>(stride), [&](auto static_stride) {
+      for (; count - i > 16; i += 16) {
+        sixteen_lanes transposed[static_stride];
+        transpose_rows(transposed, x + i * stride);
+        transposed[0].store(buffer + i);
+      }
+    });
+    return i;
+  }
 };
 
 template <class Out, class Op, class... In> class forward_kernel {
@@ -85,6 +96,9 @@ template <class Out, class Op, class... In> class forward_kernel {
   }();
   using out_type = typename Out::type;
   using input_indices = std::index_sequence_for<In...>;
+  // Whether the functor gets all inputs as fp32 vectors, instead of raw bits or integers.
+  static constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous_reader<In>{}.load(0)), lanes> && ...);
+  template <class> using unrolled_input = unrolled_lanes;
 
   template <class E, bool is_broadcast> static auto make_reader(const void* data) {
     const auto* elements = static_cast<const typename E::type*>(data);
@@ -96,9 +110,14 @@ template <class Out, class Op, class... In> class forward_kernel {
     return static_cast<const typename E::type*>(data)[i];
   }
 
+  static constexpr bool is_broadcast(unsigned broadcast_mask, size_t input) {
+    return (broadcast_mask >> input & 1) != 0;
+  }
+  // The strides of the output and the inputs of a run.
   template <unsigned broadcast_mask>
-  static constexpr ptrdiff_t run_strides[4] = {1, !(broadcast_mask & 1), !(broadcast_mask >> 1 & 1),
-                                               !(broadcast_mask >> 2 & 1)};
+  static constexpr ptrdiff_t run_strides[4] = {1, is_broadcast(broadcast_mask, 0) ? 0 : 1,
+                                               is_broadcast(broadcast_mask, 1) ? 0 : 1,
+                                               is_broadcast(broadcast_mask, 2) ? 0 : 1};
 
   // Computes one element from the first element of each input, with `apply_single` if the functor has it, and otherwise
   // with `apply`.
@@ -124,7 +143,21 @@ template <class Out, class Op, class... In> class forward_kernel {
   [[gnu::noinline]] static void transform_with_runtime_broadcast(out_type* out, const void* const* in, size_t n,
                                                                  unsigned broadcast_mask, std::index_sequence<I...>) {
     transform_blocks<Out>(out, n, [](auto... x) { return Op::apply(x...); },
-                          contiguous_or_broadcast<In>(in[I], broadcast_mask >> I & 1)...);
+                          contiguous_or_broadcast<In>(in[I], is_broadcast(broadcast_mask, I))...);
+  }
+
+  // Applies the functor to a run, with the loop that suits the functor.
+  template <class... Reader>
+  [[gnu::always_inline]] static void transform_run(out_type* out, size_t n, const Reader&... readers) {
+    const auto apply = [](auto... x) { return Op::apply(x...); };
+    if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
+      transform_two_blocks<Out>(out, n, apply, readers...);
+    else if constexpr (std::is_base_of_v<few_registers, Op>)
+      transform_twice_unrolled_blocks<Out>(out, n, apply, readers...);
+    else if constexpr (loads_fp32_lanes && requires { Op::apply(std::declval<unrolled_input<In>>()...); })
+      transform_unrolled_blocks<Out>(out, n, apply, readers...);
+    else
+      transform_blocks<Out>(out, n, apply, readers...);
   }
 
   template <unsigned broadcast_mask, size_t... I>
@@ -134,18 +167,10 @@ template <class Out, class Op, class... In> class forward_kernel {
       std::fill_n(out, n, compute_element(in, all_inputs));
     } else {
       if (n < min_run_length) return compute_strided_elements(out, in, n, run_strides<broadcast_mask>, all_inputs);
-      const auto apply = [](auto... x) { return Op::apply(x...); };
-      constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous_reader<In>{}.load(0)), lanes> && ...);
       if constexpr (std::is_base_of_v<many_steps, Op>)
         transform_with_runtime_broadcast(out, in, n, broadcast_mask, all_inputs);
-      else if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
-        transform_two_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
-      else if constexpr (std::is_base_of_v<few_registers, Op>)
-        transform_twice_unrolled_blocks<Out>(out, n, apply, make_reader<In, false>(in[I])...);
-      else if constexpr (loads_fp32_lanes && requires(unrolled_lanes x) { Op::apply((static_cast<void>(I), x)...); })
-        transform_unrolled_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else
-        transform_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
+        transform_run(out, n, make_reader<In, is_broadcast(broadcast_mask, I)>(in[I])...);
     }
   }
 
@@ -153,38 +178,49 @@ template <class Out, class Op, class... In> class forward_kernel {
     compute_contiguous<broadcast_mask>(static_cast<out_type*>(out), in, n, input_indices{});
   }
 
+  // Computes up to 64 elements from packed inputs. The output may be strided.
   static void compute_packed(out_type* out, ptrdiff_t stride, ptrdiff_t count, const packed_elements<In>&... in) {
+    const bool can_store_directly = stride == 1 && count == max_packed_elements;
     out_type results[max_packed_elements];
-    out_type* const packed_out = stride == 1 && count == max_packed_elements ? out : results;
+    out_type* const packed_out = can_store_directly ? out : results;
     for (ptrdiff_t i = 0; i < count; i += 8) Out::store(packed_out + i, Op::apply(In::load(in.data + i)...));
-    for (ptrdiff_t i = 0; packed_out != out && i < count; ++i) out[i * stride] = results[i];
+    if (can_store_directly) return;
+    for (ptrdiff_t i = 0; i < count; ++i) out[i * stride] = results[i];
   }
 
+  // `stride` has the stride of the output and then those of the inputs.
   template <size_t... I>
   static void compute_strided_elements(out_type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
                                        std::index_sequence<I...>) {
+    const auto element_count = static_cast<ptrdiff_t>(n);
     if constexpr (min_run_length > 1) {
-      for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
-        out[i * stride[0]] =
-            from_float<out_type>(Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...));
+      for (ptrdiff_t i = 0; i < element_count; ++i) {
+        const float result = Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...);
+        out[i * stride[0]] = from_float<out_type>(result);
+      }
     } else {
-      for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
-        count = std::min<ptrdiff_t>(max_packed_elements, static_cast<ptrdiff_t>(n) - i);
+      for (ptrdiff_t i = 0; i < element_count; i += max_packed_elements) {
+        const ptrdiff_t count = std::min(max_packed_elements, element_count - i);
         compute_packed(out + i * stride[0], stride[0], count,
                        packed_elements<In>(&element_at<In>(in[I], i * stride[I + 1]), stride[I + 1], count)...);
       }
     }
   }
 
+  // Whether strided elements are a run, because the output is contiguous, and each input is contiguous or broadcast.
+  static bool is_run(const ptrdiff_t* stride) {
+    if (stride[0] != 1) return false;
+    const auto is_contiguous_or_broadcast = [](ptrdiff_t s) { return s == 0 || s == 1; };
+    return std::all_of(stride + 1, stride + 1 + input_count, is_contiguous_or_broadcast);
+  }
+
   template <unsigned constant_mask>
   static void compute_strided_or_contiguous(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
-    if constexpr (min_run_length == 1) {               // If the output and all inputs are contiguous or broadcast, the
-                                                       // elements are a run.
+    if constexpr (min_run_length == 1) {
       unsigned broadcast_mask = constant_mask;
-      for (size_t i = 1; i <= input_count; ++i) broadcast_mask |= unsigned{stride[i] == 0} << (i - 1);
-      const auto is_contiguous_or_broadcast = [](ptrdiff_t s) { return s == 0 || s == 1; };
-      if (stride[0] == 1 && broadcast_mask != all_inputs_mask &&
-          std::all_of(stride + 1, stride + 1 + input_count, is_contiguous_or_broadcast))
+      for (size_t i = 0; i < input_count; ++i)
+        if (stride[i + 1] == 0) broadcast_mask |= 1u << i;
+      if (broadcast_mask != all_inputs_mask && is_run(stride))
         return kernel_with_constants<constant_mask>.compute_elements[broadcast_mask](out, in, n);
     }
     compute_strided_elements(static_cast<out_type*>(out), in, n, stride, input_indices{});

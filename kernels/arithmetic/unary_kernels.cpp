@@ -116,8 +116,11 @@ using functions = unary_table<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_
 struct exp2_int_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
   static int_lanes apply(int_lanes x) {
-    const int_lanes power = truncate_to_int(power_of_two(to_lanes(min(max(x, int_lanes(-1)), int_lanes(31)))));
-    return power ^ (x > int_lanes(30));             // 2^31 was converted to -2^31. Flipping all bits makes it 2^31 - 1.
+    const int_lanes exponent = min(max(x, int_lanes(-1)), int_lanes(31));
+    const int_lanes power = truncate_to_int(power_of_two(to_lanes(exponent)));
+    // 2^31 was converted to -2^31. Flipping all bits makes it 2^31 - 1.
+    const int_lanes is_too_large = x > int_lanes(30);
+    return power ^ is_too_large;
   }
 };
 struct abs_int_op {
