@@ -42,6 +42,10 @@ void split_rows_into_batch(velt_graph_matmul_params& product, uint64_t rows) {
   product.rows = rows;
 }
 
+// The inputs of a matrix product.
+enum matmul_input : size_t { right_matrix_input, left_matrix_input, bias_input };
+
+// Follows the operations of an attention step by step. The result of each step must be an operand of the next one.
 class attention_matcher {
  public:
   attention_matcher(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
@@ -49,58 +53,162 @@ class attention_matcher {
       : context_(context), operations_(operations), has_data_(!is_planning) {}
 
   bool match(attention_operations& attention) {
-    const auto scores = resolve_product(context_, operations_[0]);
-    if (!scores || scores->rows < 8 || scores->inner == 0 || !set_current_result(get_operand(operations_[0], 0)))
-      return false;
-    attention.score_matmul = *scores;
-    if (!load_shape(get_operand(operations_[0], 0), attention.score_shape) ||
-        !is_floating(attention.score_shape.data_type) || !is_packed(attention.score_shape))
-      return false;
-    if (element_count(attention.score_shape) * element_bytes(attention.score_shape.data_type) < min_score_bytes)
-      return false;
-    score_shape_ = attention.score_shape;
-
-    // Views and reshapes may occur between the steps of an attention. For example, heads that share keys are merged
-    // into the rows of a matrix product.
-    size_t op_index = 0;
-    const auto advance_to_next_step = [&] {
-      do ++op_index;
-      while (op_index < operations_.size() && (is_view(operations_[op_index].kernel_id) || match_reshape(op_index)));
-    };
+    if (!match_score_matmul(attention)) return false;
     advance_to_next_step();
-    attention.divides_by_scale = match_binary(op_index, VELTArithmeticDiv, attention.scale);
-    if (attention.divides_by_scale || match_binary(op_index, VELTArithmeticMul, attention.scale))
-      advance_to_next_step();
-    if (match_select(op_index, attention)) advance_to_next_step();
-    if (match_binary(op_index, VELTArithmeticAdd, attention.additive_mask)) advance_to_next_step();
-    if (!match_softmax(op_index)) return false;
+    if (match_scale(attention)) advance_to_next_step();
+    if (match_boolean_mask(attention)) advance_to_next_step();
+    if (match_additive_mask(attention)) advance_to_next_step();
+    if (!match_softmax()) return false;
     advance_to_next_step();
-    if (op_index >= operations_.size()) return false;
-    const IR::SerializedOperationV3& output_op = operations_[op_index];
-    const auto output = resolve_product(context_, output_op);
-    if (!output || output->columns == 0 || output_op.input_count != 2 ||
-        !match_current_result(get_operand(output_op, output_op.output_count + 1)))
-      return false;
-    attention.output_matmul = *output;
-    attention.merged_rows = output->rows;
-    split_rows_into_batch(attention.output_matmul, scores->rows);
-    attention.operation_count = op_index + 1;
-    attention.score_buffer = get_workspace_memory(context_, *result_storages_[0]);
+    if (!match_output_matmul(attention)) return false;
+    attention.operation_count = op_index_ + 1;
+    attention.score_buffer = get_workspace_memory(context_, *result_storages_.front());
     attention.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
-    const IR::SerializedOperationV3& score_op = operations_[0];
-    return load_operand(get_operand(score_op, score_op.output_count), attention.keys) &&
-           load_operand(get_operand(score_op, score_op.output_count + 1), attention.queries) &&
-           (score_op.input_count < 3 ||
-            load_operand(get_operand(score_op, score_op.output_count + 2), attention.bias)) &&
-           load_operand(get_operand(output_op, output_op.output_count), attention.values) &&
-           load_operand(get_operand(output_op, 0), attention.out) &&
+    return load_matmul_operands(operations_[op_index_], attention) &&
            are_results_unused_elsewhere(attention.operation_count);
   }
 
  private:
   using tensor = const IR::SerializedTensor*;
 
-  tensor get_operand(const IR::SerializedOperationV3& op, size_t i) const { return &get_op_tensor(context_, op, i); }
+  // --- Steps. Each function returns whether the current operation is this step, and loads the step's operands. ---
+
+  bool match_score_matmul(attention_operations& attention) {
+    constexpr uint64_t min_queries = 8;
+    const auto product = resolve_product(context_, current_op());
+    if (!product || product->rows < min_queries || product->inner == 0) return false;
+    attention.score_matmul = *product;
+    const tensor scores = get_output(current_op());
+    if (!set_current_result(scores) || !load_shape(scores, attention.score_shape)) return false;
+    score_shape_ = attention.score_shape;
+    return is_floating(score_shape_.data_type) && is_packed(score_shape_) &&
+           element_count(score_shape_) * element_bytes(score_shape_.data_type) >= min_score_bytes;
+  }
+
+  // Matches a multiplication or division of the scores by a scalar.
+  bool match_scale(attention_operations& attention) {
+    const bool multiplies = is_current_binary(VELTArithmeticMul), divides = is_current_binary(VELTArithmeticDiv);
+    if (!multiplies && !divides) return false;
+    const tensor scale = find_other_operand();
+    const bool divides_scale_by_scores = divides && scale == get_input(current_op(), 0);
+    if (!scale || divides_scale_by_scores || !load_scalar(scale, attention.scale)) return false;
+    attention.divides_by_scale = divides;
+    return set_scores(get_output(current_op()));
+  }
+
+  // Matches a select that replaces scores by a scalar, depending on a boolean mask.
+  bool match_boolean_mask(attention_operations& attention) {
+    if (!is_current_select()) return false;
+    const IR::SerializedOperationV3& op = current_op();
+    const tensor mask = get_input(op, 0), value_if_true = get_input(op, 1), value_if_false = get_input(op, 2);
+    const bool keeps_scores_if_true = match_current_result(value_if_true);
+    const bool keeps_scores_if_false = match_current_result(value_if_false);
+    if (keeps_scores_if_true == keeps_scores_if_false) return false;
+    attention.filled_mask_value = keeps_scores_if_false;
+    return load_scalar(keeps_scores_if_true ? value_if_false : value_if_true, attention.fill_value) &&
+           load_broadcast_operand(mask, VELTDataTypeBoolean, attention.boolean_mask) && set_scores(get_output(op));
+  }
+
+  bool match_additive_mask(attention_operations& attention) {
+    if (!is_current_binary(VELTArithmeticAdd)) return false;
+    const tensor mask = find_other_operand();
+    return mask && load_broadcast_operand(mask, score_shape_.data_type, attention.additive_mask) &&
+           set_scores(get_output(current_op()));
+  }
+
+  bool match_softmax() {
+    if (is_at_end() || !is_softmax(current_op().kernel_id)) return false;
+    const IR::SerializedOperationV3& op = current_op();
+    return match_current_result(get_input(op, 0)) && normalizes_each_query(op) && set_scores(get_output(op));
+  }
+
+  bool match_output_matmul(attention_operations& attention) {
+    if (is_at_end()) return false;
+    const IR::SerializedOperationV3& op = current_op();
+    const auto product = resolve_product(context_, op);
+    const bool has_bias = op.input_count != 2;
+    if (!product || product->columns == 0 || has_bias) return false;
+    if (!match_current_result(get_input(op, left_matrix_input))) return false;
+    attention.output_matmul = *product;
+    attention.merged_rows = product->rows;
+    split_rows_into_batch(attention.output_matmul, attention.score_matmul.rows);
+    return true;
+  }
+
+  bool load_matmul_operands(const IR::SerializedOperationV3& output_op, attention_operations& attention) const {
+    const IR::SerializedOperationV3& score_op = operations_[0];
+    const bool has_bias = score_op.input_count > bias_input;
+    return load_operand(get_input(score_op, right_matrix_input), attention.keys) &&
+           load_operand(get_input(score_op, left_matrix_input), attention.queries) &&
+           (!has_bias || load_operand(get_input(score_op, bias_input), attention.bias)) &&
+           load_operand(get_input(output_op, right_matrix_input), attention.values) &&
+           load_operand(get_output(output_op), attention.out);
+  }
+
+  // --- The current operation ---
+
+  bool is_at_end() const { return op_index_ >= operations_.size(); }
+  const IR::SerializedOperationV3& current_op() const { return operations_[op_index_]; }
+
+  // Views and reshapes may occur between the steps of an attention. For example, heads that share keys are merged into
+  // the rows of a matrix product.
+  void advance_to_next_step() {
+    for (++op_index_; !is_at_end(); ++op_index_) {
+      const bool is_between_steps = is_view(current_op().kernel_id) || match_reshape();
+      if (!is_between_steps) return;
+    }
+  }
+
+  // Returns whether the current operation reshapes the scores, which only happens with dynamic shapes. If so, the next
+  // step must read the reshaped tensor.
+  bool match_reshape() {
+    if (!is_reshape(current_op().kernel_id)) return false;
+    const tensor reshaped_scores = get_output(current_op());
+    return match_current_result(get_input(current_op(), 0)) && set_current_result(reshaped_scores) &&
+           match_current_result(reshaped_scores);
+  }
+
+  // The records of arithmetic operations have different types for static and dynamic shapes.
+  bool is_current_binary(VELTArithmeticFunctionCode function) const {
+    if (is_at_end() || !is_binary(current_op().kernel_id)) return false;
+    if (current_op().kernel_id == KERNEL_ARITHMETIC_BINARY)
+      return op_params<velt_graph_arithmetic_binary_params>(context_, current_op()).function == function;
+    return op_params<velt_graph_arithmetic_binary_dynamic_params>(context_, current_op()).function == function;
+  }
+  bool is_current_select() const {
+    if (is_at_end() || !is_select(current_op().kernel_id)) return false;
+    if (current_op().kernel_id == KERNEL_ARITHMETIC_TERNARY)
+      return op_params<velt_graph_arithmetic_ternary_params>(context_, current_op()).function == VELTArithmeticSelect;
+    return op_params<velt_graph_arithmetic_ternary_dynamic_params>(context_, current_op()).function ==
+           VELTArithmeticSelect;
+  }
+
+  // Returns the operand of a binary operation that isn't the scores, or null if none or both are the scores.
+  tensor find_other_operand() {
+    const tensor a = get_input(current_op(), 0), b = get_input(current_op(), 1);
+    if (a == b) return nullptr;
+    if (match_current_result(a)) return b;
+    if (match_current_result(b)) return a;
+    return nullptr;
+  }
+
+  // Whether a softmax operation normalizes the scores along the last axis, without a logarithm.
+  bool normalizes_each_query(const IR::SerializedOperationV3& op) const {
+    const size_t last_axis = score_shape_.rank - 1;
+    if (op.kernel_id == KERNEL_SOFTMAX_DYNAMIC) {
+      const auto& params = op_params<velt_graph_softmax_dynamic_params>(context_, op);
+      return !params.log_softmax && params.axis == last_axis;
+    }
+    const auto& params = op_params<velt_graph_softmax_params>(context_, op);
+    return !params.log_softmax && params.axis_size == 0 && params.inner_size == score_shape_.size[last_axis];
+  }
+
+  // --- Results of the steps ---
+
+  tensor get_output(const IR::SerializedOperationV3& op) const { return &get_op_tensor(context_, op, 0); }
+  tensor get_input(const IR::SerializedOperationV3& op, size_t i) const {
+    return &get_op_tensor(context_, op, op.output_count + i);
+  }
 
   tensor storage_of(tensor t) const {
     while (t->id.storage() == IR::Storage::view || t->layout == IR::Layout::mutable_version)
@@ -116,128 +224,25 @@ class attention_matcher {
     return result_storages_.back()->id.storage() == IR::Storage::workspace;
   }
 
+  // Does the same for a step whose result has the same shape as the scores. Returns false if the shape differs.
+  bool set_scores(tensor result) {
+    view shape;
+    return load_shape(result, shape) && shape.data_type == score_shape_.data_type &&
+           have_same_sizes(shape, score_shape_) && is_packed(shape) && set_current_result(result);
+  }
+
   // Whether a tensor is the result of the previous step, or a view of it with other batch dimensions. If so, the scores
   // get the shape of the tensor. For example, a mask is often added to [items, heads, queries, keys], but the products
   // have the shape [items * heads, queries, keys].
   bool match_current_result(tensor t) {
-    view v;
-    if (storage_of(t) != result_storages_.back() || !load_shape(t, v) ||
-        !have_same_address(context_, t->id, current_result_->id) || v.data_type != score_shape_.data_type ||
-        v.rank < 1 || element_count(v) != element_count(score_shape_) || !is_packed(v) ||
-        v.size[v.rank - 1] != score_shape_.size[score_shape_.rank - 1])
-      return false;
-    score_shape_ = v;
+    if (storage_of(t) != result_storages_.back()) return false;
+    view shape;
+    if (!load_shape(t, shape) || !have_same_address(context_, t->id, current_result_->id)) return false;
+    const bool has_same_elements = shape.data_type == score_shape_.data_type && shape.rank >= 1 &&
+                                   element_count(shape) == element_count(score_shape_) && is_packed(shape);
+    if (!has_same_elements || shape.size[shape.rank - 1] != score_shape_.size[score_shape_.rank - 1]) return false;
+    score_shape_ = shape;
     return true;
-  }
-
-  bool load_shape(tensor source, view& loaded_view) const {
-    if (has_unknown_size(context_, *source)) return false;
-    loaded_view = make_tensor_shape_view(context_, *source);
-    return true;
-  }
-  bool load_operand(tensor source, view& loaded_view) const {
-    return load_shape(source, loaded_view) && (!has_data_ || (loaded_view.data = get_tensor_data(context_, *source)));
-  }
-
-  bool has_score_shape(tensor t) const {
-    if (has_unknown_size(context_, *t)) return false;
-    const view v = make_tensor_shape_view(context_, *t);
-    return v.data_type == score_shape_.data_type && have_same_sizes(v, score_shape_) && is_packed(v);
-  }
-
-  // Returns whether operation i reshapes the scores, which only happens with dynamic shapes. If so, the next step must
-  // read the reshaped tensor.
-  bool match_reshape(size_t i) {
-    if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
-    const IR::SerializedOperationV3& op = operations_[i];
-    return match_current_result(get_operand(op, op.output_count)) && set_current_result(get_operand(op, 0)) &&
-           match_current_result(get_operand(op, 0));
-  }
-
-  // Returns the function of an arithmetic operation. The records for static and dynamic shapes have different types.
-  template <class StaticParams, class DynamicParams>
-  uint32_t arithmetic_function(const IR::SerializedOperationV3& op, uint32_t static_kernel) const {
-    return op.kernel_id == static_kernel ? op_params<StaticParams>(context_, op).function
-                                         : op_params<DynamicParams>(context_, op).function;
-  }
-
-  // Whether operation i applies `function` to the scores and another operand. This operand must be a mask for
-  // additions, and a scalar for all other functions.
-  bool match_binary(size_t i, VELTArithmeticFunctionCode function, view& loaded_operand) {
-    if (i >= operations_.size()) return false;
-    const IR::SerializedOperationV3& op = operations_[i];
-    if (!is_binary(op.kernel_id) ||
-        function !=
-            arithmetic_function<velt_graph_arithmetic_binary_params, velt_graph_arithmetic_binary_dynamic_params>(
-                op, KERNEL_ARITHMETIC_BINARY))
-      return false;
-    const tensor a = get_operand(op, op.output_count), b = get_operand(op, op.output_count + 1),
-                 out = get_operand(op, 0);
-    const bool is_first_operand = match_current_result(a);
-    if ((!is_first_operand && (function == VELTArithmeticDiv || !match_current_result(b))) || a == b ||
-        !has_score_shape(out))
-      return false;
-    const tensor other_tensor = is_first_operand ? b : a;
-    const bool is_loaded = function == VELTArithmeticAdd
-                               ? load_broadcast_operand(other_tensor, score_shape_.data_type, loaded_operand)
-                               : load_scalar(other_tensor, loaded_operand);
-    return is_loaded && set_current_result(out);
-  }
-
-  // Whether operation i is a select that replaces scores by a scalar, depending on a boolean mask.
-  bool match_select(size_t i, attention_operations& attention) {
-    if (i >= operations_.size()) return false;
-    const IR::SerializedOperationV3& op = operations_[i];
-    if (!is_select(op.kernel_id) ||
-        VELTArithmeticSelect !=
-            arithmetic_function<velt_graph_arithmetic_ternary_params, velt_graph_arithmetic_ternary_dynamic_params>(
-                op, KERNEL_ARITHMETIC_TERNARY))
-      return false;
-    const tensor condition = get_operand(op, op.output_count), a = get_operand(op, op.output_count + 1),
-                 b = get_operand(op, op.output_count + 2), out = get_operand(op, 0);
-    attention.filled_mask_value = match_current_result(b);
-    return match_current_result(a) != attention.filled_mask_value && has_score_shape(out) &&
-           load_scalar(attention.filled_mask_value ? a : b, attention.fill_value) &&
-           load_broadcast_operand(condition, VELTDataTypeBoolean, attention.boolean_mask) && set_current_result(out);
-  }
-
-  bool load_scalar(tensor source, view& scalar) const {
-    return load_operand(source, scalar) && scalar.data_type == score_shape_.data_type && element_count(scalar) == 1 &&
-           scalar.rank <= score_shape_.rank;
-  }
-  // Loads an operand, and broadcasts it to the shape of the scores.
-  bool load_broadcast_operand(tensor source, VELTDataType type, view& loaded_view) const {
-    view operand_view;
-    if (!load_operand(source, operand_view) || operand_view.data_type != type || operand_view.rank > score_shape_.rank)
-      return false;
-    view broadcast_operand = score_shape_;
-    for (size_t d = 0; d < score_shape_.rank; ++d) {
-      const size_t missing_dimensions = score_shape_.rank - operand_view.rank,
-                   operand_size = d < missing_dimensions ? 1 : operand_view.size[d - missing_dimensions];
-      if (operand_size != 1 && operand_size != score_shape_.size[d]) return false;
-      broadcast_operand.stride[d] = operand_size == 1 ? 0 : operand_view.stride[d - missing_dimensions];
-    }
-    broadcast_operand.data = operand_view.data;
-    broadcast_operand.data_type = type;
-    const ptrdiff_t last_stride = broadcast_operand.stride[score_shape_.rank - 1];
-    if (last_stride != 0 && last_stride != 1) return false;
-    loaded_view = broadcast_operand;
-    return true;
-  }
-
-  bool match_softmax(size_t i) {
-    if (i >= operations_.size() || !is_softmax(operations_[i].kernel_id)) return false;
-    const IR::SerializedOperationV3& op = operations_[i];
-    if (!match_current_result(get_operand(op, op.output_count))) return false;
-    if (op.kernel_id == KERNEL_SOFTMAX) {
-      const auto& params = op_params<velt_graph_softmax_params>(context_, op);
-      if (params.log_softmax || params.axis_size != 0 || params.inner_size != score_shape_.size[score_shape_.rank - 1])
-        return false;
-    } else {
-      const auto& params = op_params<velt_graph_softmax_dynamic_params>(context_, op);
-      if (params.log_softmax || params.axis + 1 != score_shape_.rank) return false;
-    }
-    return has_score_shape(get_operand(op, 0)) && set_current_result(get_operand(op, 0));
   }
 
   // Whether each intermediate result is read only by the next step, so that it needn't be written.
@@ -246,13 +251,84 @@ class attention_matcher {
                                [&](tensor t) { return can_elide_result(context_, *t, operations_[0], count); });
   }
 
+  // --- Operands. Each function returns false if the attention doesn't support the operand. ---
+
+  bool load_shape(tensor source, view& loaded_view) const {
+    if (has_unknown_size(context_, *source)) return false;
+    loaded_view = make_tensor_shape_view(context_, *source);
+    return true;
+  }
+
+  bool load_operand(tensor source, view& loaded_view) const {
+    if (!load_shape(source, loaded_view)) return false;
+    if (!has_data_) return true;
+    loaded_view.data = get_tensor_data(context_, *source);
+    return loaded_view.data != nullptr;
+  }
+
+  bool load_scalar(tensor source, view& scalar) const {
+    return load_operand(source, scalar) && scalar.data_type == score_shape_.data_type && element_count(scalar) == 1 &&
+           scalar.rank <= score_shape_.rank;
+  }
+
+  // Loads an operand, and broadcasts it to the shape of the scores. The values for a query must be contiguous, or a
+  // single value.
+  bool load_broadcast_operand(tensor source, VELTDataType type, view& loaded_view) const {
+    view operand;
+    if (!load_operand(source, operand) || operand.data_type != type || operand.rank > score_shape_.rank) return false;
+    const size_t missing_dimensions = score_shape_.rank - operand.rank;
+    loaded_view = score_shape_;
+    loaded_view.data = operand.data;
+    loaded_view.data_type = type;
+    std::fill_n(loaded_view.stride, missing_dimensions, 0);
+    for (size_t d = 0; d < operand.rank; ++d) {
+      const size_t score_dimension = missing_dimensions + d;
+      const bool is_broadcast = operand.size[d] == 1;
+      if (!is_broadcast && operand.size[d] != score_shape_.size[score_dimension]) return false;
+      loaded_view.stride[score_dimension] = is_broadcast ? 0 : operand.stride[d];
+    }
+    const ptrdiff_t key_stride = loaded_view.stride[score_shape_.rank - 1];
+    return key_stride == 0 || key_stride == 1;
+  }
+
   const GraphInternal& context_;
   const std::span<const IR::SerializedOperationV3> operations_;
   const bool has_data_;
+  size_t op_index_ = 0;                                  // index of the current operation
   view score_shape_;                                     // shape of `current_result_`
   tensor current_result_ = nullptr;
-  small_vector<tensor, 8> result_storages_;                // tensors that own the memory of the results
+  small_vector<tensor, 8> result_storages_;              // tensors that own the memory of the results
 };
+
+// The offsets of two matrices that belong to a head: the operands of a product besides the scores.
+struct head_matrices { size_t first, second; };
+
+// Returns the matrices of each head, in the order of the scores. The strides are the batch strides of the scores and of
+// the two other operands of a product. Returns an empty list if the batch doesn't contain every head exactly once.
+std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& product,
+                                              const uint64_t (&score_strides)[8], const uint64_t (&first_strides)[8],
+                                              const uint64_t (&second_strides)[8], size_t head_count,
+                                              size_t scores_per_head) {
+  loop_nest<3> batch;
+  for (size_t i = product.batch_rank; i-- > 0;)
+    batch.add_dimension(product.batch_size[i],
+                        {static_cast<ptrdiff_t>(score_strides[i]), static_cast<ptrdiff_t>(first_strides[i]),
+                         static_cast<ptrdiff_t>(second_strides[i])});
+  if (batch.run_count() != head_count) return {};
+
+  constexpr size_t unset_offset = ~size_t{0};
+  std::vector<head_matrices> heads(head_count, {unset_offset, unset_offset});
+  bool covers_each_head_once = true;
+  for_each_run(batch, all_runs(batch), [&](const auto& offsets, size_t) {
+    const auto score_offset = static_cast<size_t>(offsets[0]);
+    const size_t head = score_offset / scores_per_head;
+    const bool is_new_head =
+        score_offset % scores_per_head == 0 && head < head_count && heads[head].first == unset_offset;
+    if (is_new_head) heads[head] = {static_cast<size_t>(offsets[1]), static_cast<size_t>(offsets[2])};
+    else covers_each_head_once = false;
+  });
+  return covers_each_head_once ? heads : std::vector<head_matrices>();
+}
 
 }  // namespace
 
@@ -271,41 +347,30 @@ bool match_attention(const GraphInternal& context, std::span<const IR::Serialize
 }
 
 std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
-  const size_t scores_per_head = attention.score_matmul.rows * attention.score_matmul.columns,
-               head_count = element_count(attention.score_shape) / scores_per_head;
-  constexpr size_t unset_offset = ~size_t{0};
-  std::vector<attention_head_offsets> heads(head_count, {unset_offset, unset_offset, unset_offset, unset_offset});
-  const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&score_strides)[8],
-                                 const uint64_t(&first_strides)[8], size_t attention_head_offsets::* first_matrix,
-                                 const uint64_t(&second_strides)[8], size_t attention_head_offsets::* second_matrix) {
-    loop_nest<3> batch;
-    const auto to_signed = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
-    for (size_t i = product.batch_rank; i-- > 0;)
-      batch.add_dimension(product.batch_size[i],
-                          {to_signed(score_strides[i]), to_signed(first_strides[i]), to_signed(second_strides[i])});
-    bool covers_each_head_once = batch.run_count() == head_count;
-    if (covers_each_head_once)
-      for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {
-        const auto score_offset = static_cast<size_t>(offset[0]);
-        covers_each_head_once = covers_each_head_once && score_offset % scores_per_head == 0 &&
-                                score_offset / scores_per_head < head_count &&
-                                heads[score_offset / scores_per_head].*first_matrix == unset_offset;
-        if (!covers_each_head_once) return;
-        heads[score_offset / scores_per_head].*first_matrix = static_cast<size_t>(offset[1]);
-        heads[score_offset / scores_per_head].*second_matrix = static_cast<size_t>(offset[2]);
-      });
-    return covers_each_head_once;
-  };
-  const velt_graph_matmul_params &score_matmul = attention.score_matmul, &output_matmul = attention.output_matmul;
-  const bool have_same_heads =
-      score_matmul.out_row_stride == score_matmul.columns && output_matmul.left_row_stride == score_matmul.columns &&
-      !output_matmul.transpose_x && output_matmul.rows == score_matmul.rows &&
-      output_matmul.inner == score_matmul.columns &&
-      store_offsets(score_matmul, score_matmul.out_batch_stride, score_matmul.left_batch_stride,
-                    &attention_head_offsets::queries, score_matmul.right_batch_stride, &attention_head_offsets::keys) &&
-      store_offsets(output_matmul, output_matmul.left_batch_stride, output_matmul.out_batch_stride,
-                    &attention_head_offsets::out, output_matmul.right_batch_stride, &attention_head_offsets::values);
-  return have_same_heads ? heads : std::vector<attention_head_offsets>();
+  const velt_graph_matmul_params& score_matmul = attention.score_matmul;
+  const velt_graph_matmul_params& output_matmul = attention.output_matmul;
+  const bool has_packed_scores = score_matmul.out_row_stride == score_matmul.columns &&
+                                 output_matmul.left_row_stride == score_matmul.columns && !output_matmul.transpose_x;
+  const bool have_same_scores =
+      output_matmul.rows == score_matmul.rows && output_matmul.inner == score_matmul.columns;
+  if (!has_packed_scores || !have_same_scores) return {};
+
+  const size_t scores_per_head = score_matmul.rows * score_matmul.columns;
+  const size_t head_count = element_count(attention.score_shape) / scores_per_head;
+  const std::vector<head_matrices> queries_and_keys =
+      find_head_matrices(score_matmul, score_matmul.out_batch_stride, score_matmul.left_batch_stride,
+                         score_matmul.right_batch_stride, head_count, scores_per_head);
+  const std::vector<head_matrices> out_and_values =
+      find_head_matrices(output_matmul, output_matmul.left_batch_stride, output_matmul.out_batch_stride,
+                         output_matmul.right_batch_stride, head_count, scores_per_head);
+  if (queries_and_keys.empty() || out_and_values.empty()) return {};
+  std::vector<attention_head_offsets> heads(head_count);
+  for (size_t i = 0; i < head_count; ++i)
+    heads[i] = {.queries = queries_and_keys[i].first,
+                .keys = queries_and_keys[i].second,
+                .values = out_and_values[i].second,
+                .out = out_and_values[i].first};
+  return heads;
 }
 
 }  // namespace velt
