@@ -14,10 +14,17 @@
 namespace velt {
 namespace {
 
+// The operands of KERNEL_ATTENTION.
+enum block_operand : size_t {
+  out_operand, scratch_operand, params_operand, input_operand, norm_scale_operand, bias_operand, weights_operand,
+  out_bias_operand, out_weights_operand, cos_operand, sin_operand
+};
+
 struct attention_block {
   attention_params params;
   view out, scratch, input;
-  const half *norm_scale, *bias, *weights, *out_bias, *out_weights, *cos, *sin;
+  const half *norm_scale, *bias, *weights, *out_bias, *out_weights;
+  const half *cos = nullptr, *sin = nullptr;             // only if `has_rotation()`
 
   size_t rows() const { return input.size[input.rank - 2]; }
   size_t features() const { return input.size[input.rank - 1]; }
@@ -28,54 +35,76 @@ struct attention_block {
   bool has_rotation() const { return has_flag(attention_params::rotate_query | attention_params::rotate_key); }
 };
 
+// --- Operands. These functions return false if an operand is missing, or smaller than the parameters require. ---
+
+view load_block_operand(const OpCall& call, block_operand operand) {
+  view v = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, operand));
+  v.data = call.data(operand);
+  return v;
+}
+
+bool load_block_params(const OpCall& call, attention_params& params) {
+  constexpr size_t max_size = 1 << 20;
+  const view bytes = load_block_operand(call, params_operand);
+  if (!bytes.data || element_count(bytes) < sizeof params || bytes.stride[0] != 1) return false;
+  std::memcpy(&params, bytes.data, sizeof params);
+  return params.heads > 0 && params.heads < max_size && params.head_dim > 0 && params.head_dim < max_size;
+}
+
 bool has_contiguous_rows(const view& v) {
   return v.rank >= 3 && v.stride[v.rank - 1] == 1;
 }
 
-// Loads the operands of an attention block. Returns false if an operand is missing, or smaller than the parameters
-// require.
-bool load_block_operands(const OpCall& call, attention_block& block) {
-  const auto load_operand_view = [&](size_t i) {
-    view v = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
-    v.data = call.data(i);
-    return v;
-  };
-  const view params_view = load_operand_view(2);
-  if (!params_view.data || element_count(params_view) < sizeof block.params || params_view.stride[0] != 1) return false;
-  std::memcpy(&block.params, params_view.data, sizeof block.params);
-  block.out = load_operand_view(0), block.scratch = load_operand_view(1), block.input = load_operand_view(3);
-  if (!has_contiguous_rows(block.out) || !has_contiguous_rows(block.input) ||
-      !have_same_sizes(block.out, block.input) || !block.out.data || !block.input.data)
-    return false;
-  constexpr size_t max_size = 1 << 20;
-  if (block.params.heads == 0 || block.params.heads >= max_size || block.params.head_dim == 0 ||
-      block.params.head_dim >= max_size)
-    return false;
-
-  const size_t features = block.features(), projection_width = block.projection_width(),
-               projected_columns = 3 * projection_width + block.gate_count();
-  const auto min_scratch_size =
-      attention_scratch_size(block.rows(), std::max(projection_width, features), block.params.heads);
-  if (!min_scratch_size || block.scratch.rank != 2 || block.scratch.size[0] == 0 ||
-      block.scratch.size[1] < *min_scratch_size || block.scratch.stride[1] != 1 ||
-      (block.scratch.size[0] > 1 && static_cast<size_t>(block.scratch.stride[0]) < *min_scratch_size))
-    return false;
-  // Constants must be packed, and have at least `min_elements` elements.
-  const auto load_constant = [&](size_t i, const half*& data, size_t min_elements) {
-    const view v = load_operand_view(i);
-    data = static_cast<const half*>(v.data);
-    return data && element_count(v) >= min_elements && spanned_elements(v) >= min_elements;
-  };
-  const size_t table_size = align_up<size_t>(block.rows(), 32) * block.params.head_dim;
-  return load_constant(4, block.norm_scale, features) && load_constant(5, block.bias, projected_columns) &&
-         load_constant(6, block.weights, projected_columns * features) && load_constant(7, block.out_bias, features) &&
-         load_constant(8, block.out_weights, projection_width * features) &&
-         (!block.has_rotation() ||
-          (call.input_count() >= 9 && block.params.head_dim % 2 == 0 && load_constant(9, block.cos, table_size) &&
-           load_constant(10, block.sin, table_size)));
+// Whether the scratch tensor has a sufficient row for each thread.
+bool has_sufficient_scratch(const attention_block& block) {
+  const view& scratch = block.scratch;
+  const auto min_row_size = attention_scratch_size(block.rows(), std::max(block.projection_width(), block.features()),
+                                                   block.params.heads);
+  if (!min_row_size || scratch.rank != 2 || scratch.size[0] == 0) return false;
+  const bool rows_overlap = scratch.size[0] > 1 && static_cast<size_t>(scratch.stride[0]) < *min_row_size;
+  return scratch.size[1] >= *min_row_size && scratch.stride[1] == 1 && !rows_overlap;
 }
 
-// Computes the attention block for one batch item.
+// Returns the data of a constant, or null if it isn't packed or has fewer than `min_elements` elements.
+const half* load_block_constant(const OpCall& call, block_operand operand, size_t min_elements) {
+  const view v = load_block_operand(call, operand);
+  const bool is_sufficient = v.data && element_count(v) >= min_elements && spanned_elements(v) >= min_elements;
+  return is_sufficient ? static_cast<const half*>(v.data) : nullptr;
+}
+
+bool load_rotation_tables(const OpCall& call, attention_block& block) {
+  const size_t operand_count = call.output_count() + call.input_count();
+  if (operand_count <= sin_operand || block.params.head_dim % 2 != 0) return false;
+  constexpr size_t rows_per_table_block = 32;
+  const size_t table_size = round_up(block.rows(), rows_per_table_block) * block.params.head_dim;
+  block.cos = load_block_constant(call, cos_operand, table_size);
+  block.sin = load_block_constant(call, sin_operand, table_size);
+  return block.cos && block.sin;
+}
+
+bool load_block_operands(const OpCall& call, attention_block& block) {
+  if (!load_block_params(call, block.params)) return false;
+  block.out = load_block_operand(call, out_operand);
+  block.scratch = load_block_operand(call, scratch_operand);
+  block.input = load_block_operand(call, input_operand);
+  if (!block.out.data || !block.input.data || !have_same_sizes(block.out, block.input)) return false;
+  if (!has_contiguous_rows(block.out) || !has_contiguous_rows(block.input)) return false;
+  if (!has_sufficient_scratch(block)) return false;
+
+  const size_t features = block.features(), projection_width = block.projection_width();
+  const size_t projected_columns = 3 * projection_width + block.gate_count();  // queries, keys, values and gates
+  block.norm_scale = load_block_constant(call, norm_scale_operand, features);
+  block.bias = load_block_constant(call, bias_operand, projected_columns);
+  block.weights = load_block_constant(call, weights_operand, projected_columns * features);
+  block.out_bias = load_block_constant(call, out_bias_operand, features);
+  block.out_weights = load_block_constant(call, out_weights_operand, projection_width * features);
+  if (!block.norm_scale || !block.bias || !block.weights || !block.out_bias || !block.out_weights) return false;
+  return !block.has_rotation() || load_rotation_tables(call, block);
+}
+
+// --- Execution ---
+
+// Computes the attention block for one batch item, in panels of up to 64 rows.
 class batch_item_attention {
  public:
   batch_item_attention(const attention_block& block, half* worker_scratch, const half* input, void* output)
@@ -90,82 +119,117 @@ class batch_item_attention {
     scores_ = temp_panel_ + panel_rows * max_columns;
   }
 
+  // The attention reads the keys and values of all rows, so all rows are projected first.
   void compute_all_rows() {
-    for (size_t first = 0; first < block_.rows(); first += panel_rows) project_rows(first, panel_row_count(first));
-    for (size_t first = 0; first < block_.rows(); first += panel_rows) attend_rows(first, panel_row_count(first));
+    for (size_t first = 0; first < block_.rows(); first += panel_rows) project_rows(get_panel_range(first));
+    for (size_t first = 0; first < block_.rows(); first += panel_rows) {
+      const range rows = get_panel_range(first);
+      for (size_t head = 0; head < block_.params.heads; ++head) compute_head(head, rows);
+      store_output_rows(rows);
+    }
   }
 
  private:
-  size_t panel_row_count(size_t first) const { return std::min(panel_rows, block_.rows() - first); }
-  ptrdiff_t projection_stride() const { return static_cast<ptrdiff_t>(block_.projection_width()); }
+  range get_panel_range(size_t first) const { return {first, std::min(first + panel_rows, block_.rows())}; }
 
-  void load_input_rows(size_t first_row, size_t row_count) const {
+  void load_input_rows(range rows) const {
     const ptrdiff_t row_stride = block_.input.stride[block_.input.rank - 2];
-    load_panel(input_ + static_cast<ptrdiff_t>(first_row) * row_stride, row_stride, row_count, block_.features(),
-               input_panel_);
+    load_panel(input_ + static_cast<ptrdiff_t>(rows.begin) * row_stride, row_stride, rows.end - rows.begin,
+               block_.features(), input_panel_);
   }
 
   // Normalises a range of rows of the input, and computes their queries, keys, values and gates.
-  void project_rows(size_t first_row, size_t row_count) const {
-    load_input_rows(first_row, row_count);
+  void project_rows(range rows) const {
+    load_input_rows(rows);
     kernels_.rms_normalize_rows(input_panel_, block_.features(), block_.norm_scale, block_.params.norm_epsilon);
-    size_t first_column = 0;
-    const auto project_columns = [&](half* projections, size_t column_count, uint64_t rotation_flag, float scale) {
-      fill_panel_with_bias(block_.bias + first_column, column_count, output_panel_);
-      multiply_panel(input_panel_, block_.features(),
-                     right_matrix::packed_weights(block_.weights + first_column * block_.features(), block_.features(),
-                                                  column_count),
-                     column_count, output_panel_, true);
-      if (block_.has_flag(rotation_flag)) rotate_heads(first_row, row_count, scale);
-      store_panel(output_panel_, row_count, column_count, VELTDataTypeFloat16, projections + first_row * column_count,
-                  static_cast<ptrdiff_t>(column_count), temp_panel_);
-      first_column += column_count;
-    };
-    const float query_scale =
-        block_.has_flag(attention_params::scale_query) ? to_float(to_half(block_.params.query_scale)) : 1;
-    project_columns(queries_, block_.projection_width(), attention_params::rotate_query, query_scale);
-    project_columns(keys_, block_.projection_width(), attention_params::rotate_key, 1);
-    project_columns(values_, block_.projection_width(), 0, 1);
-    if (block_.gate_count()) project_columns(gates_, block_.gate_count(), 0, 1);
+    const size_t width = block_.projection_width(), gate_count = block_.gate_count();
+    const bool scales_queries = block_.has_flag(attention_params::scale_query);
+    const float query_scale = scales_queries ? to_float(to_half(block_.params.query_scale)) : 1;
+
+    project_input_panel({0, width});
+    if (block_.has_flag(attention_params::rotate_query)) rotate_heads(rows, query_scale);
+    store_projections(queries_, width, rows);
+    project_input_panel({width, 2 * width});
+    if (block_.has_flag(attention_params::rotate_key)) rotate_heads(rows, 1);
+    store_projections(keys_, width, rows);
+    project_input_panel({2 * width, 3 * width});
+    store_projections(values_, width, rows);
+    if (gate_count == 0) return;
+    project_input_panel({3 * width, 3 * width + gate_count});
+    store_projections(gates_, gate_count, rows);
   }
 
-  void rotate_heads(size_t first_row, size_t row_count, float scale) const {
-    const size_t head_dim = block_.params.head_dim;
+  // Multiplies the input panel by some columns of the weights. Stores the result in the output panel.
+  void project_input_panel(range weight_columns) const {
+    const size_t features = block_.features(), column_count = weight_columns.end - weight_columns.begin;
+    const half* const weights = block_.weights + weight_columns.begin * features;
+    fill_panel_with_bias(block_.bias + weight_columns.begin, column_count, output_panel_);
+    multiply_panel({.left = input_panel_,
+                    .depth = features,
+                    .right = right_matrix::packed_weights(weights, features, column_count),
+                    .columns = column_count,
+                    .out = output_panel_,
+                    .accumulate = true});
+  }
+
+  // Rotates the queries or keys in the output panel, and multiplies them by `scale`.
+  void rotate_heads(range rows, float scale) const {
+    const size_t head_dim = block_.params.head_dim, table_offset = rows.begin * head_dim;
     for (size_t head = 0; head < block_.params.heads; ++head)
-      kernels_.rotate_rows(output_panel_ + head * head_dim * panel_rows, head_dim, block_.cos + first_row * head_dim,
-                           block_.sin + first_row * head_dim, row_count, scale);
+      kernels_.rotate_rows(output_panel_ + head * head_dim * panel_rows, head_dim, block_.cos + table_offset,
+                           block_.sin + table_offset, rows.end - rows.begin, scale);
   }
 
-  void attend_rows(size_t first_row, size_t row_count) const {
-    const size_t head_dim = block_.params.head_dim;
-    for (size_t head = 0; head < block_.params.heads; ++head) {
-      const size_t column = head * head_dim;
-      float* const head_output = output_panel_ + column * panel_rows;
-      load_panel(queries_ + first_row * block_.projection_width() + column, projection_stride(), row_count, head_dim,
-                 input_panel_);
-      multiply_panel(input_panel_, head_dim, right_matrix::unpacked(keys_ + column, 1, projection_stride()),
-                     block_.rows(), scores_, false);
-      kernels_.softmax_rows(scores_, block_.rows(), nullptr);
-      multiply_panel(scores_, block_.rows(), right_matrix::unpacked(values_ + column, projection_stride(), 1), head_dim,
-                     head_output, false);
-      if (block_.gate_count()) {
-        load_panel(gates_ + first_row * block_.gate_count() + head, static_cast<ptrdiff_t>(block_.gate_count()),
-                   row_count, 1, input_panel_);
-        kernels_.scale_rows_by_gates(head_output, head_dim, input_panel_);
-      }
-    }
-    // Multiply the outputs of all heads by the output weights, and add the input.
+  // Copies the output panel to some rows of a matrix in the scratch tensor.
+  void store_projections(half* projections, size_t columns, range rows) const {
+    store_panel(output_panel_, rows.end - rows.begin, columns, VELTDataTypeFloat16, projections + rows.begin * columns,
+                static_cast<ptrdiff_t>(columns), temp_panel_);
+  }
+
+  // Computes the attention of some queries of a head. Stores the result in the head's columns of the output panel.
+  void compute_head(size_t head, range queries) const {
+    const size_t head_dim = block_.params.head_dim, first_column = head * head_dim, key_count = block_.rows();
+    const size_t query_count = queries.end - queries.begin, projection_width = block_.projection_width();
+    const auto projection_stride = static_cast<ptrdiff_t>(projection_width);
+    float* const head_output = output_panel_ + first_column * panel_rows;
+    load_panel(queries_ + queries.begin * projection_width + first_column, projection_stride, query_count, head_dim,
+               input_panel_);
+    multiply_panel({.left = input_panel_,
+                    .depth = head_dim,
+                    .right = right_matrix::column_major(keys_ + first_column, projection_stride),
+                    .columns = key_count,
+                    .out = scores_});
+    kernels_.softmax_rows(scores_, key_count, nullptr);
+    multiply_panel({.left = scores_,
+                    .depth = key_count,
+                    .right = right_matrix::row_major(values_ + first_column, projection_stride),
+                    .columns = head_dim,
+                    .out = head_output});
+    const size_t gate_count = block_.gate_count();
+    if (gate_count == 0) return;
+    float* const head_gates = input_panel_;              // the queries aren't needed any more
+    load_panel(gates_ + queries.begin * gate_count + head, static_cast<ptrdiff_t>(gate_count), query_count, 1,
+               head_gates);
+    kernels_.scale_rows_by_gates(head_output, head_dim, head_gates);
+  }
+
+  // Multiplies the outputs of all heads by the output weights, adds the input, and stores the sum.
+  void store_output_rows(range rows) const {
+    const size_t features = block_.features(), projection_width = block_.projection_width();
     float* const projected_rows = temp_panel_;
-    fill_panel_with_bias(block_.out_bias, block_.features(), projected_rows);
-    multiply_panel(output_panel_, block_.projection_width(),
-                   right_matrix::packed_weights(block_.out_weights, block_.projection_width(), block_.features()),
-                   block_.features(), projected_rows, true);
-    load_input_rows(first_row, row_count);
-    kernels_.add_values(input_panel_, projected_rows, panel_rows * block_.features());
+    fill_panel_with_bias(block_.out_bias, features, projected_rows);
+    multiply_panel({.left = output_panel_,
+                    .depth = projection_width,
+                    .right = right_matrix::packed_weights(block_.out_weights, projection_width, features),
+                    .columns = features,
+                    .out = projected_rows,
+                    .accumulate = true});
+    load_input_rows(rows);
+    kernels_.add_values(input_panel_, projected_rows, panel_rows * features);
     const ptrdiff_t row_stride = block_.out.stride[block_.out.rank - 2];
     const matrix out_matrix(output_, block_.out.data_type, row_stride, 1);
-    store_panel(input_panel_, row_count, block_.features(), block_.out.data_type, out_matrix.element_ptr(first_row, 0),
-                row_stride, temp_panel_);
+    store_panel(input_panel_, rows.end - rows.begin, features, block_.out.data_type,
+                out_matrix.element_ptr(rows.begin, 0), row_stride, temp_panel_);
   }
 
   const panel_kernels& kernels_ = select_kernels_for_cpu(panel_table);
@@ -179,21 +243,22 @@ class batch_item_attention {
 }  // namespace
 
 int execute_attention_op(const OpCall& call) {
-  attention_block block;
   if (element_count(make_tensor_shape_view(call.context, call.output())) == 0) return 0;
-  if (!call.data(1)) return call.fail(error, "VELT_GRAPH: error with workspace");
+  if (!call.data(scratch_operand)) return call.fail(error, "VELT_GRAPH: error with workspace");
+  attention_block block;
   if (!load_block_operands(call, block)) return -1;
   loop_nest<2> batch;
   for (size_t d = block.out.rank - 2; d-- > 0;)
     batch.add_dimension(block.out.size[d], {block.out.stride[d], block.input.stride[d]});
-  parallel_apply(batch.run_count(), block.scratch.size[0], [&](size_t i, size_t worker) {
-    for_each_run(batch, {i, i + 1}, [&](const auto& offsets, size_t) {
-      half* const worker_scratch =
-          static_cast<half*>(block.scratch.data) + static_cast<ptrdiff_t>(worker) * block.scratch.stride[0];
-      const matrix out(block.out.data, block.out.data_type, 1, 1);
-      batch_item_attention(block, worker_scratch, static_cast<const half*>(block.input.data) + offsets[1],
-                           out.data + offsets[0] * static_cast<ptrdiff_t>(out.element_size))
-          .compute_all_rows();
+  const matrix out(block.out, 1, 1);
+  const size_t max_threads = block.scratch.size[0];
+  parallel_apply(batch.run_count(), max_threads, [&](size_t item, size_t worker) {
+    half* const worker_scratch =
+        static_cast<half*>(block.scratch.data) + static_cast<ptrdiff_t>(worker) * block.scratch.stride[0];
+    for_each_run(batch, {item, item + 1}, [&](const auto& offsets, size_t) {
+      const auto [out_offset, input_offset] = offsets;
+      const half* const input = static_cast<const half*>(block.input.data) + input_offset;
+      batch_item_attention(block, worker_scratch, input, out.offset_by(out_offset).data).compute_all_rows();
     });
   });
   return 0;

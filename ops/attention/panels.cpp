@@ -1,62 +1,59 @@
 #include "ops/attention/panels.h"
 
-#include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 
 #include <algorithm>
 
 namespace velt {
 
-void multiply_panel(const float* panel, size_t depth, const right_matrix& right, size_t columns, float* sums,
-                    bool accumulate) {
+void multiply_panel(const panel_product& product) {
+  constexpr size_t block_columns = right_matrix::columns_per_block;
   const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
-  const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
-  alignas(64) float packed[32 * k_block_size];
-  if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
-  for (size_t first_column = 0; first_column < columns; first_column += 32)
-    for (size_t first_k = 0; first_k < depth; first_k += k_block_size) {
-      const size_t n = std::min<size_t>(32, columns - first_column), k_count = std::min(k_block_size, depth - first_k);
-      pack({.in = right.data + static_cast<ptrdiff_t>(first_column / 32) * right.block_stride +
-                  static_cast<ptrdiff_t>(first_k) * right.row_stride,
-            .column_stride = right.column_stride,
-            .row_stride = right.row_stride,
-            .columns = n,
-            .rows = k_count,
-            .out = packed,
-            .out_stride = k_block_size});
-      const gemm_output output =
-          gemm_output::partial_sums(sums + first_column * panel_rows, panel_rows, accumulate || first_k > 0);
-      kernels.accumulate_panel_product({{.m = panel_rows, .n = n, .k = k_count, .b = packed, .output = output},
-                                        panel + first_k * panel_rows,
-                                        micropanel_rows,
-                                        panel_rows});
+  const right_matrix& right = product.right;
+  if (product.depth == 0 && !product.accumulate) std::fill_n(product.out, panel_rows * product.columns, 0.0f);
+  alignas(64) float packed_block[block_columns * k_block_size];
+  for (size_t first_column = 0; first_column < product.columns; first_column += block_columns) {
+    const half* const right_columns =
+        right.data + static_cast<ptrdiff_t>(first_column / block_columns) * right.block_stride;
+    for (size_t first_k = 0; first_k < product.depth; first_k += k_block_size) {
+      const size_t column_count = std::min(block_columns, product.columns - first_column);
+      const size_t k_count = std::min(k_block_size, product.depth - first_k);
+      const matrix right_block(const_cast<half*>(right_columns), VELTDataTypeFloat16, right.row_stride,
+                               right.column_stride);
+      pack_matrix(right_block.submatrix(first_k, 0),
+                  {.columns = column_count, .rows = k_count, .out = packed_block, .out_stride = k_block_size});
+
+      const bool accumulate = product.accumulate || first_k > 0;
+      gemm_panel block_product;
+      block_product.m = panel_rows;
+      block_product.n = column_count;
+      block_product.k = k_count;
+      block_product.a = product.left + first_k * panel_rows;
+      block_product.a_micropanel_stride = micropanel_rows;
+      block_product.a_k_stride = panel_rows;
+      block_product.b = packed_block;
+      block_product.output =
+          gemm_output::partial_sums(product.out + first_column * panel_rows, panel_rows, accumulate);
+      kernels.accumulate_panel_product(block_product);
     }
-  select_kernels_for_cpu(panel_table).round_values(sums, panel_rows * columns);
+  }
+  select_kernels_for_cpu(panel_table).round_values(product.out, panel_rows * product.columns);
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
-  select_kernels_for_cpu(gemm_table)
-      .element_kernels[gemm_type_index(VELTDataTypeFloat16)]
-      .pack_as_fp32({.in = in,
-                     .column_stride = 1,
-                     .row_stride = row_stride,
-                     .columns = columns,
-                     .rows = rows,
-                     .out = panel,
-                     .out_stride = panel_rows});
+  const matrix source(const_cast<half*>(in), VELTDataTypeFloat16, row_stride, 1);
+  pack_matrix(source, {.columns = columns, .rows = rows, .out = panel, .out_stride = panel_rows});
 }
 
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
-  const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
+  // The panel is transposed first, so that whole rows can be converted.
   const size_t padded_columns = round_up(columns, 8);
-  kernels.element_kernels[gemm_type_index(VELTDataTypeFloat32)].pack_as_fp32(
-      {.in = panel, .column_stride = 1, .row_stride = panel_rows, .columns = rows, .rows = columns, .out = buffer,
-       .out_stride = padded_columns});
+  const matrix transposed_panel(const_cast<float*>(panel), VELTDataTypeFloat32, panel_rows, 1);
+  pack_matrix(transposed_panel, {.columns = rows, .rows = columns, .out = buffer, .out_stride = padded_columns});
   const matrix out_rows(out, type, row_stride, 1);
-  for (size_t r = 0; r < rows; ++r)
-    kernels.element_kernels[out_rows.type_index].convert_from_fp32(out_rows.element_ptr(r, 0),
-                                                                   buffer + r * padded_columns, columns);
+  const auto convert = select_kernels_for_cpu(gemm_table).element_kernels[out_rows.type_index].convert_from_fp32;
+  for (size_t row = 0; row < rows; ++row) convert(out_rows.element_ptr(row, 0), buffer + row * padded_columns, columns);
 }
 
 void fill_panel_with_bias(const half* bias, size_t columns, float* panel) {

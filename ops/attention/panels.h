@@ -10,24 +10,41 @@ namespace velt {
 // The right operand of a matrix product. Element (k, column) is at column / 32 * block_stride + column % 32 *
 // column_stride + k * row_stride.
 struct right_matrix {
+  static constexpr size_t columns_per_block = 32;
+
   const half* data;
   ptrdiff_t row_stride, column_stride, block_stride;
 
-  static right_matrix unpacked(const half* data, ptrdiff_t row_stride, ptrdiff_t column_stride) {
-    return {data, row_stride, column_stride, 32 * column_stride};
+  static right_matrix row_major(const half* data, ptrdiff_t row_stride) {
+    return {.data = data, .row_stride = row_stride, .column_stride = 1, .block_stride = columns_per_block};
+  }
+  static right_matrix column_major(const half* data, ptrdiff_t column_stride) {
+    return {.data = data,
+            .row_stride = 1,
+            .column_stride = column_stride,
+            .block_stride = static_cast<ptrdiff_t>(columns_per_block) * column_stride};
   }
   // Returns the layout of [depth, columns] weights. They are packed in blocks of 32 columns, or row-major if `columns`
   // isn't a multiple of 32.
   static right_matrix packed_weights(const half* data, size_t depth, size_t columns) {
-    return columns % 32 == 0 ? right_matrix{data, 32, 1, static_cast<ptrdiff_t>(32 * depth)}
-                             : unpacked(data, static_cast<ptrdiff_t>(columns), 1);
+    if (columns % columns_per_block != 0) return row_major(data, static_cast<ptrdiff_t>(columns));
+    return {.data = data,
+            .row_stride = columns_per_block,
+            .column_stride = 1,
+            .block_stride = static_cast<ptrdiff_t>(columns_per_block * depth)};
   }
 };
 
-// Computes sums = panel * right, and rounds the sums to fp16 once. Products are added in ascending order of k. If
-// `accumulate` is set, the products are added to the old values in `sums`.
-void multiply_panel(const float* panel, size_t depth, const right_matrix& right, size_t columns, float* sums,
-                    bool accumulate);
+struct panel_product {
+  const float* left;                         // a panel with `depth` columns
+  size_t depth;
+  right_matrix right;                        // [depth, columns]
+  size_t columns;
+  float* out;                                // a panel with `columns` columns
+  bool accumulate = false;                   // adds the products to the old values in `out`
+};
+// Computes out = left * right, and rounds the sums to fp16 once. Products are added in ascending order of k.
+void multiply_panel(const panel_product& product);
 
 // `load_panel` copies up to 64 fp16 rows to a panel, and leaves the remaining rows of the panel unchanged.
 // `store_panel` copies rows of a panel to an fp16 or fp32 matrix. Its `buffer` must have panel_rows * round_up(columns,
