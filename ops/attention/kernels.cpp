@@ -4,6 +4,8 @@
 #include "ops/attention/executors.h"
 #include "ops/attention/records.h"
 
+#include <algorithm>
+
 namespace velt {
 namespace {
 
@@ -15,46 +17,47 @@ bool verify_rotation(const Operands& operands) {
   return operands.output_count() == 1;
 }
 
-// Whether all operands have static shapes, and all except for two are fp16. `any_type_operand` and `excluded_operand`
-// are the indices of these two, or `no_operand`.
-bool are_static_fp16(const Operands& operands, size_t any_type_operand, size_t excluded_operand) {
+// Whether all operands have static shapes, and are fp16, except for those with the indices `other_types`.
+bool are_static_fp16(const Operands& operands, std::initializer_list<size_t> other_types = {}) {
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     if (!operands.is_static(operands[i])) return false;
-    if (i != excluded_operand && i != any_type_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
+    const bool may_have_other_type = std::ranges::count(other_types, i) > 0;
+    if (!may_have_other_type && operands.type_of(i) != VELTDataTypeFloat16) return false;
   }
   return true;
 }
 
-constexpr size_t no_operand = ~size_t{0};
-
 bool verify_matmul_softmax_matmul(const Operands& operands) {
-  const auto shape = [&](size_t i) {
-    return make_tensor_shape_view(operands.graph, operands[i]);
-  };
-  if (operands.output_count() != 2 || !are_static_fp16(operands, no_operand, no_operand)) return false;
-  const view scratch = shape(1), queries = shape(2), keys = shape(3);
+  if (operands.output_count() != 2 || !are_static_fp16(operands)) return false;
+  const view scratch = make_tensor_shape_view(operands.graph, operands[1]);
+  const view queries = make_tensor_shape_view(operands.graph, operands[2]);
+  const view keys = make_tensor_shape_view(operands.graph, operands[3]);
   if (queries.rank < 2 || keys.rank < 2 || scratch.rank != 2 || scratch.size[0] == 0) return false;
-  const auto min_scratch_size =
-      matmul_softmax_matmul_scratch_size(keys.size[keys.rank - 1], queries.size[queries.rank - 1]);
+  const size_t key_count = keys.size[keys.rank - 1], query_size = queries.size[queries.rank - 1];
+  const auto min_scratch_size = matmul_softmax_matmul_scratch_size(key_count, query_size);
   return min_scratch_size && scratch.size[1] >= *min_scratch_size;
 }
 
 bool verify_attention(const Operands& operands) {
-  const VELTDataType out = operands.type_of(0);
-  return operands.output_count() == 2 && are_static_fp16(operands, 0, 2) &&
-         (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
+  constexpr size_t out = 0, params = 2;
+  if (operands.output_count() != 2 || !are_static_fp16(operands, {out, params})) return false;
+  const VELTDataType out_type = operands.type_of(out);
+  return (out_type == VELTDataTypeFloat16 || out_type == VELTDataTypeFloat32) &&
+         operands.type_of(params) == VELTDataTypeInt8;
 }
 
 // Whether the operands are fp16. Exceptions are the scratch tensor, whose elements are bytes, and the number of heads,
 // an integer.
 bool verify_tts_nlp(const Operands& operands) {
   const uint32_t kernel_id = operands.op.kernel_id;
-  const size_t output_count = kernel_id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
-               head_count_operand =
-                   kernel_id == KERNEL_TTS_NLP_MHA || kernel_id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
+  const size_t output_count = kernel_id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2;
   if (operands.output_count() != output_count) return false;
-  for (size_t i = 0; i < output_count + operands.input_count(); ++i)
-    if (i != output_count - 1 && i != head_count_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
+  const size_t scratch = output_count - 1, head_count = 6;
+  const bool has_head_count = kernel_id == KERNEL_TTS_NLP_MHA || kernel_id == KERNEL_TTS_NLP_CROSS_MHA;
+  for (size_t i = 0; i < output_count + operands.input_count(); ++i) {
+    const bool has_other_type = i == scratch || (has_head_count && i == head_count);
+    if (!has_other_type && operands.type_of(i) != VELTDataTypeFloat16) return false;
+  }
   return true;
 }
 

@@ -14,15 +14,21 @@ bool have_matching_tables(const view& in, const view& cos, const view& sin) {
          std::equal(cos.size, cos.size + cos.rank, in.size + in.rank - cos.rank);
 }
 
+// Rotates rows that are as long as the tables. `operands` has the output, the input, the cosines and the sines.
 template <class T, class Rotate>
-void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_size, Rotate rotate_run) {
-  const auto element_at = [](const view& tensor, size_t i) { return static_cast<T*>(tensor.data) + i; };
-  const work_split split = refine_split(split_elementwise_work(rows, table_size, true, false), table_size);
-  for_each_chunk(split, table_size, 0, [&](range row_range, size_t column, size_t count) {
-    for (size_t row = row_range.begin; row < row_range.end; ++row) {
+void rotate_rows(const std::array<view, 4>& operands, Rotate rotate_run) {
+  T* const out = static_cast<T*>(operands[0].data);
+  const T *const in = static_cast<const T*>(operands[1].data), *const cos = static_cast<const T*>(operands[2].data),
+          *const sin = static_cast<const T*>(operands[3].data);
+  const size_t table_size = element_count(operands[2]), row_count = element_count(operands[0]) / table_size;
+  constexpr bool is_transcendental = true, single_thread = false;
+  constexpr size_t max_threads = 0;                      // no limit
+  const work_split split =
+      refine_split(split_elementwise_work(row_count, table_size, is_transcendental, single_thread), table_size);
+  for_each_chunk(split, table_size, max_threads, [&](range rows, size_t column, size_t count) {
+    for (size_t row = rows.begin; row < rows.end; ++row) {
       const size_t offset = row * table_size + column;
-      rotate_run(element_at(operands[0], offset), element_at(operands[1], offset), element_at(operands[2], column),
-                 element_at(operands[3], column), count);
+      rotate_run(out + offset, in + offset, cos + column, sin + column, count);
     }
   });
 }
@@ -33,15 +39,13 @@ int execute_rotation_op(const OpCall& call) {
   std::array<view, 4> operands;
   if (!load_operand_views(call, operands)) return -1;
   const auto& [out, in, cos, sin] = operands;
-  if (!have_same_sizes(out, in) || !have_matching_tables(in, cos, sin) ||
-      !std::ranges::all_of(operands, [](const view& tensor) { return is_packed(tensor); }))
-    return -1;
-  const size_t elements = element_count(out), table_size = element_count(cos);
-  if (elements == 0) return 0;
+  if (!have_same_sizes(out, in) || !have_matching_tables(in, cos, sin)) return -1;
+  for (const view& operand : operands)
+    if (!is_packed(operand)) return -1;
+  if (element_count(out) == 0) return 0;
   const attention_kernels& kernels = select_kernels_for_cpu(attention_table);
-  if (out.data_type == VELTDataTypeFloat32)
-    rotate_rows<float>(operands, elements / table_size, table_size, kernels.rotate_fp32);
-  else rotate_rows<half>(operands, elements / table_size, table_size, kernels.rotate_fp16);
+  if (out.data_type == VELTDataTypeFloat32) rotate_rows<float>(operands, kernels.rotate_fp32);
+  else rotate_rows<half>(operands, kernels.rotate_fp16);
   return 0;
 }
 

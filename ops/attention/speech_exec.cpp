@@ -14,6 +14,7 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
+constexpr size_t bytes_per_score = sizeof(float) + sizeof(half);         // for a score and its attention weight
 
 // The rows of queries, keys, values or outputs, for all heads. Strides are in elements.
 struct head_rows {
@@ -37,108 +38,240 @@ struct head_rows {
 struct head_attention {
   size_t heads, head_dim;
   head_rows out, queries, keys, values;
-  bool is_causal;
+  bool is_causal;                            // query i only attends to keys 0 to i
   float scale;
 
   // Computes the attention of all heads. `scratch` holds fp32 scores and then fp16 attention weights, whose rows are
-  // padded to multiples of 32 elements.
+  // padded to multiples of 32 elements. Returns -1 if the scratch memory is too small, or if there are too few keys.
   int compute_attention(void* scratch, size_t scratch_bytes) const {
-    const size_t rows = out.row_count, key_count = keys.row_count, padded_keys = align_up<size_t>(key_count, 32),
-                 score_count = rows * padded_keys;
-    if (rows == 0 || heads == 0) return 0;
-    if (key_count == 0 || (is_causal && rows > key_count) || scratch_bytes / 6 < score_count) return -1;
+    const size_t query_count = out.row_count, key_count = keys.row_count, score_count = query_count * padded_keys();
+    if (query_count == 0 || heads == 0) return 0;
+    const bool has_enough_keys = key_count > 0 && (!is_causal || key_count >= query_count);
+    if (!has_enough_keys || scratch_bytes / bytes_per_score < score_count) return -1;
     auto* const scores = static_cast<float*>(scratch);
     auto* const weights = reinterpret_cast<half*>(scores + score_count);
-    const auto make_score_matrix = [&](const void* data, VELTDataType type) {  // returns a [keys, queries] matrix
-      return matrix_view(data, type, key_count, rows, 1, static_cast<ptrdiff_t>(padded_keys));
-    };
-    for (size_t head = 0; head < heads; ++head) {
-      if (gemm_batch(transposed(keys.head_matrix(head, head_dim, key_count)), queries.head_matrix(head, head_dim, rows),
-                     make_score_matrix(scores, VELTDataTypeFloat32), {}, 1, 0, {}) != 0)
-        return -1;
-      std::memset(weights, 0, score_count * sizeof(half));
-      for (size_t i = 0; i < rows; ++i)
-        if (!select_kernels_for_cpu(panel_table)
-                 .softmax_row(weights + i * padded_keys, scores + i * padded_keys, is_causal ? i + 1 : key_count,
-                              scale))
-          platform::log("VELT MHA: softmax result is 0.0f");
-      if (gemm_batch(values.head_matrix(head, head_dim, key_count), make_score_matrix(weights, fp16),
-                     out.head_matrix(head, head_dim, rows), {}, 1, 0, {}) != 0)
-        return -1;
-    }
+    for (size_t head = 0; head < heads; ++head)
+      if (compute_head(head, scores, weights) != 0) return -1;
     return 0;
+  }
+
+ private:
+  size_t padded_keys() const { return align_up<size_t>(keys.row_count, 32); }
+  view make_score_matrix(const void* data, VELTDataType type) const {    // returns a [keys, queries] matrix
+    return matrix_view(data, type, keys.row_count, out.row_count, 1, static_cast<ptrdiff_t>(padded_keys()));
+  }
+
+  int compute_head(size_t head, float* scores, half* weights) const {
+    const size_t query_count = out.row_count, key_count = keys.row_count;
+    const view head_queries = queries.head_matrix(head, head_dim, query_count);
+    const view head_keys = keys.head_matrix(head, head_dim, key_count);
+    const view head_values = values.head_matrix(head, head_dim, key_count);
+    const view head_out = out.head_matrix(head, head_dim, query_count);
+    if (multiply(transposed(head_keys), head_queries, make_score_matrix(scores, VELTDataTypeFloat32)) != 0) return -1;
+    apply_softmax(scores, weights);
+    return multiply(head_values, make_score_matrix(weights, fp16), head_out);
+  }
+
+  // Sets the weights of keys that a query doesn't attend to, and the padding, to 0.
+  void apply_softmax(float* scores, half* weights) const {
+    const auto softmax_row = select_kernels_for_cpu(panel_table).softmax_row;
+    std::memset(weights, 0, out.row_count * padded_keys() * sizeof(half));
+    for (size_t query = 0; query < out.row_count; ++query) {
+      const size_t offset = query * padded_keys(), attended_keys = is_causal ? query + 1 : keys.row_count;
+      const bool has_weights = softmax_row(weights + offset, scores + offset, attended_keys, scale);
+      if (!has_weights) platform::log("VELT MHA: softmax result is 0.0f");
+    }
+  }
+
+  static int multiply(const view& a, const view& b, const view& product) {
+    constexpr float alpha = 1, beta = 0;
+    const view no_bias;
+    return gemm_batch(a, b, product, no_bias, alpha, beta, {});
   }
 };
 
 // Writes the cached keys or values of every head, followed by the new ones. If the cache is extended in place, copies
-// nothing.
+// nothing. Returns false if the shapes don't match.
 bool append_kv_cache(const view& out, const view& cached, const view& added) {
-  if (cached.rank != 4 || added.rank != 3) return false;
+  if (cached.rank != 4 || added.rank != 3 || cached.size[0] == 0 || added.size[0] == 0) return false;
   const size_t heads = out.size[1], rows = out.size[2], columns = out.size[3];
-  const size_t cached_rows = cached.size[2], row_length = heads * columns;
-  if (cached.size[1] != heads || cached.size[3] != columns || cached_rows > rows ||
-      added.size[1] != rows - cached_rows || added.size[2] != row_length || cached.size[0] == 0 || added.size[0] == 0)
-    return false;
+  const size_t cached_rows = cached.size[2], added_rows = added.size[1], added_row_length = added.size[2];
+  if (cached.size[1] != heads || cached.size[3] != columns || added_row_length != heads * columns) return false;
+  if (cached_rows > rows || added_rows != rows - cached_rows) return false;
   if (out.data == cached.data) return true;
-  half* next_out = static_cast<half*>(out.data);
+  auto* next_out = static_cast<half*>(out.data);
+  const size_t cached_elements = cached_rows * columns;  // of one head
   for (size_t head = 0; head < heads; ++head) {
-    next_out = std::copy_n(static_cast<const half*>(cached.data) + head * cached_rows * columns, cached_rows * columns,
-                           next_out);
-    for (size_t i = 0; i < rows - cached_rows; ++i)
-      next_out = std::copy_n(static_cast<const half*>(added.data) + i * row_length + head * columns, columns, next_out);
+    const half* const cached_head = static_cast<const half*>(cached.data) + head * cached_elements;
+    const half* const added_head = static_cast<const half*>(added.data) + head * columns;
+    next_out = std::copy_n(cached_head, cached_elements, next_out);
+    for (size_t i = 0; i < added_rows; ++i)
+      next_out = std::copy_n(added_head + i * added_row_length, columns, next_out);
   }
   return true;
 }
 
-// Where an attention kernel finds its operands: their indices and number, and the rank of keys and values. The rank is
-// 3 for [items, rows, heads * columns], and larger for a cache [..., heads, rows, columns].
-struct operand_indices { size_t queries, keys, values, scale, scratch, operand_count, key_rank; };
-constexpr operand_indices tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
-    tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // appends the new keys and values to the cache
-    tts_nlp_kv_cache_cross_mha{2, 3, 5, 4, 1, 6, 5};
+// Where an attention kernel finds its operands, as indices, and how keys and values are stored.
+struct attention_variant {
+  size_t queries, keys, values, scale, scratch, operand_count;
+  // The rank of keys and values. It is 3 for [items, rows, heads * columns], and larger for a cache [..., heads, rows,
+  // columns].
+  size_t key_rank;
+  bool extends_cache = false;                // appends new keys and values to the cache
+  bool allows_wide_queries = false;          // queries may have more columns than the output
 
-int compute_attention(const OpCall& call, const operand_indices& indices) {
-  view operands[tts_nlp_kv_cache_mha.operand_count];
-  if (!load_operand_shapes(call, {operands, indices.operand_count})) return -1;
-  for (size_t i = 0; i < indices.operand_count; ++i)
-    if (!(operands[i].data = call.data(i)) || !is_packed(operands[i])) return -1;
-  const view &out = operands[0], &queries = operands[indices.queries], &keys = operands[indices.keys],
-             &values = operands[indices.values];
-  const bool has_interleaved_keys = indices.key_rank == tts_nlp_mha.key_rank;
-  const size_t* const end_of_batch = keys.size + (has_interleaved_keys ? 1 : indices.key_rank - 3);
-  if (out.rank != 3 || queries.rank != 3 || keys.rank != indices.key_rank || !have_same_sizes(keys, values) ||
-      out.size[0] == 0 || queries.size[0] == 0 || std::find(keys.size, end_of_batch, 0) != end_of_batch)
-    return -1;
+  bool has_cache() const { return key_rank > 3; }
+};
+constexpr attention_variant tts_nlp_mha = {
+    .queries = 2, .keys = 3, .values = 5, .scale = 4, .scratch = 1, .operand_count = 7, .key_rank = 3};
+constexpr attention_variant tts_nlp_kv_cache_mha = {
+    .queries = 4, .keys = 1, .values = 2, .scale = 7, .scratch = 3, .operand_count = 10, .key_rank = 4,
+    .extends_cache = true};
+constexpr attention_variant tts_nlp_kv_cache_cross_mha = {
+    .queries = 2, .keys = 3, .values = 5, .scale = 4, .scratch = 1, .operand_count = 6, .key_rank = 5,
+    .allows_wide_queries = true};
+constexpr size_t max_operand_count = tts_nlp_kv_cache_mha.operand_count;
 
-  int64_t heads = static_cast<int64_t>(keys.size[indices.key_rank - 3]);
-  if (has_interleaved_keys && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
-  const size_t row_length = out.size[2], head_count = static_cast<size_t>(heads),
-               columns = has_interleaved_keys ? row_length / head_count : keys.size[indices.key_rank - 1];
-  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, indices.scale));
-  if (head_count * columns != row_length || (has_interleaved_keys && keys.size[2] != row_length) ||
-      queries.size[1] < out.size[1] ||
-      (indices.key_rank == tts_nlp_kv_cache_cross_mha.key_rank ? queries.size[2] < row_length
-                                                               : queries.size[2] != row_length) ||
-      !scale)
-    return -1;
-  if (indices.key_rank == tts_nlp_kv_cache_mha.key_rank &&
-      (!append_kv_cache(keys, operands[6], operands[5]) || !append_kv_cache(values, operands[9], operands[8])))
-    return -1;
-  const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, indices.scratch));
-  if (bytes < 0 || reinterpret_cast<uintptr_t>(operands[indices.scratch].data) % alignof(float) != 0) return -1;
-  const auto make_head_rows = [&](const view& tensor) {
-    return has_interleaved_keys ? head_rows::from_interleaved_heads(tensor, columns)
-                                : head_rows::from_separate_heads(tensor);
+// Loads the operands of an attention. Returns false if an operand has no data or isn't packed.
+bool load_packed_operands(const OpCall& call, std::span<view> operands) {
+  if (!load_operand_shapes(call, operands)) return false;
+  for (size_t i = 0; i < operands.size(); ++i) {
+    operands[i].data = call.data(i);
+    if (!operands[i].data || !is_packed(operands[i])) return false;
+  }
+  return true;
+}
+
+// Returns the number of heads, or nullopt if it is invalid.
+std::optional<size_t> get_head_count(const OpCall& call, const view& keys, const attention_variant& variant) {
+  if (variant.has_cache()) return keys.size[variant.key_rank - 3];
+  const IR::SerializedTensor& head_count_tensor = call.input(4);
+  int64_t heads = 0;
+  if (!read_ints(call.context, head_count_tensor, {&heads, 1}) || heads <= 0) return std::nullopt;
+  return static_cast<size_t>(heads);
+}
+
+bool have_valid_shapes(const view& out, const view& queries, const view& keys, const view& values,
+                       const attention_variant& variant) {
+  if (out.rank != 3 || queries.rank != 3 || keys.rank != variant.key_rank || !have_same_sizes(keys, values))
+    return false;
+  const size_t batch_rank = variant.has_cache() ? variant.key_rank - 3 : 1;
+  const bool has_keys = std::find(keys.size, keys.size + batch_rank, 0) == keys.size + batch_rank;
+  const size_t row_length = out.size[2], query_length = queries.size[2];
+  const bool has_query_length = variant.allows_wide_queries ? query_length >= row_length : query_length == row_length;
+  return out.size[0] > 0 && queries.size[0] > 0 && has_keys && queries.size[1] >= out.size[1] && has_query_length;
+}
+
+int compute_attention(const OpCall& call, const attention_variant& variant) {
+  view operand_array[max_operand_count];
+  const std::span operands(operand_array, variant.operand_count);
+  if (!load_packed_operands(call, operands)) return -1;
+  const view& out = operands[0];
+  const view& queries = operands[variant.queries];
+  const view& keys = operands[variant.keys];
+  const view& values = operands[variant.values];
+  if (!have_valid_shapes(out, queries, keys, values, variant)) return -1;
+
+  const auto head_count = get_head_count(call, keys, variant);
+  if (!head_count) return -1;
+  const size_t row_length = out.size[2];
+  const size_t columns = variant.has_cache() ? keys.size[variant.key_rank - 1] : row_length / *head_count;
+  const size_t key_row_length = variant.has_cache() ? *head_count * columns : keys.size[2];
+  if (*head_count * columns != row_length || key_row_length != row_length) return -1;
+  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, variant.scale));
+  if (!scale) return -1;
+
+  if (variant.extends_cache) {
+    const view &new_keys = operands[5], &old_keys = operands[6], &new_values = operands[8], &old_values = operands[9];
+    if (!append_kv_cache(keys, old_keys, new_keys) || !append_kv_cache(values, old_values, new_values)) return -1;
+  }
+  void* const scratch = operands[variant.scratch].data;
+  const int64_t scratch_bytes =
+      get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, variant.scratch));
+  if (scratch_bytes < 0 || reinterpret_cast<uintptr_t>(scratch) % alignof(float) != 0) return -1;
+  const auto make_key_rows = [&](const view& tensor) {
+    return variant.has_cache() ? head_rows::from_separate_heads(tensor)
+                               : head_rows::from_interleaved_heads(tensor, columns);
   };
-  return head_attention{head_count,
-                        columns,
-                        head_rows::from_interleaved_heads(out, columns),
-                        head_rows::from_interleaved_heads(queries, columns),
-                        make_head_rows(keys),
-                        make_head_rows(values),
-                        call.op.kernel_id == KERNEL_TTS_NLP_MHA,
-                        *scale}
-      .compute_attention(operands[indices.scratch].data, static_cast<size_t>(bytes));
+  const head_attention attention = {.heads = *head_count,
+                                    .head_dim = columns,
+                                    .out = head_rows::from_interleaved_heads(out, columns),
+                                    .queries = head_rows::from_interleaved_heads(queries, columns),
+                                    .keys = make_key_rows(keys),
+                                    .values = make_key_rows(values),
+                                    .is_causal = call.op.kernel_id == KERNEL_TTS_NLP_MHA,
+                                    .scale = *scale};
+  return attention.compute_attention(scratch, static_cast<size_t>(scratch_bytes));
+}
+
+// --- Shape inference ---
+
+// Returns the current size of a dimension, or 0 if the operand doesn't have it.
+int64_t get_size_or_zero(const ShapeCall& call, size_t operand, uint32_t dimension) {
+  const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, operand);
+  return dimension < tensor.rank ? get_tensor_sizes(call.context, tensor)[dimension] : 0;
+}
+
+// Sets the batch size and the number of rows of the output to those of an operand.
+void copy_batch_and_rows(const ShapeCall& call, size_t operand) {
+  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, get_size_or_zero(call, operand, k));
+}
+
+// Sets the size of output `scratch`, a tensor of bytes. Returns -1 if the size is unknown.
+int set_scratch_size(const ShapeCall& call, size_t scratch, std::optional<int64_t> bytes) {
+  if (!bytes || *bytes < 0) return -1;
+  call.output_sizes(scratch).set_size(0, *bytes);
+  return 0;
+}
+
+// Returns the size of the scratch tensor for the scores of all rows of the output, or nullopt after an overflow.
+std::optional<int64_t> compute_score_bytes(const ShapeCall& call, int64_t keys, int64_t bytes_per_score) {
+  const auto keys_plus_31 = checked_add<int64_t>(keys, 31);
+  if (!keys_plus_31) return std::nullopt;
+  const int64_t padded_keys = *keys_plus_31 / 32 * 32, rows = get_size_or_zero(call, 0, 1);
+  return checked_mul(checked_mul(padded_keys, rows), bytes_per_score);
+}
+
+// The operands are listed in records.h.
+int deduce_mha_shapes(const ShapeCall& call) {
+  copy_batch_and_rows(call, tts_nlp_mha.queries);
+  const int64_t keys = get_size_or_zero(call, tts_nlp_mha.keys, 1);
+  return set_scratch_size(call, tts_nlp_mha.scratch, compute_score_bytes(call, keys, bytes_per_score));
+}
+
+int deduce_kv_cache_mha_shapes(const ShapeCall& call) {
+  constexpr size_t new_keys = 5, old_keys = 6, new_values = 8, old_values = 9;
+  copy_batch_and_rows(call, tts_nlp_kv_cache_mha.queries);
+  const int64_t key_count = get_size_or_zero(call, new_keys, 1) + get_size_or_zero(call, old_keys, 2);
+  const int64_t value_count = get_size_or_zero(call, new_values, 1) + get_size_or_zero(call, old_values, 2);
+  call.output_sizes(tts_nlp_kv_cache_mha.keys).set_if_dynamic(2, key_count);
+  call.output_sizes(tts_nlp_kv_cache_mha.values).set_if_dynamic(2, value_count);
+  const int64_t keys = get_size_or_zero(call, tts_nlp_kv_cache_mha.keys, 2);
+  return set_scratch_size(call, tts_nlp_kv_cache_mha.scratch, compute_score_bytes(call, keys, bytes_per_score));
+}
+
+int deduce_kv_cache_cross_mha_shapes(const ShapeCall& call) {
+  constexpr int64_t device_bytes_per_score = 1536;       // devices need more than the kernel for this processor
+  copy_batch_and_rows(call, tts_nlp_kv_cache_cross_mha.queries);
+  const int64_t keys = get_size_or_zero(call, tts_nlp_kv_cache_cross_mha.keys, 3);
+  return set_scratch_size(call, tts_nlp_kv_cache_cross_mha.scratch,
+                          compute_score_bytes(call, keys, device_bytes_per_score));
+}
+
+int deduce_ffn_shapes(const ShapeCall& call) {
+  constexpr size_t scratch = 1, input = 2, second_bias = 6;
+  constexpr int64_t scratch_bytes_per_column = 66;
+  copy_batch_and_rows(call, input);
+  return set_scratch_size(call, scratch,
+                          checked_mul(scratch_bytes_per_column, get_size_or_zero(call, second_bias, 0)));
+}
+
+int deduce_retnet_shapes(const ShapeCall& call) {
+  constexpr size_t kv_output = 1, scaled_key_output = 2, queries = 6, values = 7;
+  copy_batch_and_rows(call, queries);
+  call.output_sizes(kv_output).set_if_dynamic(0, get_size_or_zero(call, values, 0));
+  call.output_sizes(scaled_key_output).set_if_dynamic(0, 2);
+  return 0;
 }
 
 }  // namespace
@@ -154,36 +287,13 @@ int execute_tts_nlp_op(const OpCall& call) {
 }
 
 int deduce_tts_nlp_shapes(const ShapeCall& call) {
-  const uint32_t kernel_id = call.op.kernel_id;
-  const bool extends_cache = kernel_id == KERNEL_TTS_NLP_KV_CACHE_MHA,
-             reads_cache = kernel_id == KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
-             is_retention = kernel_id == KERNEL_TTS_NLP_RETNET;
-  const auto operand = [&](size_t i) -> auto& { return get_op_tensor(call.context, call.op, i); };
-  // Returns the current size of a dimension, or 0 if the operand doesn't have it.
-  const auto size_or_zero = [&](size_t i, uint32_t k) {
-    return k < operand(i).rank ? get_tensor_sizes(call.context, operand(i))[k] : 0;
-  };
-  // The output has the batch size and number of rows of the queries.
-  const size_t queries_operand = is_retention ? 6 : extends_cache ? 4 : 2;
-  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, size_or_zero(queries_operand, k));
-  if (extends_cache) {
-    call.output_sizes(1).set_if_dynamic(2, size_or_zero(5, 1) + size_or_zero(6, 2));
-    call.output_sizes(2).set_if_dynamic(2, size_or_zero(8, 1) + size_or_zero(9, 2));
+  switch (call.op.kernel_id) {
+    case KERNEL_TTS_NLP_KV_CACHE_MHA: return deduce_kv_cache_mha_shapes(call);
+    case KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA: return deduce_kv_cache_cross_mha_shapes(call);
+    case KERNEL_TTS_NLP_FFN_GELU: return deduce_ffn_shapes(call);
+    case KERNEL_TTS_NLP_RETNET: return deduce_retnet_shapes(call);
+    default: return deduce_mha_shapes(call);
   }
-  if (is_retention) {
-    call.output_sizes(1).set_if_dynamic(0, size_or_zero(7, 0));
-    call.output_sizes(2).set_if_dynamic(0, 2);
-    return 0;
-  }
-  const int64_t keys = extends_cache ? size_or_zero(1, 2) : size_or_zero(3, reads_cache ? 3 : 1);
-  const auto padded_keys = checked_add<int64_t>(keys, 31);
-  const auto score_count = padded_keys ? checked_mul<int64_t>(*padded_keys / 32 * 32, size_or_zero(0, 1)) : padded_keys;
-  const auto bytes = kernel_id == KERNEL_TTS_NLP_FFN_GELU ? checked_mul<int64_t>(66, size_or_zero(6, 0))
-                     : score_count                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *score_count)
-                                                          : score_count;
-  if (!bytes || *bytes < 0) return -1;
-  call.output_sizes(extends_cache ? 3 : 1).set_size(0, *bytes);
-  return 0;
 }
 
 }  // namespace velt
