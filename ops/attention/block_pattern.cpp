@@ -44,24 +44,30 @@ struct AttentionOperand {
   std::optional<float> scale;
 };
 
+// Returns the queries, keys or values that a tensor contains. If it doesn't have this form, `stacked_tensor` is null.
 AttentionOperand match_attention_operand(const Tensor* tensor) {
   AttentionOperand operand;
   const auto* scaling = producer_of<Operation>(tensor);
   if (scaling && scaling->kind == "mul") {
-    Tensor *a = scaling->input("input0"), *b = scaling->input("input1");
-    if (a->is_constant()) std::swap(a, b);
-    operand.scale = b->rank() < 2 && b->is_inline_constant() ? read_scalar_constant(b) : std::nullopt;
-    if (!operand.scale || !find_combo(a, combo_kind::rotation)) return {};
-    tensor = a;
+    Tensor *rotated = scaling->input("input0"), *scale = scaling->input("input1");
+    if (rotated->is_constant()) std::swap(rotated, scale);
+    if (scale->rank() >= 2 || !scale->is_inline_constant()) return {};
+    operand.scale = read_scalar_constant(scale);
+    if (!operand.scale || !find_combo(rotated, combo_kind::rotation)) return {};
+    tensor = rotated;
   }
-  if ((operand.rotation = find_combo(tensor, combo_kind::rotation))) tensor = operand.rotation->input("input");
+  operand.rotation = find_combo(tensor, combo_kind::rotation);
+  if (operand.rotation) tensor = operand.rotation->input("input");
+
   const auto* squeeze = producer_of<Operation>(tensor);
-  const auto* slice = squeeze && squeeze->kind == "squeeze" ? producer_of<op::slice>(squeeze->input("input")) : nullptr;
+  if (!squeeze || squeeze->kind != "squeeze") return {};
+  const auto* slice = producer_of<op::slice>(squeeze->input("input"));
   if (!slice || slice->inputs().size() != 1) return {};
   Tensor* stacked = slice->input("input");
-  size_list slice_shape = stacked->shape;
-  slice_shape[0] = 1;
-  if (slice->output("output")->shape != slice_shape || slice->begin_mask[0]) return {};
+  size_list single_part_shape = stacked->shape;
+  single_part_shape[0] = 1;
+  const bool selects_single_part = slice->output("output")->shape == single_part_shape && !slice->begin_mask[0];
+  if (!selects_single_part) return {};
   operand.stack_index = slice->begin[0];
   operand.stacked_tensor = stacked;
   return operand;
@@ -85,65 +91,76 @@ bool is_fp16_vector(const Tensor& tensor, int64_t size) {
   return tensor.shape == size_list{size} && tensor.data_type == VELTDataTypeFloat16 && tensor.is_contiguous();
 }
 
+// The linear layers of a block: one computes queries, keys and values, the other projects the outputs of all heads.
+constexpr layer_names qkv_layer = {.product = "qkv", .bias = "qkv_bias", .weights = "qkv_weights"};
+constexpr layer_names out_layer = {.product = "out", .bias = "out_bias", .weights = "out_weights"};
+
 // Matches the product of the normalised input with the weights for queries, keys and values, and the reshapes around
 // it.
 PatternPointer make_projection_pattern() {
   const auto norm = produced_by(
       "rms_norm", {{"input", make_any_pattern("input")}, {"scale", make_any_pattern("scale")}}, {.name = "norm"});
-  return make_reshape_pattern(
-      make_linear_layer_pattern(make_reshape_pattern(norm), {"qkv", "qkv_bias", "qkv_weights"}));
+  return make_reshape_pattern(make_linear_layer_pattern(make_reshape_pattern(norm), qkv_layer));
+}
+
+// If a tensor is the output of an operation of this kind, returns the operation's input, otherwise null.
+const Tensor* find_input_if_kind(const Tensor* tensor, std::string_view kind) {
+  const auto* op = producer_of<Operation>(tensor);
+  return op && op->kind == kind ? op->input("input") : nullptr;
 }
 
 // Returns the slice of the product's columns that `gate` is computed from, or null. `gate` must be the sigmoid of this
 // slice, transposed to [items, heads, rows, 1].
 const op::slice* find_gate_slice(const Tensor* gate, const BlockSizes& sizes) {
+  if (gate->shape != size_list{sizes.batch_size, sizes.heads, sizes.rows, 1}) return nullptr;
   const auto* sigmoid = producer_of<op::elementwise_activation>(gate);
-  if (!sigmoid || sigmoid->function != VELTActivationFunctionSigmoid ||
-      gate->shape != size_list{sizes.batch_size, sizes.heads, sizes.rows, 1})
-    return nullptr;
-  const auto find_input_if_kind = [](const Tensor* tensor, std::string_view kind) -> const Tensor* {
-    const auto* op = tensor ? producer_of<Operation>(tensor) : nullptr;
-    return op && op->kind == kind ? op->input("input") : nullptr;
-  };
+  if (!sigmoid || sigmoid->function != VELTActivationFunctionSigmoid) return nullptr;
   const Tensor* transposed_gates = find_input_if_kind(sigmoid->input("input"), "reshape");
-  const Tensor* gates = transposed_gates ? find_permute_input(transposed_gates, {0, 2, 1}) : nullptr;
+  if (!transposed_gates) return nullptr;
+  const Tensor* gates = find_permute_input(transposed_gates, {0, 2, 1});
   if (!gates || gates->shape != size_list{sizes.batch_size, sizes.rows, sizes.heads}) return nullptr;
-  if (const Tensor* reshaped_gates = find_input_if_kind(gates, "reshape")) gates = reshaped_gates;
-  return producer_of<op::slice>(gates);
+  const Tensor* unshaped_gates = find_input_if_kind(gates, "reshape");
+  return producer_of<op::slice>(unshaped_gates ? unshaped_gates : gates);
+}
+
+// Finds the slices of the product that contain the queries, keys and values, and the gates. Returns the product, or
+// null if they don't have the expected form.
+Tensor* match_gated_projection(AttentionBlock& block, const Tensor& stacked_heads, const Tensor* gate) {
+  const Tensor* qkv_columns = find_input_if_kind(&stacked_heads, "reshape");
+  if (!qkv_columns) return nullptr;
+  const auto* qkv_slice = producer_of<op::slice>(qkv_columns);
+  const op::slice* gate_slice = find_gate_slice(gate, block.sizes);
+  if (!qkv_slice || !gate_slice || qkv_slice->input("input") != gate_slice->input("input")) return nullptr;
+  const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gate_slice->find_last_axis_range();
+  if (!qkv_rows || qkv_rows->count != 3 * block.sizes.projection_width()) return nullptr;
+  if (!gate_rows || gate_rows->count != block.sizes.heads) return nullptr;
+  block.first_qkv_row = qkv_rows->first;
+  block.first_gate_row = gate_rows->first;
+  return gate_slice->input("input");
 }
 
 // Finds the matrix product that computes the queries, keys, values and gates of all heads. Also finds where their rows
 // begin in the weights of this product.
 bool match_projection(AttentionBlock& block, const Tensor* gate) {
   const BlockSizes& sizes = block.sizes;
-  const Tensor* stacked_heads = find_permute_input(block.queries.stacked_tensor, {2, 0, 3, 1, 4});
-  if (!stacked_heads ||
-      stacked_heads->shape != size_list{sizes.batch_size, sizes.rows, 3, sizes.heads, sizes.head_size})
-    return false;
-  Tensor* projected = const_cast<Tensor*>(stacked_heads);
-  if (gate) {
-    const auto* reshape = producer_of<Operation>(stacked_heads);
-    const auto* qkv_slice =
-        reshape && reshape->kind == "reshape" ? producer_of<op::slice>(reshape->input("input")) : nullptr;
-    const op::slice* gate_slice = find_gate_slice(gate, sizes);
-    if (!qkv_slice || !gate_slice || qkv_slice->input("input") != gate_slice->input("input")) return false;
-    const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gate_slice->find_last_axis_range();
-    if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * sizes.projection_width() || gate_rows->count != sizes.heads)
-      return false;
-    block.first_qkv_row = qkv_rows->first;
-    block.first_gate_row = gate_rows->first;
-    projected = gate_slice->input("input");
-  }
+  Tensor* stacked_heads = find_permute_input(block.queries.stacked_tensor, {2, 0, 3, 1, 4});
+  if (!stacked_heads) return false;
+  if (stacked_heads->shape != size_list{sizes.batch_size, sizes.rows, 3, sizes.heads, sizes.head_size}) return false;
+  Tensor* projected = gate ? match_gated_projection(block, *stacked_heads, gate) : stacked_heads;
+  if (!projected) return false;
   block.projection = platform::lazy_static<make_projection_pattern>()->match(projected);
   return bool(block.projection);
 }
 
-bool are_rotation_tables(const combo& rotation, const BlockSizes& sizes) {
-  return std::ranges::all_of(std::initializer_list<const char*>{"cos", "sin"}, [&](const char* name) {
-    const Tensor& table = *rotation.input(name);
-    return table.is_constant() && table.data_type == VELTDataTypeFloat16 &&
-           table.shape == size_list{sizes.rows, sizes.head_size} && sizes.head_size % 2 == 0;
-  });
+// Whether the tables of a rotation have the type and shape that the fused operation supports. There may be no rotation.
+bool has_supported_tables(const combo* rotation, const BlockSizes& sizes) {
+  if (!rotation) return true;
+  for (const char* name : {"cos", "sin"}) {
+    const Tensor& table = *rotation->input(name);
+    if (!table.is_constant() || table.data_type != VELTDataTypeFloat16) return false;
+    if (table.shape != size_list{sizes.rows, sizes.head_size}) return false;
+  }
+  return sizes.head_size % 2 == 0;
 }
 
 bool have_same_tables(const combo* a, const combo* b) {
@@ -153,59 +170,84 @@ bool have_same_tables(const combo* a, const combo* b) {
 // Whether rows can be repacked in groups of 32. If some rows remain, they form a group whose size must divide 32.
 bool can_repack_rows(int64_t rows) { return rows % 32 == 0 || 32 % (rows % 32) == 0; }
 
+// Returns the number of rows in the weights of the product that computes queries, keys, values and gates.
+int64_t count_weight_rows(const BlockSizes& sizes, const Tensor* gate) {
+  return 3 * sizes.projection_width() + (gate ? sizes.heads : 0);
+}
+
+bool are_supported_sizes(const BlockSizes& sizes, const Tensor* gate) {
+  constexpr int64_t min_rows_with_gate = 4;
+  if (gate && sizes.rows < min_rows_with_gate) return false;
+  return sizes.projection_width() % 32 == 0 && sizes.features % 32 == 0 &&
+         can_repack_rows(count_weight_rows(sizes, gate));
+}
+
+// Finds the queries, keys and values of the attention. They must be parts of the same tensor. Only queries may be
+// scaled, and values must not be rotated.
+bool match_attention_operands(AttentionBlock& block, const combo& attention_core) {
+  const Tensor* keys = find_permute_input(attention_core.input("input1"), {0, 1, 3, 2});
+  if (!keys) return false;
+  block.queries = match_attention_operand(attention_core.input("input0"));
+  block.keys = match_attention_operand(keys);
+  block.values = match_attention_operand(attention_core.input("input2"));
+  const AttentionOperand &q = block.queries, &k = block.keys, &v = block.values;
+  if (!q.stacked_tensor || q.stacked_tensor != k.stacked_tensor || q.stacked_tensor != v.stacked_tensor) return false;
+  if (k.scale || v.scale || v.rotation) return false;
+  return have_same_tables(q.rotation, k.rotation) && has_supported_tables(q.rotation, block.sizes) &&
+         has_supported_tables(k.rotation, block.sizes);
+}
+
+// Whether the weights of a linear layer are stored as [rows, columns].
+bool has_weights_of_shape(const PatternMatchResult& match, const layer_names& names, int64_t rows, int64_t columns) {
+  return producer_of<op::matmul>(match[names.product])->transpose_y &&
+         match[names.weights]->shape == size_list{rows, columns};
+}
+
+bool has_supported_weights(const AttentionBlock& block, const PatternMatchResult& match, const Tensor* gate) {
+  const BlockSizes& sizes = block.sizes;
+  const PatternMatchResult& projection = block.projection;
+  const int64_t weight_rows = count_weight_rows(sizes, gate);
+  const Tensor &norm_scale = *projection["scale"], &qkv_bias = *projection[qkv_layer.bias];
+  const Tensor& out_bias = *match[out_layer.bias];
+  return is_fp16_vector(norm_scale, sizes.features) && is_fp16_vector(qkv_bias, weight_rows) &&
+         qkv_bias.is_constant() && is_fp16_vector(out_bias, sizes.features) &&
+         has_weights_of_shape(projection, qkv_layer, weight_rows, sizes.features) &&
+         has_weights_of_shape(match, out_layer, sizes.features, sizes.projection_width());
+}
+
 // Returns the parts of an attention block, or nullopt if the fused operation doesn't support it.
 std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMatchResult& match) {
   const auto* attention_core = producer_of<combo>(match["core"]);
-  const Tensor &x = *match["input"], *gate = match.find("gate");
-  const size_list& shape = attention_core->input("input0")->shape;
-  if (attention_core->find_input("input3") || shape.size() != 4 || x.rank() < 3 || x.shape != result.shape ||
-      x.data_type != VELTDataTypeFloat16 || !match["merged"]->is_contiguous() ||
-      !find_permute_input(match["merged"], {0, 2, 1, 3}))
-    return std::nullopt;
+  const Tensor &x = *match["input"], &merged_heads = *match["merged"], *gate = match.find("gate");
+  const size_list& shape = attention_core->input("input0")->shape;   // [items, heads, rows, head size]
+  const bool has_scale_or_mask = attention_core->find_input("input3");
+  if (has_scale_or_mask || shape.size() != 4) return std::nullopt;
+  if (x.rank() < 3 || x.shape != result.shape || x.data_type != VELTDataTypeFloat16) return std::nullopt;
+  if (!merged_heads.is_contiguous() || !find_permute_input(&merged_heads, {0, 2, 1, 3})) return std::nullopt;
+
   AttentionBlock block;
-  block.sizes = {shape[0], shape[1], shape[2], shape[3], x.shape.back()};
+  block.sizes = {.batch_size = shape[0],
+                 .heads = shape[1],
+                 .rows = shape[2],
+                 .head_size = shape[3],
+                 .features = x.shape.back()};
   const BlockSizes& sizes = block.sizes;
-  const int64_t projection_width = sizes.projection_width(),
-                weight_rows = 3 * projection_width + (gate ? sizes.heads : 0);
-  if (x.shape[x.rank() - 2] != sizes.rows || x.num_elements() != sizes.batch_size * sizes.rows * sizes.features ||
-      projection_width % 32 != 0 || sizes.features % 32 != 0 || !can_repack_rows(weight_rows) ||
-      (gate && sizes.rows < 4))
-    return std::nullopt;
+  const bool has_expected_shape =
+      x.shape[x.rank() - 2] == sizes.rows && x.num_elements() == sizes.batch_size * sizes.rows * sizes.features;
+  if (!has_expected_shape || !are_supported_sizes(sizes, gate)) return std::nullopt;
+  if (!match_attention_operands(block, *attention_core) || !match_projection(block, gate)) return std::nullopt;
 
-  const Tensor* keys = find_permute_input(attention_core->input("input1"), {0, 1, 3, 2});
-  if (!keys) return std::nullopt;
-  block.queries = match_attention_operand(attention_core->input("input0"));
-  block.keys = match_attention_operand(keys);
-  block.values = match_attention_operand(attention_core->input("input2"));
-  const AttentionOperand &q = block.queries, &k = block.keys, &v = block.values;
-  if (!q.stacked_tensor || q.stacked_tensor != k.stacked_tensor || q.stacked_tensor != v.stacked_tensor || k.scale ||
-      v.scale || v.rotation || !have_same_tables(q.rotation, k.rotation) ||
-      (q.rotation && !are_rotation_tables(*q.rotation, sizes)) ||
-      (k.rotation && !are_rotation_tables(*k.rotation, sizes)) || !match_projection(block, gate))
-    return std::nullopt;
-
-  const PatternMatchResult& projection = block.projection;
-  const auto* norm = producer_of<op::spatial_norm>(projection["norm"]);
-  const auto has_weights_of_shape = [&](const PatternMatchResult& layer_match, const char* product_name,
-                                        const char* weights_name, int64_t outer_size, int64_t inner_size) {
-    return producer_of<op::matmul>(layer_match[product_name])->transpose_y &&
-           layer_match[weights_name]->shape == size_list{outer_size, inner_size};
-  };
-  const bool is_supported =
-      projection["input"] == &x && !norm->find_input("epsilon") &&
-      is_fp16_vector(*projection["scale"], sizes.features) && is_fp16_vector(*projection["qkv_bias"], weight_rows) &&
-      projection["qkv_bias"]->is_constant() && is_fp16_vector(*match["out_bias"], sizes.features) &&
-      has_weights_of_shape(projection, "qkv", "qkv_weights", weight_rows, sizes.features) &&
-      has_weights_of_shape(match, "out", "out_weights", sizes.features, projection_width);
-  return is_supported ? std::optional(std::move(block)) : std::nullopt;
+  const auto* norm = producer_of<op::spatial_norm>(block.projection["norm"]);
+  const bool normalizes_x = block.projection["input"] == &x && !norm->find_input("epsilon");
+  if (!normalizes_x || !has_supported_weights(block, match, gate)) return std::nullopt;
+  return block;
 }
 
 PatternPointer make_block_pattern(bool has_gate) {
   PatternPointer heads = produced_by("combo_matmul_softmax_matmul", {}, {.name = "core"});
   if (has_gate) heads = commutative_op("mul", heads, make_any_pattern("gate"));
   const auto merged = produced_by("permute|transpose", {{"input", heads}}, {.name = "merged"});
-  const auto projected =
-      make_reshape_pattern(make_linear_layer_pattern(make_reshape_pattern(merged), {"out", "out_bias", "out_weights"}));
+  const auto projected = make_reshape_pattern(make_linear_layer_pattern(make_reshape_pattern(merged), out_layer));
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     return bool(match_block(result, match));
   };
@@ -233,44 +275,57 @@ Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBloc
   return match.root->owner->add_tensor(std::move(constant));
 }
 
+// Returns the size of the scratch tensor for each thread. It has regions for queries, keys, values and scores.
 int64_t count_elements_per_thread(const BlockSizes& sizes) {
-  const auto rows = align_up(static_cast<uint64_t>(sizes.rows), uint64_t{64}),
-             row_length =
-                 align_up(static_cast<uint64_t>(std::max(sizes.features, sizes.projection_width())), uint64_t{64});
-  return static_cast<int64_t>(3 * align_up(row_length * rows, uint64_t{8192}) +
-                              align_up(static_cast<uint64_t>(sizes.heads) * rows * rows, uint64_t{8192}));
+  constexpr uint64_t region_alignment = 8192;
+  const auto heads = static_cast<uint64_t>(sizes.heads);
+  const auto max_width = static_cast<uint64_t>(std::max(sizes.features, sizes.projection_width()));
+  const uint64_t padded_rows = align_up(static_cast<uint64_t>(sizes.rows), uint64_t{64});
+  const uint64_t padded_width = align_up(max_width, uint64_t{64});
+  const uint64_t operand_region = align_up(padded_width * padded_rows, region_alignment);
+  const uint64_t score_region = align_up(heads * padded_rows * padded_rows, region_alignment);
+  return static_cast<int64_t>(3 * operand_region + score_region);
 }
+
+// Returns the rows of the queries, keys, values and gates in the weights of their common product.
+std::vector<op::row_range> list_weight_rows(const AttentionBlock& block) {
+  const int64_t width = block.sizes.projection_width();
+  std::vector<op::row_range> ranges;
+  for (const AttentionOperand* operand : {&block.queries, &block.keys, &block.values})
+    ranges.push_back({.first = block.first_qkv_row + operand->stack_index * width, .count = width});
+  if (block.first_gate_row >= 0) ranges.push_back({.first = block.first_gate_row, .count = block.sizes.heads});
+  return ranges;
+}
+
+const TensorConstant& as_constant(const Tensor* tensor) { return static_cast<const TensorConstant&>(*tensor); }
 
 bool replace_with_attention_block(const PatternMatchResult& match) {
   const std::optional<AttentionBlock> block = match_block(*match.root, match);
   if (!block) return false;
   const BlockSizes& sizes = block->sizes;
+  const PatternMatchResult& projection = block->projection;
   Subgraph& graph = *match.root->owner;
   const std::string name_suffix = match.root->name();
-  const auto as_constant = [](const Tensor* tensor) -> auto& { return static_cast<const TensorConstant&>(*tensor); };
-  std::vector<op::row_range> row_ranges;
-  for (const AttentionOperand* operand : {&block->queries, &block->keys, &block->values})
-    row_ranges.push_back(
-        {block->first_qkv_row + operand->stack_index * sizes.projection_width(), sizes.projection_width()});
-  if (block->first_gate_row >= 0) row_ranges.push_back({block->first_gate_row, sizes.heads});
-  const op::row_range output_rows{0, sizes.features};
+  const std::vector<op::row_range> qkv_rows = list_weight_rows(*block);
+  const op::row_range out_rows = {.first = 0, .count = sizes.features};
 
   auto attention = std::make_unique<combo>(combo_kind::attention);
   attention->set_input("input", match["input"]);
-  attention->set_input("rms_scale", block->projection["scale"]);
-  attention->set_input("qkv_weights", op::repack_weight_rows(graph, as_constant(block->projection["qkv_weights"]),
-                                                             row_ranges, name_suffix));
-  attention->set_input("qkv_bias", op::concatenate_element_ranges(graph, as_constant(block->projection["qkv_bias"]),
-                                                                  row_ranges, name_suffix));
-  attention->set_input(
-      "out_weights", op::repack_weight_rows(graph, as_constant(match["out_weights"]), {&output_rows, 1}, name_suffix));
-  attention->set_input("out_bias", match["out_bias"]);
-  if (const combo* rotation = block->queries.rotation ? block->queries.rotation : block->keys.rotation) {
+  attention->set_input("rms_scale", projection["scale"]);
+  attention->set_input("qkv_weights", op::repack_weight_rows(graph, as_constant(projection[qkv_layer.weights]),
+                                                             qkv_rows, name_suffix));
+  attention->set_input("qkv_bias", op::concatenate_element_ranges(graph, as_constant(projection[qkv_layer.bias]),
+                                                                  qkv_rows, name_suffix));
+  attention->set_input("out_weights", op::repack_weight_rows(graph, as_constant(match[out_layer.weights]),
+                                                             {&out_rows, 1}, name_suffix));
+  attention->set_input("out_bias", match[out_layer.bias]);
+  const combo* rotation = block->queries.rotation ? block->queries.rotation : block->keys.rotation;
+  if (rotation) {
     // The fused kernel expects the two sines of each pair of columns in the opposite order from a rotation operation.
-    attention->set_input("rot_cos",
-                         op::repack_rotation_table(graph, as_constant(rotation->input("cos")), false, name_suffix));
-    attention->set_input("rot_sin",
-                         op::repack_rotation_table(graph, as_constant(rotation->input("sin")), true, name_suffix));
+    attention->set_input("rot_cos", op::repack_rotation_table(graph, as_constant(rotation->input("cos")),
+                                                              op::pair_order::unchanged, name_suffix));
+    attention->set_input("rot_sin", op::repack_rotation_table(graph, as_constant(rotation->input("sin")),
+                                                              op::pair_order::swapped, name_suffix));
   }
   attention->set_input("params", add_params_constant(match, *block));
   attention->set_output("output", match.root);
@@ -284,8 +339,9 @@ bool replace_with_attention_block(const PatternMatchResult& match) {
 }  // namespace
 
 Fusions attention_block_fusions() {
-  return {{make_block_pattern(false), replace_with_attention_block, targets_vxa<2>},
-          {make_block_pattern(true), replace_with_attention_block, targets_vxa<2>}};
+  constexpr bool has_gate = true;
+  return {{make_block_pattern(!has_gate), replace_with_attention_block, targets_vxa<2>},
+          {make_block_pattern(has_gate), replace_with_attention_block, targets_vxa<2>}};
 }
 
 }  // namespace velt::graph_compiler

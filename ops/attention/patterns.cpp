@@ -21,14 +21,17 @@ PatternPointer make_reshape_pattern(PatternPointer source) {
   return produced_by("reshape", {{"input", std::move(source)}});
 }
 
+static bool is_static_fp16_matrix(const Tensor& tensor) {
+  return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
+}
+
 bool is_fp16_linear_layer(const Tensor& result, PatternMatchResult&) {
-  const auto is_matrix = [](const Tensor& tensor) {
-    return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat16 && !tensor.has_dynamic_shape();
-  };
   const auto* layer = producer_of<op::matmul>(&result);
-  return layer && is_matrix(result) && !layer->transpose_x && !layer->preset_kernel_id && !layer->large_n_repack &&
-         layer->compute_type != VELTDataTypeFloat32 && is_matrix(*layer->input("input0")) &&
-         is_matrix(*layer->input("input1"));
+  if (!layer) return false;
+  const bool has_special_kernel = layer->preset_kernel_id || layer->large_n_repack;
+  if (has_special_kernel || layer->transpose_x || layer->compute_type == VELTDataTypeFloat32) return false;
+  return is_static_fp16_matrix(result) && is_static_fp16_matrix(*layer->input("input0")) &&
+         is_static_fp16_matrix(*layer->input("input1"));
 }
 
 PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
@@ -55,35 +58,45 @@ namespace {
 // If `column` is column `index` of a tensor with two columns, returns this tensor, otherwise null.
 Tensor* find_column_source(const Tensor* column, int64_t index) {
   const auto* slice = producer_of<op::slice>(column);
-  const auto selection = slice ? slice->find_last_axis_range() : std::nullopt;
-  Tensor* source = selection ? slice->input("input") : nullptr;
-  return source && source->shape.back() == 2 && selection->first == index && selection->count == 1 ? source : nullptr;
+  if (!slice) return nullptr;
+  const auto selection = slice->find_last_axis_range();
+  if (!selection || selection->first != index || selection->count != 1) return nullptr;
+  Tensor* source = slice->input("input");
+  return source->shape.back() == 2 ? source : nullptr;
 }
 
 // Whether a table of cosines or sines fits x: it must be contiguous, have the shape of the last dimensions of x, and
 // rows of a multiple of 32 elements.
 bool is_rotation_table(const Tensor& table, const Tensor& x) {
-  return table.rank() > 0 && table.rank() <= x.rank() && table.data_type == x.data_type && !table.has_dynamic_shape() &&
-         std::equal(table.shape.begin(), table.shape.end(), x.shape.end() - ptrdiff_t(table.rank())) &&
-         table.is_contiguous() && table.shape.back() % 32 == 0;
+  if (table.rank() == 0 || table.rank() > x.rank()) return false;
+  const auto table_sizes_in_x = x.shape.end() - static_cast<ptrdiff_t>(table.rank());
+  const bool has_shape_of_x = std::equal(table.shape.begin(), table.shape.end(), table_sizes_in_x);
+  return has_shape_of_x && table.data_type == x.data_type && !table.has_dynamic_shape() && table.is_contiguous() &&
+         table.shape.back() % 32 == 0;
 }
 
 // Whether a rotary embedding rotates pairs of elements of the same tensor that it multiplies by the cosines. If so,
 // records this tensor and the tables in `match`.
 bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
-  const Tensor *pairs = find_column_source(match["first"], 0), *second_pairs = find_column_source(match["second"], 1);
-  const auto* reshape = pairs && pairs == second_pairs ? producer_of<op::reshape>(pairs) : nullptr;
+  // The pairs are the two columns of a reshaped x.
+  const Tensor* pairs = find_column_source(match["first"], 0);
+  if (!pairs || pairs != find_column_source(match["second"], 1)) return false;
+  const auto* reshape = producer_of<op::reshape>(pairs);
   if (!reshape) return false;
   Tensor* x = reshape->input("input");
+
   const Operation& cosine_product = *result.owner->find_sole_producer(match["x * cos"]);
-  Tensor *a = cosine_product.input("input0"), *b = cosine_product.input("input1"), *cos = a == x ? b : a,
-         *sin = match["sin"];
+  Tensor *a = cosine_product.input("input0"), *b = cosine_product.input("input1");
+  if (a != x && b != x) return false;
+  Tensor* cos = a == x ? b : a;
+  const Tensor* sin = match["sin"];
   match.record_name("input", x);
   match.record_name("cos", cos);
-  return (a == x || b == x) && x->is_contiguous() && result.is_contiguous() && result.shape == x->shape &&
-         result.data_type == x->data_type &&
-         (x->data_type == VELTDataTypeFloat32 || x->data_type == VELTDataTypeFloat16) && is_rotation_table(*cos, *x) &&
-         is_rotation_table(*sin, *x) && cos->shape == sin->shape;
+
+  const bool has_supported_type = x->data_type == VELTDataTypeFloat32 || x->data_type == VELTDataTypeFloat16;
+  const bool is_like_x = result.shape == x->shape && result.data_type == x->data_type;
+  if (!has_supported_type || !is_like_x || !x->is_contiguous() || !result.is_contiguous()) return false;
+  return cos->shape == sin->shape && is_rotation_table(*cos, *x) && is_rotation_table(*sin, *x);
 }
 
 // Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin.
@@ -139,11 +152,16 @@ bool replace_feed_forward(const PatternMatchResult& match) {
     const bool transposed = producer_of<op::matmul>(match[layer])->transpose_y;
     feed_forward->set_input(layer + "_weights", op::repack_matmul_weights(block, weights, transposed));
   }
-  const auto total_columns = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
   feed_forward->set_output("output", match.root);
+
+  // A thread computes 64 rows at a time. Its scratch memory holds the hidden layer and the output.
+  constexpr size_t rows_per_thread = 64, scratch_alignment = 16384;
+  const auto total_columns = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
+  const auto elements_per_thread = static_cast<int64_t>(align_up(total_columns * rows_per_thread, scratch_alignment));
+  constexpr int64_t max_threads = INT64_MAX;
   feed_forward->set_output(
       "scratch", add_scratch_per_thread(match, "scrtach for elementwise activation matmul " + match.root->name(),
-                                        static_cast<int64_t>(align_up(total_columns * 64, size_t{16384})), INT64_MAX));
+                                        elements_per_thread, max_threads));
   replace_root_producer(match, std::move(feed_forward));
   return true;
 }
@@ -173,46 +191,65 @@ template <uint32_t function> bool has_function(const Tensor& result, PatternMatc
 // single number as a scale, and any other tensor as a mask.
 enum class ScoreForm { plain, scaled, masked };
 
-bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {
-  const Tensor &queries = *match["input0"], &keys = *match["keys"], &values = *match["input2"],
-               &scores = *match["scores"], *scale_or_mask = match.find("input3");
-  const auto* weights = producer_of<op::softmax>(match["weights"]);
-  const size_t rank = scores.rank();
-  if (rank < 3 || scores.has_dynamic_shape() || weights->log_softmax || weights->axis != rank - 1 ||
-      !is_plain_matmul(result, match) || producer_of<op::matmul>(&result)->transpose_y)
-    return false;
-  const int64_t query_count = scores.shape[rank - 2], key_count = scores.shape[rank - 1],
-                head_size = result.shape.back();
-  const bool transposes_keys = producer_of<op::matmul>(&scores)->transpose_y;
-  return std::min({query_count, key_count, head_size}) >= 32 &&
-         is_fp16_matrix_batch(scores, scores, query_count, key_count) &&
-         is_fp16_matrix_batch(result, scores, query_count, head_size) &&
-         is_fp16_matrix_batch(values, scores, key_count, head_size) &&
-         is_fp16_matrix_batch(queries, scores, query_count, head_size) &&
-         is_fp16_matrix_batch(keys, scores, transposes_keys ? key_count : head_size,
-                              transposes_keys ? head_size : key_count) &&
-         (form == ScoreForm::plain ||
-          (form == ScoreForm::scaled ? scale_or_mask->num_elements() == 1 && scale_or_mask->rank() < 2
-                                     : is_fp16_matrix_batch(*scale_or_mask, scores, query_count, key_count)));
+// Whether a softmax normalizes the last axis of the scores, without a logarithm.
+bool normalizes_last_axis(const op::softmax& softmax, const Tensor& scores) {
+  return !softmax.log_softmax && softmax.axis == scores.rank() - 1;
 }
 
-// Matches softmax(queries * keys) * values. The scores may be multiplied by a number, or a mask may be added to them.
-PatternPointer make_attention_pattern(ScoreForm form) {
+bool is_scalar(const Tensor& tensor) {
+  return tensor.num_elements() == 1 && tensor.rank() < 2;
+}
+
+bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {
+  const Tensor& scores = *match["scores"];
+  const size_t rank = scores.rank();
+  if (rank < 3 || scores.has_dynamic_shape()) return false;
+  if (!normalizes_last_axis(*producer_of<op::softmax>(match["weights"]), scores)) return false;
+  if (!is_plain_matmul(result, match) || producer_of<op::matmul>(&result)->transpose_y) return false;
+
+  constexpr int64_t min_size = 32;                       // of queries, keys and a head
+  const int64_t query_count = scores.shape[rank - 2], key_count = scores.shape[rank - 1];
+  const int64_t head_size = result.shape.back();
+  if (std::min({query_count, key_count, head_size}) < min_size) return false;
+
+  const auto is_matrix_batch = [&](const Tensor& tensor, int64_t rows, int64_t columns) {
+    return is_fp16_matrix_batch(tensor, scores, rows, columns);
+  };
+  const Tensor &queries = *match["input0"], &keys = *match["keys"], &values = *match["input2"];
+  const bool transposes_keys = producer_of<op::matmul>(&scores)->transpose_y;
+  const bool has_matching_keys =
+      transposes_keys ? is_matrix_batch(keys, key_count, head_size) : is_matrix_batch(keys, head_size, key_count);
+  if (!has_matching_keys || !is_matrix_batch(scores, query_count, key_count) ||
+      !is_matrix_batch(result, query_count, head_size) || !is_matrix_batch(values, key_count, head_size) ||
+      !is_matrix_batch(queries, query_count, head_size))
+    return false;
+
+  if (form == ScoreForm::scaled) return is_scalar(*match["input3"]);
+  if (form == ScoreForm::masked) return is_matrix_batch(*match["input3"], query_count, key_count);
+  return true;
+}
+
+// Matches the scores: the product of queries and keys, multiplied by a number, or with an added mask.
+PatternPointer make_score_pattern(ScoreForm form) {
   const auto score_matmul =
       produced_by("matmul", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("keys")}},
                   {.name = "scores", .predicate = is_plain_matmul});
-  const auto scores =
-      form == ScoreForm::plain ? score_matmul
-      : form == ScoreForm::scaled
-          ? commutative_op("mul|binary_arithmetic", score_matmul, make_constant_pattern("input3"),
-                           {.predicate = has_function<VELTArithmeticMul>})
-          : commutative_op("add|binary_arithmetic", score_matmul, make_any_pattern("input3"),
-                           {.predicate = has_function<VELTArithmeticAdd>});
-  const auto weights = produced_by("softmax", {{"input", scores}}, {.name = "weights"});
-  return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}},
-                     {.predicate = [form](const Tensor& result, PatternMatchResult& match) {
-                       return is_attention(form, result, match);
-                     }});
+  if (form == ScoreForm::scaled)
+    return commutative_op("mul|binary_arithmetic", score_matmul, make_constant_pattern("input3"),
+                          {.predicate = has_function<VELTArithmeticMul>});
+  if (form == ScoreForm::masked)
+    return commutative_op("add|binary_arithmetic", score_matmul, make_any_pattern("input3"),
+                          {.predicate = has_function<VELTArithmeticAdd>});
+  return score_matmul;
+}
+
+// Matches softmax(scores) * values.
+PatternPointer make_attention_pattern(ScoreForm form) {
+  const auto weights = produced_by("softmax", {{"input", make_score_pattern(form)}}, {.name = "weights"});
+  const auto can_fuse = [form](const Tensor& result, PatternMatchResult& match) {
+    return is_attention(form, result, match);
+  };
+  return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}}, {.predicate = can_fuse});
 }
 
 bool replace_attention(const PatternMatchResult& match) {
@@ -226,13 +263,18 @@ bool replace_attention(const PatternMatchResult& match) {
   attention->set_input("input1", keys);
   attention->set_input("input2", match["input2"]);
   if (Tensor* scale_or_mask = match.find("input3")) attention->set_input("input3", scale_or_mask);
-  const int64_t query_count = match.root->shape[match.root->rank() - 2], key_count = keys->shape.back(),
-                tile_count =
-                    match.root->num_elements() / match.root->shape.back() / query_count * ((query_count + 63) / 64);
   attention->set_output("output", match.root);
+
+  // A thread computes a tile of 64 queries at a time. Its scratch memory holds the queries and their scores.
+  constexpr int64_t queries_per_tile = 64;
+  const Tensor& result = *match.root;
+  const int64_t query_count = result.shape[result.rank() - 2], head_size = result.shape.back();
+  const int64_t head_count = result.num_elements() / head_size / query_count;
+  const int64_t tiles_per_head = (query_count + queries_per_tile - 1) / queries_per_tile;
+  const int64_t elements_per_thread = (keys->shape.back() + head_size) * queries_per_tile;
   attention->set_output("scratch",
-                        add_scratch_per_thread(match, "scrtach for matmul softmax matmul " + match.root->name(),
-                                               (key_count + match.root->shape.back()) * 64, tile_count));
+                        add_scratch_per_thread(match, "scrtach for matmul softmax matmul " + result.name(),
+                                               elements_per_thread, head_count * tiles_per_head));
   replace_root_producer(match, std::move(attention));
   return true;
 }

@@ -81,14 +81,14 @@ Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector
                                {packed_element_count}, copies);
 }
 
-Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, bool swap_pairs,
+Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, pair_order order,
                               const std::string& name_suffix) {
   const int64_t rows = table.shape[0], columns = table.shape[1], pairs = columns / 2;
   const int64_t row_stride = table.strides[0], column_stride = table.strides[1];
   const int64_t full_groups = rows / group_size, tail_rows = rows % group_size;
   std::vector<constant_copy> copies;
   for (const int64_t column : {0, 1}) {                  // the first and the second column of each pair
-    const int64_t out_column = swap_pairs ? 1 - column : column;
+    const int64_t out_column = order == pair_order::swapped ? 1 - column : column;
     const slice_copy full_group_copy = {.sizes = {full_groups, pairs, group_size},
                                         .strides = {group_size * row_stride, 2 * column_stride, row_stride},
                                         .offset = column * column_stride,

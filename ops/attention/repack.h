@@ -24,8 +24,9 @@ Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::s
 Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector, std::span<const row_range> ranges,
                                    const std::string& name_suffix);
 // Packs a table of cosines or sines from [S, F] to [ceil(S / 32), F, 32]. The last group is padded with copies of the
-// last row. F must be even. If `swap_pairs`, the two columns of each pair are exchanged.
-Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, bool swap_pairs,
+// last row. F must be even. `order` says whether the two columns of each pair are swapped.
+enum class pair_order { unchanged, swapped };
+Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, pair_order order,
                               const std::string& name_suffix);
 
 }  // namespace velt::graph_compiler::op
