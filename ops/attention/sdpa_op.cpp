@@ -22,6 +22,41 @@ std::unique_ptr<TensorConstant> make_scale_constant(VELTDataType type, double sc
   return TensorConstant::make_fp16("scaling_tensor", std::span(&value, 1));
 }
 
+using named_inputs = std::initializer_list<std::pair<const char*, Tensor*>>;
+
+// Creates the operations that replace an `sdpa` operation.
+class sdpa_expansion {
+ public:
+  explicit sdpa_expansion(const Operation& source) : source_(source), graph_(*source.owner) {}
+
+  void set_up_operation(Operation& op, const char* kind, named_inputs inputs) const {
+    op.kind = kind;
+    op.type = std::string("velt_internal.") + kind;
+    op.location = source_.location;
+    for (const auto& [name, tensor] : inputs) op.set_input(name, tensor);
+  }
+
+  // Adds an operation to the graph, and returns its output, a new tensor with the shape and type of `prototype`.
+  Tensor* add_operation(std::unique_ptr<Operation> op, const char* kind, named_inputs inputs, const Tensor& prototype,
+                        const char* output_name) const {
+    set_up_operation(*op, kind, inputs);
+    Tensor* const result = add_tensor_like(graph_, prototype, output_name);
+    op->set_output("output", result);
+    graph_.add_operation(std::move(op));
+    return result;
+  }
+
+  Tensor* multiply_by_constant(Tensor* x, double factor, const char* output_name) const {
+    Tensor* const constant = graph_.add_tensor(make_scale_constant(x->data_type, factor));
+    return add_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+                         {{"input0", x}, {"input1", constant}}, *x, output_name);
+  }
+
+ private:
+  const Operation& source_;
+  Subgraph& graph_;
+};
+
 }  // namespace
 
 std::string sdpa::to_string() const {
@@ -52,52 +87,35 @@ bool sdpa::has_vxa_kernel() const {
 }
 
 bool sdpa::apply_fusion() {
-  Subgraph& graph = *owner;
-  Tensor* const query = input("query");
-  using named_inputs = std::initializer_list<std::pair<const char*, Tensor*>>;
-  const auto set_up_operation = [&](auto op, const char* kind, named_inputs inputs) {
-    op->kind = kind, op->type = std::string("velt_internal.") + kind, op->location = location;
-    for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
-    return op;
-  };
+  const sdpa_expansion expansion(*this);
+  const Tensor& score_prototype = *find_output("gemm_intermediate");
+  Tensor* query = input("query");
   double scale = 1 / std::sqrt(static_cast<double>(query->shape.back()));
-  Tensor* scaled_query = query;
   // In fp16, the product of queries and keys can overflow although the scaled scores don't. So the queries are
   // multiplied by the power of two in the scale first. This is exact except for subnormal numbers.
-  if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
+  const bool can_overflow =
+      query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0;
+  if (can_overflow) {
     const double power_of_two = std::exp2(std::floor(std::log2(scale)));
-    scaled_query = add_tensor_like(graph, *query, "sq");
-    auto scaling_op = set_up_operation(
-        std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-        {{"input0", query}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, power_of_two))}});
-    scaling_op->set_output("output", scaled_query);
-    graph.add_operation(std::move(scaling_op));
+    query = expansion.multiply_by_constant(query, power_of_two, "sq");
     scale /= power_of_two;
   }
 
-  Tensor* last_output = nullptr;
-  const auto add_operation = [&](auto op, const char* kind, named_inputs inputs, const char* name) {
-    op = set_up_operation(std::move(op), kind, inputs);
-    op->set_output("output", last_output = add_tensor_like(graph, *find_output("gemm_intermediate"), name));
-    graph.add_operation(std::move(op));
-  };
-
   auto score_matmul = std::make_unique<matmul>();
   score_matmul->transpose_y = true;
-  add_operation(std::move(score_matmul), "matmul", {{"input0", scaled_query}, {"input1", input("key")}}, "qkt");
-  if (scale != 1)
-    add_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-                  {{"input0", last_output}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, scale))}},
-                  "sqkt");
+  Tensor* scores = expansion.add_operation(std::move(score_matmul), "matmul",
+                                           {{"input0", query}, {"input1", input("key")}}, score_prototype, "qkt");
+  if (scale != 1) scores = expansion.multiply_by_constant(scores, scale, "sqkt");
   if (Tensor* mask = find_input("attention_mask"))
-    add_operation(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic",
-                  {{"input0", last_output}, {"input1", mask}}, "attn_wt");
+    scores = expansion.add_operation(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic",
+                                     {{"input0", scores}, {"input1", mask}}, score_prototype, "attn_wt");
   auto softmax_op = std::make_unique<softmax>();
-  softmax_op->axis = last_output->rank() - 1;
-  add_operation(std::move(softmax_op), "softmax", {{"input", last_output}}, "soft_wt");
-  replace_producer(
-      set_up_operation(std::make_unique<matmul>(), "matmul", {{"input0", last_output}, {"input1", input("value")}}),
-      "output", output("output"));
+  softmax_op->axis = scores->rank() - 1;
+  Tensor* const weights =
+      expansion.add_operation(std::move(softmax_op), "softmax", {{"input", scores}}, score_prototype, "soft_wt");
+  auto output_matmul = std::make_unique<matmul>();
+  expansion.set_up_operation(*output_matmul, "matmul", {{"input0", weights}, {"input1", input("value")}});
+  replace_producer(std::move(output_matmul), "output", output("output"));
   return true;
 }
 
