@@ -7,7 +7,8 @@
 #include "ops/matmul/records.h"
 #include "ops/pose/pose_net.h"
 
-#include <array>
+#include <algorithm>
+#include <vector>
 
 namespace velt::graph_compiler::op {
 namespace {
@@ -109,18 +110,30 @@ uint32_t select_kernel_id(const combo& op) {
 // An operand, parsed from the list in a `combo_definition`.
 struct operand_description {
   std::string_view name;
+  bool is_output = false, is_optional = false;
   uint8_t lifetime = IR::in_use_throughout;
-  bool is_optional = false;
 };
-operand_description parse_operand(std::string_view operand_text) {
-  operand_description operand;
-  if (operand_text.ends_with('<')) operand.lifetime = IR::in_use_after_operation;
-  if (operand_text.ends_with('>')) operand.lifetime = IR::in_use_during_operation;
-  if (operand.lifetime != IR::in_use_throughout) operand_text.remove_suffix(1);
-  operand.is_optional = operand_text.ends_with('?');
-  if (operand.is_optional) operand_text.remove_suffix(1);
-  operand.name = operand_text;
+
+operand_description parse_operand(std::string_view text, bool is_output) {
+  operand_description operand = {.name = text, .is_output = is_output};
+  if (operand.name.ends_with('<')) operand.lifetime = IR::in_use_after_operation;
+  if (operand.name.ends_with('>')) operand.lifetime = IR::in_use_during_operation;
+  if (operand.lifetime != IR::in_use_throughout) operand.name.remove_suffix(1);
+  operand.is_optional = operand.name.ends_with('?');
+  if (operand.is_optional) operand.name.remove_suffix(1);
   return operand;
+}
+
+std::vector<operand_description> parse_operands(std::string_view text) {
+  std::vector<operand_description> operands;
+  bool is_output = true;
+  while (!text.empty()) {
+    const std::string_view word = text.substr(0, text.find(' '));
+    text.remove_prefix(std::min(word.size() + 1, text.size()));
+    if (word == "|") is_output = false;
+    else operands.push_back(parse_operand(word, is_output));
+  }
+  return operands;
 }
 
 }  // namespace
@@ -143,21 +156,12 @@ int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, T
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, select_kernel_id(*this), {}, {});
-  bool is_output = true;
-  for (std::string_view remaining_operands = definition.operands; !remaining_operands.empty();) {
-    const size_t end = std::min(remaining_operands.find(' '), remaining_operands.size());
-    const std::string_view operand_text = remaining_operands.substr(0, end);
-    remaining_operands.remove_prefix(std::min(end + 1, remaining_operands.size()));
-    if (operand_text == "|") {
-      is_output = false;
-      continue;
-    }
-    const operand_description operand = parse_operand(operand_text);
-    const Tensor* tensor = is_output ? find_output(operand.name) : find_input(operand.name);
+  for (const operand_description& operand : parse_operands(definition.operands)) {
+    const Tensor* tensor = operand.is_output ? find_output(operand.name) : find_input(operand.name);
     if (!tensor && operand.is_optional) continue;
     if (!tensor) throw_key_not_found();
     IR::gen::Tensor* const ir_tensor = ir_tensors.at(tensor);
-    if (is_output) call.outputs.push_back(ir_tensor);
+    if (operand.is_output) call.outputs.push_back(ir_tensor);
     else call.inputs.push_back(ir_tensor);
     call.layout_flags.emplace(ir_tensor, operand.lifetime);  // the first lifetime counts if a tensor is listed twice
   }

@@ -67,7 +67,10 @@ std::string sdpa::to_string() const {
 int sdpa::validate() {
   const Tensor *query = input("query"), *key = input("key"), *mask = find_input("attention_mask");
   const VELTDataType type = output("output")->data_type;
-  const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text), -1; };
+  const auto fail = [&](uint32_t level, const char* text) {
+    reject(*this, level, text);
+    return -1;
+  };
   if (key->data_type != query->data_type || key->data_type != input("value")->data_type)
     return fail(error, "sdpa got different data types for k,q,v");
   if (mask && mask->data_type == VELTDataTypeBoolean)

@@ -20,25 +20,30 @@ bool has_supported_type(const Tensor& tensor) {
   return tensor.data_type == VELTDataTypeFloat32 || (supports_bf16 && tensor.data_type == VELTDataTypeBFloat16);
 }
 
-// Whether a mask is 1 except for its last row, which alternates between 224 zeros and 224 ones. This mask is built into
-// the kernels.
-bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
+// Whether a matrix is 1 except for its last row, which alternates between 224 zeros and 224 ones. This mask is built
+// into the kernels.
+template <class T> bool has_alternating_values(const T* values, size_t rows, size_t columns) {
   constexpr size_t run_length = 224;
+  for (size_t row = 0; row < rows; ++row)
+    for (size_t column = 0; column < columns; ++column) {
+      const bool is_last_row = row + 1 == rows, is_run_of_zeros = column / run_length % 2 == 0;
+      const float expected = is_last_row && is_run_of_zeros ? 0 : 1;
+      if (to_float(values[row * columns + column]) != expected) return false;
+    }
+  return true;
+}
+
+bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
   const auto& mask = static_cast<const TensorConstant&>(tensor);
   if (mask.rank() != 2 || !mask.is_contiguous() || !mask.is_inline_constant() || !has_supported_type(mask))
     return false;
   const std::vector<std::byte> bytes = mask.source->materialize();
-  const auto columns = static_cast<size_t>(mask.shape[1]), element_count = columns * static_cast<size_t>(mask.shape[0]);
-  const auto has_expected_values = [&](const auto* values) {
-    for (size_t i = 0; i < element_count; ++i) {
-      const bool is_last_row = i + columns >= element_count;
-      if (to_float(values[i]) != (is_last_row ? static_cast<float>(i % columns / run_length % 2) : 1)) return false;
-    }
-    return element_count > 0;
-  };
-  if (bytes.size() < element_count * element_bytes(mask.data_type)) return false;
-  return mask.data_type == VELTDataTypeFloat32 ? has_expected_values(reinterpret_cast<const float*>(bytes.data()))
-                                               : has_expected_values(reinterpret_cast<const bf16*>(bytes.data()));
+  const auto rows = static_cast<size_t>(mask.shape[0]), columns = static_cast<size_t>(mask.shape[1]);
+  const size_t size = rows * columns * element_bytes(mask.data_type);
+  if (size == 0 || bytes.size() < size) return false;
+  if (mask.data_type == VELTDataTypeFloat32)
+    return has_alternating_values(reinterpret_cast<const float*>(bytes.data()), rows, columns);
+  return has_alternating_values(reinterpret_cast<const bf16*>(bytes.data()), rows, columns);
 }
 
 bool is_static_matrix_like(const Tensor& tensor, const Tensor& reference) {
@@ -76,14 +81,17 @@ void replace_with_combo(const PatternMatchResult& match, std::unique_ptr<combo> 
 PatternPointer make_mask_matmul_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     const auto& product = *producer_of<op::matmul>(&result);
-    return has_supported_type(result) && is_static_matrix_like(result, result) &&
-           is_static_matrix_like(*match["input0"], result) && is_static_matrix_like(*match["input1"], result) &&
-           match["input2"]->rank() == 1 && !product.transpose_x && !product.transpose_y &&
-           match["input2"]->data_type == result.data_type && result.shape[1] % 448 == 0 &&
-           result.shape[0] % (result.data_type == VELTDataTypeBFloat16 ? 32 : 16) == 0;
+    const Tensor &x = *match["input0"], &weights = *match["input1"], &bias = *match["input2"];
+    if (!has_supported_type(result) || product.transpose_x || product.transpose_y) return false;
+    if (!is_static_matrix_like(result, result) || !is_static_matrix_like(x, result)) return false;
+    if (!is_static_matrix_like(weights, result)) return false;
+    const int64_t rows_per_tile = result.data_type == VELTDataTypeBFloat16 ? 32 : 16, columns_per_tile = 448;
+    return bias.rank() == 1 && bias.data_type == result.data_type && result.shape[0] % rows_per_tile == 0 &&
+           result.shape[1] % columns_per_tile == 0;
   };
+  const auto masked_x = make_masked_pattern(make_any_pattern("input0"));
   return produced_by("linear|matmul",
-                     {{"bias", make_any_pattern("input2")}, {"input0", make_masked_pattern(make_any_pattern("input0"))},
+                     {{"bias", make_any_pattern("input2")}, {"input0", masked_x},
                       {"input1", make_any_pattern("input1")}}, {.predicate = can_fuse});
 }
 
@@ -98,23 +106,26 @@ bool replace_mask_matmul_add(const PatternMatchResult& match) {
 
 // --- (x * y) * mask + matrix -----------------------------------------------------------------------------
 
+// Matches a matrix product without options that the fused blocks don't support.
 PatternPointer make_plain_matmul_pattern(std::string_view name) {
   const auto is_plain = [](const Tensor& result, PatternMatchResult&) {
-    const auto* matmul = producer_of<op::matmul>(&result);       // the fused blocks don't support these options
-    return matmul && !matmul->transpose_y && !matmul->find_input("bias") && !matmul->preset_kernel_id &&
-           !matmul->large_n_repack;
+    const auto* matmul = producer_of<op::matmul>(&result);
+    if (!matmul) return false;
+    const bool has_special_kernel = matmul->preset_kernel_id || matmul->large_n_repack;
+    return !has_special_kernel && !matmul->transpose_y && !matmul->find_input("bias");
   };
   return produced_by("linear|matmul",
                      {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("input1")}},
                      {.name = name, .predicate = is_plain});
 }
 
+// Matches (x * y) * mask + matrix. The kernel only supports a single size.
 PatternPointer make_matmul_mask_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
-    return has_supported_type(result) && result.shape == size_list{82, 1344} &&
-           is_static_matrix_like(*match["input0"], result) && is_static_matrix_like(*match["input1"], result) &&
-           is_static_matrix_like(*match["input2"], result) && producer_of<op::matmul>(match["product"])->transpose_x &&
-           match["input2"]->shape == result.shape;
+    if (!has_supported_type(result) || result.shape != size_list{82, 1344}) return false;
+    for (const char* input : {"input0", "input1", "input2"})
+      if (!is_static_matrix_like(*match[input], result)) return false;
+    return producer_of<op::matmul>(match["product"])->transpose_x && match["input2"]->shape == result.shape;
   };
   return commutative_op("add", make_masked_pattern(make_plain_matmul_pattern("product")), make_any_pattern("input2"),
                         {.predicate = can_fuse});
@@ -149,14 +160,13 @@ PatternPointer make_matmul_add_pattern() {
 // have no other consumer, and must not directly depend on another matrix product.
 const Operation* find_fusible_sum(const Tensor* addend) {
   const auto* sum = producer_of<Operation>(addend);
-  const auto is_supported_input = [](const auto& input) {
-    const Tensor* tensor = input.second;
-    return has_sizes_divisible_by_32(*tensor) &&
-           (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
-  };
-  return sum && sum->kind == "add" && find_sole_user(addend) && std::ranges::all_of(sum->inputs(), is_supported_input)
-             ? sum
-                                                                                                         : nullptr;
+  if (!sum || sum->kind != "add" || !find_sole_user(addend)) return nullptr;
+  for (const auto& [name, tensor] : sum->inputs()) {
+    const bool is_function_input = storage_root(tensor)->is_function_input;
+    const bool depends_on_matmul = !is_function_input && producer_of<op::matmul>(tensor);
+    if (!has_sizes_divisible_by_32(*tensor) || depends_on_matmul) return nullptr;
+  }
+  return sum;
 }
 
 bool replace_matmul_add(const PatternMatchResult& match) {
