@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <new>
+#include <span>
+#include <vector>
 
 namespace velt {
 namespace {
@@ -15,52 +17,54 @@ constexpr VELTFlags separate_heads = 1 << 18;            // flag: compute a sepa
 
 // --- Checks of the layer's description -----------------------------------------------------------------------
 
-struct named_view {
-  const char* name;
-  const char* shape;
-  const view& tensor;
-};
-
 bool check_rank(const char* name, const view& tensor, size_t rank) {
-  return tensor.rank == rank ||
-         log_error("VELT Multihead Attention Create: Expected %s to have exactly %zu dimensions, but it has %zu\n",
+  if (tensor.rank == rank) return true;
+  return log_error("VELT Multihead Attention Create: Expected %s to have exactly %zu dimensions, but it has %zu\n",
                    name, rank, tensor.rank);
 }
 
-bool mha_check_shape(const named_view& named_tensor, std::initializer_list<size_t> expected_sizes) {
-  const auto& [name, shape, tensor] = named_tensor;
-  if (std::equal(tensor.size, tensor.size + tensor.rank, expected_sizes.begin(), expected_sizes.end())) return true;
-  text<400> message("VELT Multihead Attention Create: Expected %s to have shape %s = (", name, shape);
-  const auto append_sizes = [&](const size_t* size, size_t count) {
-    for (size_t i = 0; i < count; ++i) message.append("%s%zu", i ? ", " : "", size[i]);
-  };
-  append_sizes(expected_sizes.begin(), expected_sizes.size());
-  message.append(") but has actual shape (");
-  append_sizes(tensor.size, tensor.rank);
-  return log_error("%s)\n", message.c_str());
+// Returns sizes as a list, such as "2, 3, 4".
+text<200> list_sizes(std::span<const size_t> sizes) {
+  text<200> list;
+  const char* separator = "";
+  for (const size_t size : sizes) {
+    list.append("%s%zu", separator, size);
+    separator = ", ";
+  }
+  return list;
 }
 
+// Whether a tensor has the expected sizes. `name` and `shape` describe it in the message if it doesn't.
+bool mha_check_shape(const char* name, const char* shape, const view& tensor,
+                     std::initializer_list<size_t> expected_sizes) {
+  const std::span actual_sizes(tensor.size, tensor.rank);
+  if (std::ranges::equal(actual_sizes, expected_sizes)) return true;
+  return log_error("VELT Multihead Attention Create: Expected %s to have shape %s = (%s) but has actual shape (%s)\n",
+                   name, shape, list_sizes(expected_sizes).c_str(), list_sizes(actual_sizes).c_str());
+}
+
+// Whether all tensors of a layer have floating-point types, and fp16 isn't mixed with bf16.
 bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
-  bool has_valid_types = true, has_fp16 = false, has_bf16 = false;
-  const auto check_data_type = [&](const VELTNDArrayDescriptor& descriptor) {
-    if (!descriptor.data) return;
-    has_valid_types = has_valid_types && is_floating(descriptor.data_type);
-    has_fp16 = has_fp16 || descriptor.data_type == VELTDataTypeFloat16;
-    has_bf16 = has_bf16 || descriptor.data_type == VELTDataTypeBFloat16;
-  };
+  std::vector<const VELTNDArrayDescriptor*> descriptors = {&layer.key_attn_bias, &layer.value_attn_bias};
   for (const auto* projection : {&layer.query, &layer.key, &layer.value, &layer.output})
-    for (const auto* descriptor : {&projection->target_desc, &projection->weights, &projection->bias})
-      check_data_type(*descriptor);
-  check_data_type(layer.key_attn_bias);
-  check_data_type(layer.value_attn_bias);
-  return (has_valid_types && !(has_fp16 && has_bf16)) ||
-         report_failure<false>(
-             "VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
+    descriptors.insert(descriptors.end(), {&projection->target_desc, &projection->weights, &projection->bias});
+  bool has_other_type = false, has_fp16 = false, has_bf16 = false;
+  for (const VELTNDArrayDescriptor* descriptor : descriptors) {
+    if (!descriptor->data) continue;
+    if (!is_floating(descriptor->data_type)) has_other_type = true;
+    if (descriptor->data_type == VELTDataTypeFloat16) has_fp16 = true;
+    if (descriptor->data_type == VELTDataTypeBFloat16) has_bf16 = true;
+  }
+  const bool mixes_16_bit_types = has_fp16 && has_bf16;
+  if (!has_other_type && !mixes_16_bit_types) return true;
+  return report_failure<false>(
+      "VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
 }
 
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
-  return ndarray_to_canonical(descriptor, tensor) == 0 &&
-         (element_count(tensor) > 0 || log_error("VELT Multihead Attention Create: a tensor has no elements"));
+  if (ndarray_to_canonical(descriptor, tensor) != 0) return false;
+  if (element_count(tensor) > 0) return true;
+  return log_error("VELT Multihead Attention Create: a tensor has no elements");
 }
 
 bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
@@ -80,92 +84,96 @@ bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_a
 }
 
 bool check_shapes(const multihead_attention_filter& filter) {
-  const size_t d_model = filter.query.input.size[1], k_dim = filter.key.input.size[1], d_key = filter.key.columns(),
-               v_dim = filter.value.input.size[1], d_value = filter.value.columns(), heads = filter.heads;
-  const auto output_columns = checked_mul(heads, d_value);
-  return mha_check_shape({"layer_params->query.weights", "(d_model, d_key, num_heads)", filter.query.weights},
+  const size_t d_model = filter.query.input.size[1], heads = filter.heads;
+  const size_t k_dim = filter.key.input.size[1], d_key = filter.key.columns();
+  const size_t v_dim = filter.value.input.size[1], d_value = filter.value.columns();
+  const size_t output_columns = checked_mul(heads, d_value).value_or(0);
+  return mha_check_shape("layer_params->query.weights", "(d_model, d_key, num_heads)", filter.query.weights,
                          {d_model, d_key, heads}) &&
-         mha_check_shape({"layer_params->key.target_desc", "(source_length, k_dim)", filter.key.input},
+         mha_check_shape("layer_params->key.target_desc", "(source_length, k_dim)", filter.key.input,
                          {filter.source_length, k_dim}) &&
-         mha_check_shape({"layer_params->key.weights", "(k_dim, d_key, num_heads)", filter.key.weights},
+         mha_check_shape("layer_params->key.weights", "(k_dim, d_key, num_heads)", filter.key.weights,
                          {k_dim, d_key, heads}) &&
-         mha_check_shape({"layer_params->value.target_desc", "(source_length, v_dim)", filter.value.input},
+         mha_check_shape("layer_params->value.target_desc", "(source_length, v_dim)", filter.value.input,
                          {filter.source_length, v_dim}) &&
-         mha_check_shape({"layer_params->value.weights", "(v_dim, d_value, num_heads)", filter.value.weights},
+         mha_check_shape("layer_params->value.weights", "(v_dim, d_value, num_heads)", filter.value.weights,
                          {v_dim, d_value, heads}) &&
-         mha_check_shape({"layer_params->output.target_desc", "(target_length, d_model)", filter.output},
+         mha_check_shape("layer_params->output.target_desc", "(target_length, d_model)", filter.output,
                          {filter.target_length, d_model}) &&
-         mha_check_shape({"layer_params->output.weights", "(num_heads*d_value, d_model)", filter.output_weights},
-                         {output_columns.value_or(0), d_model});
+         mha_check_shape("layer_params->output.weights", "(num_heads*d_value, d_model)", filter.output_weights,
+                         {output_columns, d_model});
 }
 
-// Loads the biases of a multi-head attention layer, and its additional key and value. Tensors that the caller hasn't
-// provided stay empty.
-bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
-  if (!layer.key_attn_bias.data != !layer.value_attn_bias.data)
+// Loads a tensor that the caller may omit. Then `tensor` stays empty.
+bool load_optional_tensor(const VELTNDArrayDescriptor& descriptor, view& tensor, const char* name, const char* shape,
+                          std::initializer_list<size_t> expected_sizes) {
+  if (!descriptor.data) return true;
+  return load_view(descriptor, tensor) && mha_check_shape(name, shape, tensor, expected_sizes);
+}
+
+// Loads the additional key and value of each head.
+bool load_extra_key_and_value(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
+  const bool has_key = layer.key_attn_bias.data, has_value = layer.value_attn_bias.data;
+  if (has_key != has_value)
     return log_error(
         "VELT Multihead Attention Create: layer_params->key_attn_bias.data and layer_params->value.attn_bias.data must "
         "both be NULL or must both be not NULL");
+  return load_optional_tensor(layer.key_attn_bias, filter.extra_key, "layer_params->key_attn_bias",
+                              "(d_key, num_heads)", {filter.key.columns(), filter.heads}) &&
+         load_optional_tensor(layer.value_attn_bias, filter.extra_value, "layer_params->value_attn_bias",
+                              "(d_value, num_heads)", {filter.value.columns(), filter.heads});
+}
+
+bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   const size_t d_key = filter.key.columns(), d_value = filter.value.columns(), d_model = filter.query.input.size[1];
-  const auto load_bias = [&](const VELTNDArrayDescriptor& descriptor, view& tensor, const char* name, const char* shape,
-                             std::initializer_list<size_t> sizes) {
-    return !descriptor.data || (load_view(descriptor, tensor) && mha_check_shape({name, shape, tensor}, sizes));
-  };
-  return load_bias(layer.key_attn_bias, filter.extra_key, "layer_params->key_attn_bias", "(d_key, num_heads)",
-                   {d_key, filter.heads}) &&
-         load_bias(layer.value_attn_bias, filter.extra_value, "layer_params->value_attn_bias", "(d_value, num_heads)",
-                   {d_value, filter.heads}) &&
-         mha_check_data_types(layer) &&
-         load_bias(layer.query.bias, filter.query.bias, "layer_params->query.bias", "(d_key, num_heads)",
-                   {d_key, filter.heads}) &&
-         load_bias(layer.key.bias, filter.key.bias, "layer_params->key.bias", "(d_key, num_heads)",
-                   {d_key, filter.heads}) &&
-         load_bias(layer.value.bias, filter.value.bias, "layer_params->value.bias", "(d_value, num_heads)",
-                   {d_value, filter.heads}) &&
-         load_bias(layer.output.bias, filter.output_bias, "layer_params->output.bias", "(d_model)", {d_model});
+  return load_optional_tensor(layer.query.bias, filter.query.bias, "layer_params->query.bias", "(d_key, num_heads)",
+                              {d_key, filter.heads}) &&
+         load_optional_tensor(layer.key.bias, filter.key.bias, "layer_params->key.bias", "(d_key, num_heads)",
+                              {d_key, filter.heads}) &&
+         load_optional_tensor(layer.value.bias, filter.value.bias, "layer_params->value.bias", "(d_value, num_heads)",
+                              {d_value, filter.heads}) &&
+         load_optional_tensor(layer.output.bias, filter.output_bias, "layer_params->output.bias", "(d_model)",
+                              {d_model});
 }
 
 // --- Types of intermediate results -----------------------------------------------------------------------------
 
+// Returns the type of a product that is computed with 16-bit sums: the type of both operands, or fp32 if they differ or
+// don't have 16 bits.
+VELTDataType choose_product_type(VELTDataType a, VELTDataType b) {
+  if (is_fp16_or_bf16(a) && a == b) return a;
+  return VELTDataTypeFloat32;
+}
+
 void choose_intermediate_types(multihead_attention_filter& filter) {
-  constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  const bool fp16_sums = accumulates_in_16_bits(filter.parameters);
-  for (head_projection* projection : {&filter.query, &filter.key, &filter.value})
-    projection->output_type = fp16_sums && is_fp16_or_bf16(projection->input.data_type) &&
-                                      projection->input.data_type == projection->weights.data_type
-                                  ? projection->input.data_type
-                                  : fp32;
-  filter.score_type = is_fp16_or_bf16(filter.query.output_type) && filter.query.output_type == filter.key.output_type
-                          ? filter.query.output_type
-                          : fp32;
-  filter.head_type = is_fp16_or_bf16(filter.value.output_type) && filter.value.output_type == filter.score_type
-                         ? filter.value.output_type
-                         : fp32;
+  const bool has_16_bit_sums = accumulates_in_16_bits(filter.parameters);
+  for (head_projection* projection : {&filter.query, &filter.key, &filter.value}) {
+    projection->output_type = VELTDataTypeFloat32;
+    if (has_16_bit_sums)
+      projection->output_type = choose_product_type(projection->input.data_type, projection->weights.data_type);
+  }
+  filter.score_type = choose_product_type(filter.query.output_type, filter.key.output_type);
+  filter.head_type = choose_product_type(filter.value.output_type, filter.score_type);
 }
 
 bool check_product_types(const multihead_attention_filter& filter) {
-  const auto is_supported = [](const view& a, const view& b, VELTDataType out) {
-    return supports_contraction_types(a.data_type, b.data_type, out);
+  const auto is_supported = [](const head_projection& projection) {
+    return supports_contraction_types(projection.input.data_type, projection.weights.data_type, projection.output_type);
   };
-  view heads;
-  heads.data_type = filter.head_type;
-  return (is_supported(filter.query.input, filter.query.weights, filter.query.output_type) &&
-          is_supported(filter.key.input, filter.key.weights, filter.key.output_type) &&
-          is_supported(filter.value.input, filter.value.weights, filter.value.output_type) &&
-          is_supported(heads, filter.output_weights, filter.output.data_type)) ||
-         log_error("Data type combination not supported");
+  const bool supports_output = supports_contraction_types(filter.head_type, filter.output_weights.data_type,
+                                                          filter.output.data_type);
+  if (is_supported(filter.query) && is_supported(filter.key) && is_supported(filter.value) && supports_output)
+    return true;
+  return log_error("Data type combination not supported");
 }
 
-// Whether the rows and columns of the weights have constant strides, which only some layouts guarantee.
-bool check_weight_layouts(const multihead_attention_layer_parameters& layer) {
-  const auto check_layout = [](const char* name, VELTDataLayout layout) {
-    return layout == VELTDataLayout3DLastMajor || layout == VELTDataLayout3DFirstMajor ||
-           layout == VELTDataLayoutHeadsInterleaved3D || layout == VELTDataLayoutImageCHW ||
-           log_error("VELT Multihead Attention Create: Unsupported layout for %s", name);
-  };
-  return check_layout("query.weights", layer.query.weights.layout) &&
-         check_layout("key.weights", layer.key.weights.layout) &&
-         check_layout("value.weights", layer.value.weights.layout);
+// Whether the rows and columns of some weights have constant strides, which only some layouts guarantee.
+bool check_weight_layout(const char* name, const VELTNDArrayDescriptor& weights) {
+  const VELTDataLayout layout = weights.layout;
+  const bool has_constant_strides = layout == VELTDataLayout3DLastMajor || layout == VELTDataLayout3DFirstMajor ||
+                                    layout == VELTDataLayoutHeadsInterleaved3D || layout == VELTDataLayoutImageCHW;
+  if (has_constant_strides) return true;
+  return log_error("VELT Multihead Attention Create: Unsupported layout for %s", name);
 }
 
 // Sets `workspace_bytes`. Returns false after logging an error if the layer is too large.
@@ -174,13 +182,16 @@ bool set_workspace_size(multihead_attention_filter& filter) {
   for (const size_t size :
        {filter.target_length, filter.key_count(), filter.heads, filter.key.columns(), filter.value.columns()})
     if (size > max_size) return log_error("VELT Multihead Attention Create: the layer is too large");
-  const auto product_bytes = [&](attention_tensor tensor, bool merges_heads) {
-    return filter.bytes_per_item(tensor) / (merges_heads ? 1 : filter.heads);
+  // A product computes either all heads or a single one.
+  const auto get_product_bytes = [&](attention_tensor tensor, const head_projection& projection) {
+    const size_t bytes = filter.bytes_per_item(tensor);
+    return projection.merges_heads ? bytes : bytes / filter.heads;
   };
-  filter.workspace_bytes = product_bytes(projected_queries, filter.query.merges_heads) +
-                           product_bytes(projected_keys, filter.key.merges_heads) +
-                           product_bytes(projected_values, filter.value.merges_heads) +
-                           product_bytes(attention_weights, false) + filter.bytes_per_item(head_outputs);
+  const size_t projection_bytes = get_product_bytes(projected_queries, filter.query) +
+                                  get_product_bytes(projected_keys, filter.key) +
+                                  get_product_bytes(projected_values, filter.value);
+  const size_t weight_bytes_per_head = filter.bytes_per_item(attention_weights) / filter.heads;
+  filter.workspace_bytes = projection_bytes + weight_bytes_per_head + filter.bytes_per_item(head_outputs);
   return true;
 }
 
@@ -205,11 +216,17 @@ bool initialize_filter(const multihead_attention_layer_parameters& layer, multih
   filter.target_length = filter.query.input.size[0];
   filter.source_length = filter.key.input.size[0];
   filter.adds_zero_key = layer.add_zero_attn;
-  if (!check_shapes(filter) || !load_biases(layer, filter) || !check_weight_layouts(layer)) return false;
-  for (head_projection* projection : {&filter.query, &filter.key, &filter.value})
-    projection->merges_heads =
-        !(filter.parameters.flags & separate_heads) &&
-        projection->weights.stride[2] == projection->weights.stride[1] * static_cast<ptrdiff_t>(projection->columns());
+  if (!check_shapes(filter) || !load_extra_key_and_value(layer, filter) || !mha_check_data_types(layer) ||
+      !load_biases(layer, filter) || !check_weight_layout("query.weights", layer.query.weights) ||
+      !check_weight_layout("key.weights", layer.key.weights) ||
+      !check_weight_layout("value.weights", layer.value.weights))
+    return false;
+  for (head_projection* projection : {&filter.query, &filter.key, &filter.value}) {
+    const view& weights = projection->weights;
+    const bool are_heads_adjacent =
+        weights.stride[2] == weights.stride[1] * static_cast<ptrdiff_t>(projection->columns());
+    projection->merges_heads = are_heads_adjacent && !(filter.parameters.flags & separate_heads);
+  }
   choose_intermediate_types(filter);
   return check_product_types(filter) && set_workspace_size(filter) && create_dropout(layer, filter);
 }
@@ -220,15 +237,17 @@ const multihead_attention_filter& as_attention(const filter_record& record) {
 
 VELTNDArrayDescriptor get_dropout_rate_pointer(filter_record& record, VELTPointerTarget target) {
   const multihead_attention_filter& filter = as_attention(record);
-  if (target == VELTPointerTargetDropoutRate && filter.dropout)
-    return dropout_family.get_pointer(*filter.dropout, target);
-  if (target != VELTPointerTargetDropoutRate)
+  if (target != VELTPointerTargetDropoutRate) {
     report_failure("VELT MULTIHEAD ATTENTION GetPointer: Unsupported target %d", static_cast<int>(target));
-  else
+    return {};
+  }
+  if (!filter.dropout) {
     report_failure(
         "VELT MULTIHEAD ATTENTION GetPointer: Layer was created with dropout=0.0, cannot return pointer to dropout "
         "value.");
-  return {};
+    return {};
+  }
+  return dropout_family.get_pointer(*filter.dropout, target);
 }
 
 }  // namespace

@@ -52,7 +52,10 @@ struct multihead_attention_filter : filter_record {
     return query.weights.data && key.weights.data && value.weights.data && output_weights.data;
   }
   // Returns S', the length of the source sequence plus the number of additional keys.
-  size_t key_count() const { return source_length + (extra_key.data != nullptr) + adds_zero_key; }
+  size_t key_count() const {
+    const size_t extra_keys = extra_key.data ? 1 : 0, zero_keys = adds_zero_key ? 1 : 0;
+    return source_length + extra_keys + zero_keys;
+  }
   // Whether the bias of the keys affects the result. It adds the same number to all scores of a query, which doesn't
   // change their softmax, unless there are additional keys.
   bool uses_key_bias() const { return key.bias.data && key_count() != source_length; }
