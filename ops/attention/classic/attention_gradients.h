@@ -44,8 +44,12 @@ std::optional<size_t> backward_workspace_size(const multihead_attention_filter& 
 // `store_result` converts the sum. `is_read_later` means that the gradient overwrites data that is still needed.
 class gradient_sum {
  public:
-  gradient_sum(const char* name, const VELTNDArrayDescriptor& descriptor, const view& tensor, size_t batch_size,
-               size_t item_stride, const filter_parameters& parameters, bool is_read_later = false);
+  struct batch_options {
+    size_t batch_size = 1, item_stride = 0;
+    bool is_read_later = false;
+  };
+  gradient_sum(const char* name, const VELTNDArrayDescriptor& descriptor, const view& tensor,
+               const filter_parameters& parameters, const batch_options& batch);
 
   bool has_memory() const { return tensor_.data; }
   bool is_gradient_of(const view& tensor) const { return descriptor_.data == tensor.data; }

@@ -36,14 +36,21 @@ view head_matrix(const multihead_attention_filter& filter, attention_tensor tens
 // Returns a range of rows of a column-major matrix.
 view select_rows(view matrix, range rows);
 
-// Computes c = alpha * a * b for every position of `batch`, whose strides are those of c, a and b. If `accumulate` is
-// set, adds the product to c. Returns 0, or -1 if it fails.
-int multiply_matrices(const view& a, const view& b, const view& c, float alpha, bool accumulate,
-                      const loop_nest<3>& batch = {}, size_t threads = 1);
+struct matrix_product_options {
+  float alpha = 1;
+  bool accumulate = false;                               // adds the product to the old values of c
+  size_t threads = 1;
+};
+// Computes c = alpha * a * b for every position of `batch`, whose strides are those of c, a and b. Returns 0, or -1 if
+// it fails.
+int multiply_matrices(const view& a, const view& b, const view& c, const matrix_product_options& options = {},
+                      const loop_nest<3>& batch = {});
 
 // Initializes a matrix with the bias of a head: all elements of column j become element (j, head) of `bias`.
 void fill_with_bias(const view& matrix, const view& bias, size_t head);
 
-float load_element(const view& tensor, size_t i, size_t j);
+// Read and write element (i, j) of a matrix with floating-point elements.
+float load_element(const view& matrix, size_t i, size_t j);
+void store_element(const view& matrix, size_t i, size_t j, float value);
 
 }  // namespace velt
