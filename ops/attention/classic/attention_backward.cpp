@@ -9,7 +9,6 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
-#include <list>
 #include <optional>
 
 namespace velt {
@@ -234,7 +233,7 @@ class attention_gradient_computation {
         {"value_delta", projected_values, filter_.value, call_.value, gradients_.value, *descriptors_.value},
         {"key_delta", projected_keys, filter_.key, call_.key, gradients_.key, *descriptors_.key},
         {"query_delta", projected_queries, filter_.query, call_.query, gradients_.query, *descriptors_.query}};
-    std::list<gradient_sum> input_gradients;
+    std::optional<gradient_sum> input_gradients[std::size(steps)];
     for (const projection_step& step : steps) {
       gradient_sum& input_gradient = find_or_add_input_gradient(step, input_gradients);
       if (!input_gradient.has_memory()) return -1;
@@ -242,26 +241,29 @@ class attention_gradient_computation {
       if (status == 0) status = backpropagate_to_weights(step);
       if (status != 0) return status;
     }
-    for (const gradient_sum& sum : input_gradients)
-      if (const int status = sum.store_result(); status != 0) return status;
+    for (const std::optional<gradient_sum>& sum : input_gradients) {
+      const int status = sum ? sum->store_result() : 0;
+      if (status != 0) return status;
+    }
     for (const projection_step& step : steps)
       if (const int status = store_projection_bias_gradient(step); status != 0) return status;
     return 0;
   }
 
   // Returns the sum of the gradients of a projection's input. If several inputs are the same tensor, they share a sum.
-  gradient_sum& find_or_add_input_gradient(const projection_step& step, std::list<gradient_sum>& sums) const {
+  // Otherwise, stores a new sum in the first unused element of `sums`.
+  gradient_sum& find_or_add_input_gradient(const projection_step& step, std::optional<gradient_sum>* sums) const {
     const view& gradient = step.gradients.input;
-    for (gradient_sum& sum : sums)
-      if (sum.is_gradient_of(gradient) && have_same_sizes(sum.tensor(), gradient)) return sum;
+    for (; *sums; ++sums)
+      if ((*sums)->is_gradient_of(gradient) && have_same_sizes((*sums)->tensor(), gradient)) return **sums;
     // If a gradient overwrites an input, store it only at the end: the gradients of the weights still need the input.
     const bool overwrites_input =
         gradient.data == call_.value.data || gradient.data == call_.key.data || gradient.data == call_.query.data;
-    return sums.emplace_back(step.name, step.descriptors.target_desc, gradient, filter_.parameters,
-                             gradient_sum::batch_options{
-                                 .batch_size = call_.batch_size,
-                                 .item_stride = item_stride_of(step.descriptors.target_desc, gradient),
-                                 .is_read_later = overwrites_input});
+    const gradient_sum::batch_options batch = {
+        .batch_size = call_.batch_size,
+        .item_stride = item_stride_of(step.descriptors.target_desc, gradient),
+        .is_read_later = overwrites_input};
+    return sums->emplace(step.name, step.descriptors.target_desc, gradient, filter_.parameters, batch);
   }
 
   // Returns the gradient of the projected queries, keys or values of the first batch item, without additional keys.
