@@ -27,22 +27,27 @@ void apply_rotary_embedding(typename E::type* out, const typename E::type* x, co
                                contiguous_reader<E>{sin});
 }
 
+// Loads the values of as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
+template <class V, class E> V load_queries(const typename E::type* values, size_t query_count) {
+  const contiguous_reader<E> reader{values};
+  if constexpr (std::is_same_v<V, lanes>)
+    if (query_count < lane_count<lanes>) return reader.load(0, query_count);
+  return load_blocks<V>(reader, 0);
+}
+
 // Computes the gradient of softmax for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
 template <class E, class V>
 void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
                                  size_t key_count, size_t query_count) {
-  const auto load = [&]<class Element>(const typename Element::type* data, Element) {
-    if constexpr (std::is_same_v<V, lanes>)
-      if (query_count < 8) return contiguous_reader<Element>{data}.load(0, query_count);
-    return load_blocks<V>(contiguous_reader<Element>{data}, 0);
-  };
   V sum(0.0f);
   for (size_t k = 0; k < key_count; ++k)
-    sum = sum + load(y + k * y_stride, E()) * load(delta + k * delta_stride, f32());
+    sum = sum + load_queries<V, E>(y + k * y_stride, query_count) *
+                    load_queries<V, f32>(delta + k * delta_stride, query_count);
   for (size_t k = 0; k < key_count; ++k) {
     float* const delta_row = delta + k * delta_stride;
-    store_first_lanes<f32>(delta_row, load(y + k * y_stride, E()) * (load(delta_row, f32()) - sum),
-                           static_cast<int64_t>(query_count));
+    const V weights = load_queries<V, E>(y + k * y_stride, query_count);
+    const V gradient = weights * (load_queries<V, f32>(delta_row, query_count) - sum);
+    store_first_lanes<f32>(delta_row, gradient, static_cast<int64_t>(query_count));
   }
 }
 
@@ -63,8 +68,8 @@ void softmax_gradient(float* delta, size_t delta_stride, const void* y, size_t y
 }  // namespace
 
 constinit const attention_kernels attention_table = {
-    apply_rotary_embedding<f32>,
-    apply_rotary_embedding<f16>,
-    {softmax_gradient<f32>, softmax_gradient<f16>, softmax_gradient<b16>}};
+    .rotate_fp32 = apply_rotary_embedding<f32>,
+    .rotate_fp16 = apply_rotary_embedding<f16>,
+    .softmax_gradient = {softmax_gradient<f32>, softmax_gradient<f16>, softmax_gradient<b16>}};
 
 }  // namespace velt::VELT_ISA

@@ -15,10 +15,12 @@ template <class V> V round_to_fp16(V x) { return rounded<f16>(x); }
 
 // Returns an approximation of e^x for x <= 0. If x is NaN, the result is 0.
 template <class V> V approximate_exp(V x) {
-  x = max(x, V(std::bit_cast<float>(0xc2ce8ed0)));
+  constexpr float ln_of_smallest_float = std::bit_cast<float>(0xc2ce8ed0);       // ln(2^-149)
+  x = max(x, V(ln_of_smallest_float));
   const V n = truncate(x * V(log2_e)), r = subtract_ln2(x, n);
-  const V y = (r * r * horner(r, 0.041665796f, 0.16666666f, 0.5f) + r) + V(1.0f);
-  return y * power_of_two(n, 33) * V(0x1p-33f);
+  const V exp_of_remainder = (r * r * horner(r, 0.041665796f, 0.16666666f, 0.5f) + r) + V(1.0f);
+  // 2^n can be too small for a normal number, so it is computed as 2^(n + 33) * 2^-33.
+  return exp_of_remainder * power_of_two(n, 33) * V(0x1p-33f);
 }
 
 void round_values(float* x, size_t n) {
@@ -40,7 +42,8 @@ template <class F> void transform_columns(float* panel, size_t columns, size_t f
 
 void softmax_rows(float* panel, size_t key_count, const float* scale) {
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
-    row_lanes max_score(-65504.0f), sum(0.0f);
+    constexpr float lowest_fp16_value = -65504;
+    row_lanes max_score(lowest_fp16_value), sum(0.0f);
     transform_columns(panel, key_count, first_row, [&](row_lanes x, size_t) {
       if (scale) x = round_to_fp16(x * row_lanes(*scale));
       max_score = max(x, max_score);
@@ -72,26 +75,29 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
   }
 }
 
-void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count,
-                 float scale) {
+void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
   constexpr size_t rows_per_table_block = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };
-  for (size_t first_row = 0; first_row < row_count; first_row += rows_at_once)
-    for (size_t c = 0; c + 1 < columns; c += 2) {
-      const size_t table_offset = first_row / rows_per_table_block * rows_per_table_block * columns +
-                                  c * rows_per_table_block + first_row % rows_per_table_block;
-      const auto load_table_rows = [&](const half* table, size_t column) {
-        return load_blocks<row_lanes>(contiguous_reader<f16>{table + table_offset + column * rows_per_table_block}, 0);
-      };
-      float *const x_out = panel + c * panel_rows + first_row, *const y_out = x_out + panel_rows;
-      const row_lanes x = row_lanes::load(x_out), y = row_lanes::load(y_out);
+  const auto load_table_rows = [](const half* table) {
+    return load_blocks<row_lanes>(contiguous_reader<f16>{table}, 0);
+  };
+  for (size_t first_row = 0; first_row < row_count; first_row += rows_at_once) {
+    const size_t table_block = first_row / rows_per_table_block, row_in_block = first_row % rows_per_table_block;
+    for (size_t column = 0; column + 1 < columns; column += 2) {
+      const size_t table_offset = (table_block * columns + column) * rows_per_table_block + row_in_block;
+      const half *const first_cos = cos + table_offset, *const second_cos = first_cos + rows_per_table_block;
+      const half *const first_sin = sin + table_offset, *const second_sin = first_sin + rows_per_table_block;
+      float* const first_out = panel + column * panel_rows + first_row;
+      float* const second_out = first_out + panel_rows;
+      const row_lanes x = row_lanes::load(first_out), y = row_lanes::load(second_out);
       const row_lanes rotated_x =
-          round_to_fp16(multiply(load_table_rows(cos, 0), x) - multiply(load_table_rows(sin, 1), y));
+          round_to_fp16(multiply(load_table_rows(first_cos), x) - multiply(load_table_rows(second_sin), y));
       const row_lanes rotated_y =
-          round_to_fp16(multiply(load_table_rows(sin, 0), x) + multiply(load_table_rows(cos, 1), y));
-      multiply(rotated_x, row_lanes(scale)).store(x_out);
-      multiply(rotated_y, row_lanes(scale)).store(y_out);
+          round_to_fp16(multiply(load_table_rows(first_sin), x) + multiply(load_table_rows(second_cos), y));
+      multiply(rotated_x, row_lanes(scale)).store(first_out);
+      multiply(rotated_y, row_lanes(scale)).store(second_out);
     }
+  }
 }
 
 void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
@@ -101,15 +107,8 @@ void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
   }
 }
 
-bool softmax_row(half* weights, float* scores, size_t n, float scale) {
-  if (n < 2) {
-    if (n == 1) weights[0] = to_half(1.0f);
-    return true;
-  }
-  transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, contiguous_reader<f32>{scores});
-  running_maximum maximum;
-  maximum.include_row(contiguous_reader<f32>{scores}, n);
-  const float max_score = maximum.value();
+// Replaces n scores by e^(score - max_score), and returns the sum of these exponentials.
+float compute_row_exponentials(float* scores, size_t n, float max_score) {
   row_lanes sums(0.0f);
   size_t i = 0;
   for (; n - i >= rows_at_once; i += rows_at_once) {
@@ -120,16 +119,38 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   float partial_sums[rows_at_once], sum = 0;
   sums.store(partial_sums);
   for (const float x : partial_sums) sum += x;
-  for (; i < n; ++i) sum += scores[i] = std::exp(scores[i] - max_score);
+  for (; i < n; ++i) {
+    scores[i] = std::exp(scores[i] - max_score);
+    sum += scores[i];
+  }
+  return sum;
+}
+
+bool softmax_row(half* weights, float* scores, size_t n, float scale) {
+  if (n == 0) return true;
+  if (n == 1) {
+    weights[0] = to_half(1.0f);
+    return true;
+  }
+  const contiguous_reader<f32> score_reader{scores};
+  transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, score_reader);
+  running_maximum maximum;
+  maximum.include_row(score_reader, n);
+  const float sum = compute_row_exponentials(scores, n, maximum.value());
   if (sum == 0) return false;
   const float reciprocal_sum = 1 / sum;
-  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(reciprocal_sum); }, contiguous_reader<f32>{scores});
+  transform_blocks<f16>(weights, n, [=](lanes x) { return x * lanes(reciprocal_sum); }, score_reader);
   return true;
 }
 
 }  // namespace
 
-constinit const panel_kernels panel_table = {
-    round_values, add_values, softmax_rows, rms_normalize_rows, rotate_rows, scale_rows_by_gates, softmax_row};
+constinit const panel_kernels panel_table = {.round_values = round_values,
+                                             .add_values = add_values,
+                                             .softmax_rows = softmax_rows,
+                                             .rms_normalize_rows = rms_normalize_rows,
+                                             .rotate_rows = rotate_rows,
+                                             .scale_rows_by_gates = scale_rows_by_gates,
+                                             .softmax_row = softmax_row};
 
 }  // namespace velt::VELT_ISA

@@ -77,23 +77,46 @@ void transform_rows_and_find_maxima(const score_matrix& matrix, float* maxima, c
         matrix, maxima, [&](size_t query) { return contiguous_reader<Mask>{mask_row(query)}; }, transform);
 }
 
+// Scales and masks the scores, and stores the maximum of each query in `maxima`. apply_scale(x) scales a vector.
 template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale apply_scale) {
-  if (matrix.boolean_mask.rows) {
-    const float fill_value = to_float(*static_cast<const typename E::type*>(matrix.fill_value));
-    const float inversion = std::bit_cast<float>(matrix.fills_where_true ? ~0u : 0u);
-    transform_rows_and_find_maxima<boolean_lanes>(matrix, maxima, matrix.boolean_mask, [=]<class V>(V x, V mask) {
-      return select(mask ^ V(inversion), apply_scale(x), V(fill_value));
-    });
-    if (matrix.additive_mask.rows)
-      transform_rows_and_find_maxima<E>(matrix, maxima, matrix.additive_mask,
-                                        []<class V>(V x, V m) { return rounded<E>(x + m); });
-  } else if (matrix.additive_mask.rows) {
+  const bool has_boolean_mask = matrix.boolean_mask.rows, has_additive_mask = matrix.additive_mask.rows;
+  if (!has_boolean_mask && !has_additive_mask) {
+    const auto get_empty_mask = [](size_t) { return zero_reader(); };
+    transform_rows_and_find_maxima(matrix, maxima, get_empty_mask, [=]<class V>(V x, V) { return apply_scale(x); });
+    return;
+  }
+  if (!has_boolean_mask) {
     transform_rows_and_find_maxima<E>(matrix, maxima, matrix.additive_mask,
                                       [=]<class V>(V x, V m) { return rounded<E>(apply_scale(x) + m); });
-  } else {
-    transform_rows_and_find_maxima(
-        matrix, maxima, [](size_t) { return zero_reader(); }, [=]<class V>(V x, V) { return apply_scale(x); });
+    return;
   }
+  const float fill_value = to_float(*static_cast<const typename E::type*>(matrix.fill_value));
+  // Inverts the bits of the mask, so that they are set where the scores are kept.
+  const float inversion = std::bit_cast<float>(matrix.fills_where_true ? ~0u : 0u);
+  transform_rows_and_find_maxima<boolean_lanes>(matrix, maxima, matrix.boolean_mask, [=]<class V>(V x, V mask) {
+    return select(mask ^ V(inversion), apply_scale(x), V(fill_value));
+  });
+  if (has_additive_mask)
+    transform_rows_and_find_maxima<E>(matrix, maxima, matrix.additive_mask,
+                                      []<class V>(V x, V m) { return rounded<E>(x + m); });
+}
+
+// Replaces the scores of a query by their exponentials, and returns the sum of the exponentials. Very long rows are
+// summed in chunks.
+template <class E> float compute_query_exponentials(const score_matrix& matrix, size_t query, float max_score) {
+  const size_t keys_per_chunk = max_running_sum_terms(matrix.keys);
+  float sum = 0;
+  for (size_t first_key = 0; first_key < matrix.keys; first_key += keys_per_chunk) {
+    score_matrix chunk = matrix;
+    chunk.scores = matrix.scores + first_key / keys_per_score_block * matrix.block_stride;
+    chunk.keys = std::min(keys_per_chunk, matrix.keys - first_key);
+    exponential_sum<stored_type<E>, softmax_kind::softmax> exponentials;
+    for_each_score_block(chunk, query, [&](float* x, size_t, size_t n) {
+      exponentials.add_exponentials(x, contiguous_reader<f32>{x}, max_score, n);
+    });
+    sum = exponentials.add_total_to(sum);
+  }
+  return sum;
 }
 
 // Replaces the scores by their exponentials. `maxima_then_factors` first receives the maximum score of each query, and
@@ -107,19 +130,10 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
     scale_and_mask<E>(matrix, maxima_then_factors, [=]<class V>(V x) { return rounded<E>(rounded<E>(x) * V(scale)); });
   size_t empty_queries = 0;
   for (size_t query = 0; query < matrix.queries; ++query) {
-    float sum = 0;
-    score_matrix chunk = matrix;
-    for (size_t first_key = 0; first_key < matrix.keys;
-         first_key += chunk.keys, chunk.scores += chunk.keys / keys_per_score_block * matrix.block_stride) {
-      chunk.keys = std::min(max_running_sum_terms(matrix.keys), matrix.keys - first_key);
-      exponential_sum<stored_type<E>, softmax_kind::softmax> exponentials;
-      for_each_score_block(chunk, query, [&, max_score = maxima_then_factors[query]](float* x, size_t, size_t n) {
-        exponentials.add_exponentials(x, contiguous_reader<f32>{x}, max_score, n);
-      });
-      sum = exponentials.add_total_to(sum);
-    }
-    empty_queries += sum == 0;
-    maxima_then_factors[query] = sum == 0 ? 1 : 1 / sum;
+    const float sum = compute_query_exponentials<E>(matrix, query, maxima_then_factors[query]);
+    const bool is_empty = sum == 0;
+    if (is_empty) ++empty_queries;
+    maxima_then_factors[query] = is_empty ? 1 : 1 / sum;
   }
   return empty_queries;
 }
