@@ -44,6 +44,18 @@ struct AttentionOperand {
   std::optional<float> scale;
 };
 
+// If a tensor is a single part of a stacked tensor, returns the slice that selects this part, otherwise null.
+const op::slice* find_stack_slice(const Tensor* tensor) {
+  const auto* squeeze = producer_of<Operation>(tensor);
+  if (!squeeze || squeeze->kind != "squeeze") return nullptr;
+  const auto* slice = producer_of<op::slice>(squeeze->input("input"));
+  if (!slice || slice->inputs().size() != 1) return nullptr;
+  size_list single_part_shape = slice->input("input")->shape;
+  single_part_shape[0] = 1;
+  const bool selects_single_part = slice->output("output")->shape == single_part_shape && !slice->begin_mask[0];
+  return selects_single_part ? slice : nullptr;
+}
+
 // Returns the queries, keys or values that a tensor contains. If it doesn't have this form, `stacked_tensor` is null.
 AttentionOperand match_attention_operand(const Tensor* tensor) {
   AttentionOperand operand;
@@ -58,18 +70,10 @@ AttentionOperand match_attention_operand(const Tensor* tensor) {
   }
   operand.rotation = find_combo(tensor, combo_kind::rotation);
   if (operand.rotation) tensor = operand.rotation->input("input");
-
-  const auto* squeeze = producer_of<Operation>(tensor);
-  if (!squeeze || squeeze->kind != "squeeze") return {};
-  const auto* slice = producer_of<op::slice>(squeeze->input("input"));
-  if (!slice || slice->inputs().size() != 1) return {};
-  Tensor* stacked = slice->input("input");
-  size_list single_part_shape = stacked->shape;
-  single_part_shape[0] = 1;
-  const bool selects_single_part = slice->output("output")->shape == single_part_shape && !slice->begin_mask[0];
-  if (!selects_single_part) return {};
+  const op::slice* slice = find_stack_slice(tensor);
+  if (!slice) return {};
+  operand.stacked_tensor = slice->input("input");
   operand.stack_index = slice->begin[0];
-  operand.stacked_tensor = stacked;
   return operand;
 }
 

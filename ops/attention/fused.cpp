@@ -98,12 +98,12 @@ bool overlaps_any(const view& v, std::initializer_list<const view*> others) {
   return std::ranges::any_of(others, [&](const view* other) { return may_overlap(v, *other); });
 }
 
-// Whether the matrix kernels can read a matrix without packing: it must be fp32, contiguous along dimension
-// `contiguous_dimension`, and have a small stride along the other dimension.
-bool is_readable_in_place(const matrix& operand, size_t contiguous_dimension) {
-  const ptrdiff_t other_stride = operand.stride[1 - contiguous_dimension];
-  return operand.type_index == gemm_type_index(VELTDataTypeFloat32) && operand.stride[contiguous_dimension] == 1 &&
-         other_stride >= 0 && other_stride <= ptrdiff_t{k_block_size};
+// Whether the matrix kernels can read a matrix without packing: it must be fp32, and have contiguous columns with a
+// small distance.
+bool is_readable_in_place(const matrix& operand) {
+  const ptrdiff_t row_stride = operand.stride[0], column_stride = operand.stride[1];
+  return operand.type_index == gemm_type_index(VELTDataTypeFloat32) && row_stride == 1 && column_stride >= 0 &&
+         column_stride <= ptrdiff_t{k_block_size};
 }
 
 // --- Execution ---------------------------------------------------------------------------------------------------
@@ -223,7 +223,7 @@ class fused_attention {
     // If heads are merged into the rows of one product, the last group of 8 rows can extend into the next head.
     const bool writes_into_next_head = attention_.merged_rows != query_count_ && query_count_ % 8 != 0;
     has_separate_sums_ = buffers_results_ || writes_into_next_head || out.data_type != VELTDataTypeFloat32;
-    reads_values_in_place_ = is_readable_in_place(value_matrix(0), 0) && value_length_ % 8 == 0 &&
+    reads_values_in_place_ = is_readable_in_place(value_matrix(0)) && value_length_ % 8 == 0 &&
                              !may_overlap(out, attention_.values);
   }
 
@@ -381,7 +381,7 @@ class fused_attention {
   // Packs the queries of a tile as fp32, or lets the tile read them in place.
   void pack_queries(query_tile& tile) const {
     const matrix queries = query_matrix(tile.head_index);
-    if (is_readable_in_place(queries, 1)) {
+    if (is_readable_in_place(queries.transposed())) {
       tile.packed_queries = reinterpret_cast<float*>(queries.element_ptr(tile.first_query, 0));
       tile.query_stride = static_cast<size_t>(queries.stride[0]);
       tile.query_block_stride = k_block_size;

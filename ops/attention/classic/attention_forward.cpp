@@ -434,6 +434,16 @@ bool load_masks(const multihead_attention_filter& filter, const attention_call& 
   return true;
 }
 
+// Whether the caller only asks for the size of a buffer.
+bool requests_size(const caller_buffer& buffer) { return buffer.size && !buffer.data; }
+
+// Returns how many bytes the cache may have. There is no limit if the caller asks for its size.
+size_t get_cache_capacity(const caller_buffer& cache_memory) {
+  constexpr size_t unlimited = ~size_t{0};
+  if (requests_size(cache_memory)) return unlimited;
+  return cache_memory.data ? *cache_memory.size : 0;
+}
+
 }  // namespace
 
 int multihead_attention_filter_apply(const multihead_attention_filter& filter, const attention_call& call,
@@ -446,15 +456,11 @@ int multihead_attention_filter_apply(const multihead_attention_filter& filter, c
   if (!checked_mul(call.batch_size, filter.cache_bytes_per_item()))
     return report_failure_with_errno("VELT Multihead Attention Apply: invalid batch size");
 
-  const bool requests_cache_size = cache_memory.size && !cache_memory.data;
-  const bool requests_workspace_size = workspace.size && !workspace.data;
-  constexpr size_t unlimited_capacity = ~size_t{0};
-  size_t cache_capacity = cache_memory.data ? *cache_memory.size : 0;
-  if (requests_cache_size) cache_capacity = unlimited_capacity;
-  const attention_cache cache(filter, call.batch_size, static_cast<std::byte*>(cache_memory.data), cache_capacity);
-  if (requests_cache_size) *cache_memory.size = cache.bytes;
-  if (requests_workspace_size) *workspace.size = cache.workspace_bytes;
-  if (requests_cache_size || requests_workspace_size) return 0;
+  const attention_cache cache(filter, call.batch_size, static_cast<std::byte*>(cache_memory.data),
+                              get_cache_capacity(cache_memory));
+  if (requests_size(cache_memory)) *cache_memory.size = cache.bytes;
+  if (requests_size(workspace)) *workspace.size = cache.workspace_bytes;
+  if (requests_size(cache_memory) || requests_size(workspace)) return 0;
 
   if (workspace.data && !workspace.size)
     return report_failure_with_errno(
