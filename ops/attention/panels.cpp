@@ -6,38 +6,38 @@
 
 namespace velt {
 
-void multiply_panel(const panel_product& product) {
+// Adds the products of a block of the right matrix, which has up to 32 columns and `k_block_size` rows.
+static void multiply_panel_block(const panel_product& product, size_t first_column, size_t first_k) {
   constexpr size_t block_columns = right_matrix::columns_per_block;
-  const gemm_kernels& kernels = select_kernels_for_cpu(gemm_table);
   const right_matrix& right = product.right;
-  if (product.depth == 0 && !product.accumulate) std::fill_n(product.out, panel_rows * product.columns, 0.0f);
+  const size_t column_count = std::min(block_columns, product.columns - first_column);
+  const size_t k_count = std::min(k_block_size, product.depth - first_k);
+  const half* const first_row = right.data + static_cast<ptrdiff_t>(first_column / block_columns) * right.block_stride;
+  const matrix right_columns(const_cast<half*>(first_row), VELTDataTypeFloat16, right.row_stride, right.column_stride);
   alignas(64) float packed_block[block_columns * k_block_size];
-  for (size_t first_column = 0; first_column < product.columns; first_column += block_columns) {
-    const half* const right_columns =
-        right.data + static_cast<ptrdiff_t>(first_column / block_columns) * right.block_stride;
-    for (size_t first_k = 0; first_k < product.depth; first_k += k_block_size) {
-      const size_t column_count = std::min(block_columns, product.columns - first_column);
-      const size_t k_count = std::min(k_block_size, product.depth - first_k);
-      const matrix right_block(const_cast<half*>(right_columns), VELTDataTypeFloat16, right.row_stride,
-                               right.column_stride);
-      pack_matrix(right_block.submatrix(first_k, 0),
-                  {.columns = column_count, .rows = k_count, .out = packed_block, .out_stride = k_block_size});
+  pack_matrix(right_columns.submatrix(first_k, 0),
+              {.columns = column_count, .rows = k_count, .out = packed_block, .out_stride = k_block_size});
 
-      const bool accumulate = product.accumulate || first_k > 0;
-      gemm_panel block_product;
-      block_product.m = panel_rows;
-      block_product.n = column_count;
-      block_product.k = k_count;
-      block_product.a = product.left + first_k * panel_rows;
-      block_product.a_micropanel_stride = micropanel_rows;
-      block_product.a_k_stride = panel_rows;
-      block_product.b = packed_block;
-      block_product.output =
-          gemm_output::partial_sums(product.out + first_column * panel_rows, panel_rows, accumulate);
-      kernels.accumulate_panel_product(block_product);
-    }
-  }
-  select_kernels_for_cpu(panel_table).round_values(product.out, panel_rows * product.columns);
+  const bool accumulate = product.accumulate || first_k > 0;
+  gemm_panel block_product;
+  block_product.m = panel_rows;
+  block_product.n = column_count;
+  block_product.k = k_count;
+  block_product.a = product.left + first_k * panel_rows;
+  block_product.a_micropanel_stride = micropanel_rows;
+  block_product.a_k_stride = panel_rows;
+  block_product.b = packed_block;
+  block_product.output = gemm_output::partial_sums(product.out + first_column * panel_rows, panel_rows, accumulate);
+  select_kernels_for_cpu(gemm_table).accumulate_panel_product(block_product);
+}
+
+void multiply_panel(const panel_product& product) {
+  const size_t out_size = panel_rows * product.columns;
+  if (product.depth == 0 && !product.accumulate) std::fill_n(product.out, out_size, 0.0f);
+  for (size_t first_column = 0; first_column < product.columns; first_column += right_matrix::columns_per_block)
+    for (size_t first_k = 0; first_k < product.depth; first_k += k_block_size)
+      multiply_panel_block(product, first_column, first_k);
+  select_kernels_for_cpu(panel_table).round_values(product.out, out_size);
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {

@@ -142,15 +142,6 @@ bool load_packed_operands(const OpCall& call, std::span<view> operands) {
   return true;
 }
 
-// Returns the number of heads, or nullopt if it is invalid.
-std::optional<size_t> get_head_count(const OpCall& call, const view& keys, const attention_variant& variant) {
-  if (variant.has_cache()) return keys.size[variant.key_rank - 3];
-  const IR::SerializedTensor& head_count_tensor = call.input(4);
-  int64_t heads = 0;
-  if (!read_ints(call.context, head_count_tensor, {&heads, 1}) || heads <= 0) return std::nullopt;
-  return static_cast<size_t>(heads);
-}
-
 bool have_valid_shapes(const view& out, const view& queries, const view& keys, const view& values,
                        const attention_variant& variant) {
   if (out.rank != 3 || queries.rank != 3 || keys.rank != variant.key_rank || !have_same_sizes(keys, values))
@@ -162,41 +153,52 @@ bool have_valid_shapes(const view& out, const view& queries, const view& keys, c
   return out.size[0] > 0 && queries.size[0] > 0 && has_keys && queries.size[1] >= out.size[1] && has_query_length;
 }
 
+struct head_sizes { size_t count, columns; };
+
+// Returns the number of heads and the size of their rows, or nullopt if all heads together don't have the row length of
+// the output.
+std::optional<head_sizes> get_head_sizes(const OpCall& call, const view& keys, size_t row_length,
+                                         const attention_variant& variant) {
+  if (variant.has_cache()) {
+    const size_t count = keys.size[variant.key_rank - 3], columns = keys.size[variant.key_rank - 1];
+    if (count * columns != row_length) return std::nullopt;
+    return head_sizes{.count = count, .columns = columns};
+  }
+  const IR::SerializedTensor& head_count_tensor = call.input(4);
+  int64_t head_count = 0;
+  if (!read_ints(call.context, head_count_tensor, {&head_count, 1}) || head_count <= 0) return std::nullopt;
+  const auto count = static_cast<size_t>(head_count);
+  if (row_length % count != 0 || keys.size[2] != row_length) return std::nullopt;
+  return head_sizes{.count = count, .columns = row_length / count};
+}
+
 int compute_attention(const OpCall& call, const attention_variant& variant) {
   view operand_array[max_operand_count];
   const std::span operands(operand_array, variant.operand_count);
   if (!load_packed_operands(call, operands)) return -1;
-  const view& out = operands[0];
-  const view& queries = operands[variant.queries];
-  const view& keys = operands[variant.keys];
-  const view& values = operands[variant.values];
+  const view &out = operands[0], &queries = operands[variant.queries];
+  const view &keys = operands[variant.keys], &values = operands[variant.values];
+  void* const scratch = operands[variant.scratch].data;
   if (!have_valid_shapes(out, queries, keys, values, variant)) return -1;
-
-  const auto head_count = get_head_count(call, keys, variant);
-  if (!head_count) return -1;
-  const size_t row_length = out.size[2];
-  const size_t columns = variant.has_cache() ? keys.size[variant.key_rank - 1] : row_length / *head_count;
-  const size_t key_row_length = variant.has_cache() ? *head_count * columns : keys.size[2];
-  if (*head_count * columns != row_length || key_row_length != row_length) return -1;
+  const auto heads = get_head_sizes(call, keys, out.size[2], variant);
   const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, variant.scale));
-  if (!scale) return -1;
-
+  if (!heads || !scale) return -1;
   if (variant.extends_cache) {
     const view &new_keys = operands[5], &old_keys = operands[6], &new_values = operands[8], &old_values = operands[9];
     if (!append_kv_cache(keys, old_keys, new_keys) || !append_kv_cache(values, old_values, new_values)) return -1;
   }
-  void* const scratch = operands[variant.scratch].data;
   const int64_t scratch_bytes =
       get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, variant.scratch));
   if (scratch_bytes < 0 || reinterpret_cast<uintptr_t>(scratch) % alignof(float) != 0) return -1;
+
   const auto make_key_rows = [&](const view& tensor) {
     return variant.has_cache() ? head_rows::from_separate_heads(tensor)
-                               : head_rows::from_interleaved_heads(tensor, columns);
+                               : head_rows::from_interleaved_heads(tensor, heads->columns);
   };
-  const head_attention attention = {.heads = *head_count,
-                                    .head_dim = columns,
-                                    .out = head_rows::from_interleaved_heads(out, columns),
-                                    .queries = head_rows::from_interleaved_heads(queries, columns),
+  const head_attention attention = {.heads = heads->count,
+                                    .head_dim = heads->columns,
+                                    .out = head_rows::from_interleaved_heads(out, heads->columns),
+                                    .queries = head_rows::from_interleaved_heads(queries, heads->columns),
                                     .keys = make_key_rows(keys),
                                     .values = make_key_rows(values),
                                     .is_causal = call.op.kernel_id == KERNEL_TTS_NLP_MHA,
