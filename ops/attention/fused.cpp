@@ -45,26 +45,30 @@ struct packed_layout {
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
   void pack_chunk(const matrix& source, float* packed, size_t chunk) const {
-    const size_t k_block = chunk % block_count();
+    const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size;
     const size_t first_row = chunk / block_count() * rows_per_chunk;
     const size_t end_row = std::min(rows, first_row + rows_per_chunk);
     const size_t micropanel_end_row = std::min(rows_in_micropanels(), end_row);
-    const matrix block = source.submatrix(0, k_block * k_block_size);
+    const auto pack_as_fp32 = select_kernels_for_cpu(gemm_table).element_kernels[source.type_index].pack_as_fp32;
     float* const out = packed + k_block * floats_per_block();
     if (first_row < micropanel_end_row)
-      pack_matrix(block.submatrix(first_row, 0),
-                  {.columns = depth_in_block(k_block),
-                   .rows = micropanel_end_row - first_row,
-                   .out = out + first_row / micropanel_rows * floats_per_micropanel(),
-                   .out_stride = micropanel_rows,
-                   .out_micropanel_stride = floats_per_micropanel()});
+      pack_as_fp32({.in = source.element_ptr(first_row, first_k),
+                    .column_stride = source.stride[1],
+                    .row_stride = source.stride[0],
+                    .columns = depth_in_block(k_block),
+                    .rows = micropanel_end_row - first_row,
+                    .out = out + first_row / micropanel_rows * floats_per_micropanel(),
+                    .out_stride = micropanel_rows,
+                    .out_micropanel_stride = floats_per_micropanel()});
     // The last rows are stored one after another, as columns of the transposed matrix.
     if (micropanel_end_row < end_row)
-      pack_matrix(block.submatrix(micropanel_end_row, 0).transposed(),
-                  {.columns = end_row - micropanel_end_row,
-                   .rows = depth_in_block(k_block),
-                   .out = out + floats_of_micropanels(),
-                   .out_stride = k_block_size});
+      pack_as_fp32({.in = source.element_ptr(micropanel_end_row, first_k),
+                    .column_stride = source.stride[0],
+                    .row_stride = source.stride[1],
+                    .columns = end_row - micropanel_end_row,
+                    .rows = depth_in_block(k_block),
+                    .out = out + floats_of_micropanels(),
+                    .out_stride = k_block_size});
   }
 
   // Returns the arguments of a matrix product that reads some rows of block `k_block` of the packed keys or values.
@@ -388,11 +392,14 @@ class fused_attention {
       return;
     }
     for (size_t k_block = 0; k_block < key_layout_.block_count(); ++k_block)
-      pack_matrix(queries.submatrix(tile.first_query, k_block * k_block_size).transposed(),
-                  {.columns = tile.query_count,
-                   .rows = key_layout_.depth_in_block(k_block),
-                   .out = tile.packed_queries + k_block * tile.query_block_stride,
-                   .out_stride = k_block_size});
+      gemm_.element_kernels[queries.type_index].pack_as_fp32(
+          {.in = queries.element_ptr(tile.first_query, k_block * k_block_size),
+           .column_stride = queries.stride[0],
+           .row_stride = queries.stride[1],
+           .columns = tile.query_count,
+           .rows = key_layout_.depth_in_block(k_block),
+           .out = tile.packed_queries + k_block * tile.query_block_stride,
+           .out_stride = k_block_size});
   }
 
   // Multiplies the queries by the keys, and adds the bias of the keys.

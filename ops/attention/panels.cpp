@@ -6,6 +6,10 @@
 
 namespace velt {
 
+static const gemm_element_kernels& fp16_kernels() {
+  return select_kernels_for_cpu(gemm_table).element_kernels[gemm_type_index(VELTDataTypeFloat16)];
+}
+
 // Adds the products of a block of the right matrix, which has up to 32 columns and `k_block_size` rows.
 static void multiply_panel_block(const panel_product& product, size_t first_column, size_t first_k) {
   constexpr size_t block_columns = right_matrix::columns_per_block;
@@ -13,10 +17,14 @@ static void multiply_panel_block(const panel_product& product, size_t first_colu
   const size_t column_count = std::min(block_columns, product.columns - first_column);
   const size_t k_count = std::min(k_block_size, product.depth - first_k);
   const half* const first_row = right.data + static_cast<ptrdiff_t>(first_column / block_columns) * right.block_stride;
-  const matrix right_columns(const_cast<half*>(first_row), VELTDataTypeFloat16, right.row_stride, right.column_stride);
   alignas(64) float packed_block[block_columns * k_block_size];
-  pack_matrix(right_columns.submatrix(first_k, 0),
-              {.columns = column_count, .rows = k_count, .out = packed_block, .out_stride = k_block_size});
+  fp16_kernels().pack_as_fp32({.in = first_row + static_cast<ptrdiff_t>(first_k) * right.row_stride,
+                               .column_stride = right.column_stride,
+                               .row_stride = right.row_stride,
+                               .columns = column_count,
+                               .rows = k_count,
+                               .out = packed_block,
+                               .out_stride = k_block_size});
 
   const bool accumulate = product.accumulate || first_k > 0;
   gemm_panel block_product;
@@ -41,18 +49,29 @@ void multiply_panel(const panel_product& product) {
 }
 
 void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t columns, float* panel) {
-  const matrix source(const_cast<half*>(in), VELTDataTypeFloat16, row_stride, 1);
-  pack_matrix(source, {.columns = columns, .rows = rows, .out = panel, .out_stride = panel_rows});
+  fp16_kernels().pack_as_fp32({.in = in,
+                               .column_stride = 1,
+                               .row_stride = row_stride,
+                               .columns = columns,
+                               .rows = rows,
+                               .out = panel,
+                               .out_stride = panel_rows});
 }
 
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
   // The panel is transposed first, so that whole rows can be converted.
   const size_t padded_columns = round_up(columns, 8);
-  const matrix transposed_panel(const_cast<float*>(panel), VELTDataTypeFloat32, panel_rows, 1);
-  pack_matrix(transposed_panel, {.columns = rows, .rows = columns, .out = buffer, .out_stride = padded_columns});
+  const auto& element_kernels = select_kernels_for_cpu(gemm_table).element_kernels;
+  element_kernels[gemm_type_index(VELTDataTypeFloat32)].pack_as_fp32({.in = panel,
+                                                                      .column_stride = 1,
+                                                                      .row_stride = panel_rows,
+                                                                      .columns = rows,
+                                                                      .rows = columns,
+                                                                      .out = buffer,
+                                                                      .out_stride = padded_columns});
   const matrix out_rows(out, type, row_stride, 1);
-  const auto convert = select_kernels_for_cpu(gemm_table).element_kernels[out_rows.type_index].convert_from_fp32;
+  const auto convert = element_kernels[out_rows.type_index].convert_from_fp32;
   for (size_t row = 0; row < rows; ++row) convert(out_rows.element_ptr(row, 0), buffer + row * padded_columns, columns);
 }
 
