@@ -18,8 +18,9 @@ bool have_matching_tables(const view& in, const view& cos, const view& sin) {
 template <class T, class Rotate>
 void rotate_rows(const std::array<view, 4>& operands, Rotate rotate_run) {
   T* const out = static_cast<T*>(operands[0].data);
-  const T *const in = static_cast<const T*>(operands[1].data), *const cos = static_cast<const T*>(operands[2].data),
-          *const sin = static_cast<const T*>(operands[3].data);
+  const T* const in = static_cast<const T*>(operands[1].data);
+  const T* const cos = static_cast<const T*>(operands[2].data);
+  const T* const sin = static_cast<const T*>(operands[3].data);
   const size_t table_size = element_count(operands[2]), row_count = element_count(operands[0]) / table_size;
   constexpr bool is_transcendental = true, single_thread = false;
   constexpr size_t max_threads = 0;                      // no limit

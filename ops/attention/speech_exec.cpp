@@ -72,7 +72,7 @@ struct head_attention {
     return multiply(head_values, make_score_matrix(weights, fp16), head_out);
   }
 
-  // Sets the weights of keys that a query doesn't attend to, and the padding, to 0.
+  // Stores the softmax of the scores in `weights`. Keys that a query doesn't attend to, and the padding, have weight 0.
   void apply_softmax(float* scores, half* weights) const {
     const auto softmax_row = select_kernels_for_cpu(panel_table).softmax_row;
     std::memset(weights, 0, out.row_count * padded_keys() * sizeof(half));
