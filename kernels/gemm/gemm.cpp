@@ -18,44 +18,77 @@ namespace {
 class work_partition {
  public:
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t product_count, size_t threads)
-      : rows_(gemm.m), columns_(gemm.n), row_splits_(ceil_div(gemm.m, algorithm.max_rows)),
-        column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
-    constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
-    const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
-    constexpr size_t min_task_macs = 1 << 19;        // multiply-accumulates that take about 5 microseconds
-    const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
-    constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
-    const size_t cost_columns = std::max(round_up(gemm.n, 8), min_cost_columns);
-    const size_t tile_macs = round_up(gemm.m, 16) / row_splits_ * cost_columns / column_splits_ *
-                             std::max<size_t>(gemm.k, 1);
+      : product_count_(product_count), rows_(gemm.m), columns_(gemm.n),
+        row_splits_(ceil_div(gemm.m, algorithm.max_rows)), column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
     if (threads == 1) {
       products_per_task_ = product_count;
-    } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
-      products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, ceil_div(product_count, target_task_count));
-    } else {
-      // The number of tiles per product with which all threads get the same number of tiles.
-      const size_t tiles_for_even_load = threads / std::gcd(threads, product_count);
-      const size_t target_tile_count =
-          std::min(std::max<size_t>(1, target_task_count / (product_count * tiles_for_even_load)) * tiles_for_even_load,
-                   tile_count() * tile_macs / min_task_macs);
-      // With more columns, tasks take longer. Smaller tasks then keep a task from being delayed for long while it waits
-      // for a core.
-      const size_t streaming_task_count = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
-      if (target_tile_count > tile_count())
-        split_tiles(target_tile_count, streams_a ? min_rows_per_task(gemm.m, streaming_task_count) : row_alignment,
-                    !streams_a);
+      return;
     }
+    constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
+    const size_t cost_columns = std::max(round_up(columns_, 8), min_cost_columns);
+    const size_t tile_macs = round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ *
+                             std::max<size_t>(gemm.k, 1);
+    const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
+    const bool are_products_small = tile_count() == 1 && tile_macs < 2 * min_task_macs;
+    if (are_products_small) {
+      const size_t max_products_per_task = ceil_div(product_count, target_task_count);
+      products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, max_products_per_task);
+      return;
+    }
+    // The number of tiles per product with which all threads get the same number of tiles.
+    const size_t tiles_for_even_load = threads / std::gcd(threads, product_count);
+    const size_t wanted_tile_count =
+        std::max<size_t>(1, target_task_count / (product_count * tiles_for_even_load)) * tiles_for_even_load;
+    const size_t max_tile_count = tile_count() * tile_macs / min_task_macs;
+    const size_t target_tile_count = std::min(wanted_tile_count, max_tile_count);
+    if (target_tile_count > tile_count()) split_tiles(gemm, target_tile_count, threads);
   }
 
-  size_t products_per_task() const { return products_per_task_; }
-  size_t tile_count() const { return row_splits_ * column_splits_; }
-  matrix_tile tile(size_t i) const {
-    return {split_evenly(rows_, row_alignment, i % row_splits_, row_splits_),
-            split_evenly(columns_, column_alignment, i / row_splits_, column_splits_)};
+  size_t task_count() const { return tile_count() * ceil_div(product_count_, products_per_task_); }
+  // Returns the products of the batch that a task computes.
+  range products(size_t task) const {
+    const size_t begin = task / tile_count() * products_per_task_;
+    return {begin, std::min(product_count_, begin + products_per_task_)};
+  }
+  // Returns the tile of C that a task computes for each of its products.
+  matrix_tile tile(size_t task) const {
+    const size_t tile_index = task % tile_count();
+    return {.rows = split_evenly(rows_, row_alignment, tile_index % row_splits_, row_splits_),
+            .columns = split_evenly(columns_, column_alignment, tile_index / row_splits_, column_splits_)};
   }
 
  private:
+  static constexpr size_t min_task_macs = 1 << 19;   // multiply-accumulates that take about 5 microseconds
   static constexpr size_t row_alignment = 32, column_alignment = 8;
+
+  size_t tile_count() const { return row_splits_ * column_splits_; }
+
+  // Splits each C into about `target_tile_count` tiles.
+  void split_tiles(const gemm_product& gemm, size_t target_tile_count, size_t threads) {
+    constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
+    const size_t min_streamed_rows = columns_ < 8 ? 8 : 128;
+    const bool streams_a =
+        gemm.a.stride[0] == 1 && columns_ <= max_streamed_columns && rows_ >= min_streamed_rows;
+    if (!streams_a) {
+      split_columns(target_tile_count);
+      split_rows(target_tile_count, row_alignment);
+      return;
+    }
+    // Each part of A is read by a single task, in long contiguous runs. With more columns, tasks take longer. Smaller
+    // tasks then keep a task from being delayed for long while it waits for a core.
+    const size_t streaming_task_count = std::clamp<size_t>(columns_ / 8, 1, 4) * threads;
+    split_rows(target_tile_count, min_rows_per_task(rows_, streaming_task_count));
+  }
+
+  void split_columns(size_t target_tile_count) {
+    const size_t max_row_splits = ceil_div(rows_, row_alignment);
+    const size_t max_column_splits = ceil_div(columns_, column_alignment);
+    while (column_splits_ < target_tile_count && 2 * column_splits_ <= max_column_splits) {
+      const bool are_row_splits_enough = column_splits_ * max_row_splits >= target_tile_count;
+      if (are_row_splits_enough && !are_tiles_too_wide(target_tile_count)) return;
+      column_splits_ *= 2;
+    }
+  }
 
   // Whether the columns of C should be split into more tiles. For each column of tiles, A is packed again, and for each
   // row of tiles, B is read again. So tiles should be about square, but have at least 128 columns.
@@ -64,59 +97,75 @@ class work_partition {
     const size_t width = columns_ / column_splits_;
     return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / target_tile_count;
   }
-  void split_tiles(size_t target_tile_count, size_t min_rows, bool may_split_columns) {
-    const size_t max_row_splits = ceil_div(rows_, min_rows), max_column_splits = ceil_div(columns_, column_alignment);
-    while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < target_tile_count &&
-           (column_splits_ * max_row_splits < target_tile_count || are_tiles_too_wide(target_tile_count)))
-      column_splits_ *= 2;
+
+  void split_rows(size_t target_tile_count, size_t min_rows) {
+    const size_t max_row_splits = ceil_div(rows_, min_rows);
     row_splits_ = std::max(row_splits_, std::min(target_tile_count / column_splits_, max_row_splits));
   }
 
   static constexpr range split_evenly(size_t size, size_t alignment, size_t part, size_t part_count) {
-    const size_t unit_count = ceil_div(size, alignment);
-    return {unit_count * part / part_count * alignment,
-            std::min(size, unit_count * (part + 1) / part_count * alignment)};
+    const range units = even_chunk(ceil_div(size, alignment), part, part_count);
+    return {units.begin * alignment, std::min(size, units.end * alignment)};
   }
 
-  size_t rows_, columns_, row_splits_, column_splits_, products_per_task_ = 1;
+  size_t product_count_, rows_, columns_, row_splits_, column_splits_, products_per_task_ = 1;
 };
+
+// Computes a tile of some products of the batch.
+void compute_tile(const gemm_algorithm& algorithm, const gemm_product& gemm, const matrix_tile& tile,
+                  const loop_nest<3>& batch, range products) {
+  for_each_inner_loop(batch, products, [&](const auto& operand_offsets, size_t batch_count) {
+    gemm_product tile_product = gemm.restrict_to_tile(tile);
+    tile_product.offset_operands(operand_offsets);
+    tile_product.batch_count = batch_count;
+    algorithm.compute(tile_product);
+  });
+}
+
+matrix to_matrix(const view& v) { return matrix(v, v.stride[0], v.stride[1]); }
+
+bool are_types_supported(const gemm_product& gemm) {
+  return is_gemm_float(gemm.a.type_index) && is_gemm_float(gemm.b.type_index) && is_gemm_float(gemm.c.type_index) &&
+         (!gemm.bias.data || is_gemm_float(gemm.bias.type_index));
+}
 
 }  // namespace
 
 int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta) {
-  return gemm_batch(a, b, c, bias, alpha, beta, {}, 1);
+  static constexpr loop_nest<3> single_product;
+  return gemm_batch(a, b, c, bias, alpha, beta, single_product, 1);
 }
 
 int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
                const loop_nest<3>& batch, size_t threads) {
   const size_t product_count = batch.run_count();
   if (c.size[0] == 0 || c.size[1] == 0 || product_count == 0) return 0;
-  const auto to_matrix = [](const view& v) { return matrix(v, v.stride[0], v.stride[1]); };
-  gemm_product gemm{to_matrix(a), to_matrix(b), to_matrix(c), to_matrix(bias), c.size[0], c.size[1], a.size[1], alpha,
-                    beta};
-  const bool are_floats = is_gemm_float(gemm.a.type_index) && is_gemm_float(gemm.b.type_index) &&
-                          is_gemm_float(gemm.c.type_index) && (!bias.data || is_gemm_float(gemm.bias.type_index));
-  if (!are_floats || c.stride[0] != 1) return -1;
+  gemm_product gemm{
+      .a = to_matrix(a),
+      .b = to_matrix(b),
+      .c = to_matrix(c),
+      .bias = to_matrix(bias),
+      .m = c.size[0],
+      .n = c.size[1],
+      .k = a.size[1],
+      .alpha = alpha,
+      .beta = beta};
+  if (!are_types_supported(gemm) || c.stride[0] != 1) return -1;
   loop_nest<3> nest = batch;
-  if (nest.rank > 1) remove_unit_dimensions(nest), merge_dimensions(nest);
+  if (nest.rank > 1) {
+    remove_unit_dimensions(nest);
+    merge_dimensions(nest);
+  }
+  // An algorithm computes the products along the innermost dimension of the batch in one call.
   for (size_t i = 0; i < 3; ++i) gemm.batch_stride[i] = nest.stride[i][0];
 
   threads = resolve_thread_count(threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition partition(gemm, algorithm, product_count, threads);
   try {
-    parallel_apply(partition.tile_count() * ceil_div(product_count, partition.products_per_task()), threads,
-                   [&](size_t i, size_t) {
-                     const size_t begin = i / partition.tile_count() * partition.products_per_task();
-                     const matrix_tile tile = partition.tile(i % partition.tile_count());
-                     for_each_inner_loop(nest, {begin, std::min(product_count, begin + partition.products_per_task())},
-                                         [&](const auto& operand_offsets, size_t batch_count) {
-                                           gemm_product tile_product = gemm.restrict_to_tile(tile);
-                                           tile_product.offset_operands(operand_offsets);
-                                           tile_product.batch_count = batch_count;
-                                           algorithm.compute(tile_product);
-                                         });
-                   });
+    parallel_apply(partition.task_count(), threads, [&](size_t task, size_t) {
+      compute_tile(algorithm, gemm, partition.tile(task), nest, partition.products(task));
+    });
   } catch (const std::bad_alloc&) {
     return report_failure("VELT gemm: no memory for panels");
   }
@@ -127,7 +176,10 @@ float strided_sdot(int32_t n, const float* x, int32_t x_increment, const float* 
   if (n <= 0) return 0;
   ptrdiff_t x_stride = x_increment, y_stride = y_increment;
   // Reversing both vectors doesn't change which elements are multiplied.
-  if (y_stride < 0) x_stride = -x_stride, y_stride = -y_stride;
+  if (y_stride < 0) {
+    x_stride = -x_stride;
+    y_stride = -y_stride;
+  }
   if (x_stride < 0) x -= (n - 1) * x_stride;
   return select_kernels_for_cpu(gemm_table).sdot(static_cast<size_t>(n), x, x_stride, y, y_stride);
 }

@@ -16,17 +16,28 @@ constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * uni
 // of A and rows of B. The size is 0 if the panels need at most 64 KiB. Stored graphs contain this size, so the formula
 // must not change.
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
-  const uint64_t block_depth = std::min<uint64_t>(k, 128), block_rows = round_down(std::min<uint64_t>(m, 128), 8);
-  uint64_t floats;
+  const uint64_t depth = std::min<uint64_t>(k, 128);
+  const uint64_t full_rows = round_down(std::min<uint64_t>(m, 128), 8);
+  uint64_t a_panel_floats, b_panel_floats;
   if (get_global_config().has_avx) {
-    const uint64_t row_length = align_up(block_depth, uint64_t{8});
-    floats =
-        block_rows * block_depth + m % 8 * row_length + 8 + round_down(n, 8) * block_depth + n % 8 * row_length + 8;
+    const uint64_t padded_depth = align_up(depth, uint64_t{8});
+    a_panel_floats = full_rows * depth + m % 8 * padded_depth + 8;
+    b_panel_floats = round_down(n, 8) * depth + n % 8 * padded_depth + 8;
   } else {
-    floats = block_rows * block_depth + m % 8 * align_up(block_depth, uint64_t{4}) +
-             2 * (round_down(n, 4) * block_depth + n % 4 * align_up(block_depth, uint64_t{2}));
+    a_panel_floats = full_rows * depth + m % 8 * align_up(depth, uint64_t{4});
+    b_panel_floats = 2 * (round_down(n, 4) * depth + n % 4 * align_up(depth, uint64_t{2}));
   }
-  return 4 * floats <= 65536 ? 0 : 4 * floats;
+  constexpr uint64_t max_internal_bytes = 64 * 1024;
+  const uint64_t bytes = sizeof(float) * (a_panel_floats + b_panel_floats);
+  return bytes <= max_internal_bytes ? 0 : bytes;
+}
+
+// Returns the view of an fp32 operand with the given size after it is transposed, if `is_transposed` is set.
+view operand_view(const gemm_buffer& buffer, const gemm_operand& layout, uint64_t rows, uint64_t columns,
+                  bool is_transposed) {
+  const auto ld = static_cast<ptrdiff_t>(layout.row_bytes / sizeof(float));
+  if (is_transposed) return matrix_view(buffer.data, VELTDataTypeFloat32, rows, columns, ld, 1);
+  return matrix_view(buffer.data, VELTDataTypeFloat32, rows, columns, 1, ld);
 }
 
 }  // namespace
@@ -43,16 +54,12 @@ int internal_gemm(const gemm_arguments& args) {
     *args.workspace_size = workspace_size(args.m, args.n, args.k);
     return 0;
   }
-  const auto make_view = [](const gemm_buffer& buffer, uint64_t rows, uint64_t columns, uint64_t ld,
-                            bool is_transposed) {
-    const auto stride = static_cast<ptrdiff_t>(ld);
-    return matrix_view(buffer.data, fp32, rows, columns, is_transposed ? stride : 1, is_transposed ? 1 : stride);
-  };
+  const view a = operand_view(args.a_data, args.a, args.m, args.k, args.transpose_a);
+  const view b = operand_view(args.b_data, args.b, args.k, args.n, args.transpose_b);
+  const view c = matrix_view(args.c_data.data, fp32, args.m, args.n, 1, static_cast<ptrdiff_t>(args.ldc));
   view bias;
   if (args.bias_data.size != 0) bias = matrix_view(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
-  return gemm(make_view(args.a_data, args.m, args.k, args.a.row_bytes / 4, args.transpose_a),
-              make_view(args.b_data, args.k, args.n, args.b.row_bytes / 4, args.transpose_b),
-              make_view(args.c_data, args.m, args.n, args.ldc, false), bias, args.alpha, args.beta);
+  return gemm(a, b, c, bias, args.alpha, args.beta);
 }
 
 }  // namespace velt

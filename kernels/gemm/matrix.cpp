@@ -6,7 +6,9 @@
 namespace velt {
 
 void pack_matrix(const matrix& source, gemm_packing packing) {
-  packing.in = source.data, packing.column_stride = source.stride[1], packing.row_stride = source.stride[0];
+  packing.in = source.data;
+  packing.row_stride = source.stride[0];
+  packing.column_stride = source.stride[1];
   select_kernels_for_cpu(gemm_table).element_kernels[source.type_index].pack_as_fp32(packing);
 }
 
@@ -17,13 +19,16 @@ void read_column(const matrix& source, size_t first_row, size_t column, size_t n
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values) {
   const auto convert = select_kernels_for_cpu(gemm_table).element_kernels[target.type_index].convert_from_fp32;
   if (target.stride[0] == 1) return convert(target.element_ptr(first_row, column), values, n);
-  char converted[256 * sizeof(float)];
-  for (size_t first_value = 0; first_value < n; first_value += 256) {
-    const size_t count = std::min<size_t>(256, n - first_value);
-    convert(converted, values + first_value, count);
-    for (size_t i = 0; i < count; ++i)
-      std::memcpy(target.element_ptr(first_row + first_value + i, column), converted + i * target.element_size,
-                  target.element_size);
+  // Converts a few values at a time to a contiguous buffer, and copies them from there to their rows.
+  constexpr size_t max_values = 256;
+  char converted[max_values * sizeof(float)];
+  for (size_t first_value = 0; first_value < n; first_value += max_values) {
+    const size_t value_count = std::min(max_values, n - first_value);
+    convert(converted, values + first_value, value_count);
+    for (size_t i = 0; i < value_count; ++i) {
+      char* const element = target.element_ptr(first_row + first_value + i, column);
+      std::memcpy(element, converted + i * target.element_size, target.element_size);
+    }
   }
 }
 
