@@ -36,10 +36,14 @@ struct gemm_output {
   float beta = 1;
   const float* bias = nullptr;               // one value for each row, or null
 
-  // Returns an output that stores sums without beta and bias. With `accumulate`, the sums are added to the values that
-  // are already in `sums`.
+  // Return an output without beta and bias. `overwriting` stores the new sums in `sums`. `accumulating` adds the new
+  // sums to the values that are already in `sums`. Kernels with their own layout of C need no ldc.
+  static gemm_output overwriting(float* sums, size_t ldc = 0) { return {.c = sums, .ldc = ldc}; }
+  static gemm_output accumulating(float* sums, size_t ldc = 0) {
+    return {.c = sums, .ldc = ldc, .old_c = sums, .old_ldc = ldc};
+  }
   static gemm_output partial_sums(float* sums, size_t ldc, bool accumulate) {
-    return {.c = sums, .ldc = ldc, .old_c = accumulate ? sums : nullptr, .old_ldc = ldc};
+    return accumulate ? accumulating(sums, ldc) : overwriting(sums, ldc);
   }
 };
 
