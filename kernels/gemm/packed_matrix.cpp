@@ -20,7 +20,9 @@ void packed_columns::write_column(size_t first_row, size_t value_count, size_t c
   while (value_count > 0) {
     const size_t count = std::min(value_count, k_block_size - first_row % k_block_size);
     std::copy_n(values, count, element_ptr(first_row, column));
-    first_row += count, values += count, value_count -= count;
+    first_row += count;
+    values += count;
+    value_count -= count;
   }
 }
 
@@ -28,72 +30,109 @@ std::optional<size_t> packed_matrix::required_floats(size_t rows, size_t columns
   return checked_mul(checked_mul(count_k_blocks(columns), count_micropanels(rows)), micropanel_stride);
 }
 
+float* packed_matrix::micropanel_ptr(size_t row, size_t k_block) const {
+  return data_ + (k_block * count_micropanels(rows_) + row / micropanel_rows) * micropanel_stride;
+}
+
 void packed_matrix::pack(const view& source, size_t threads) const {
   const matrix unpacked(source, source.stride[0], source.stride[1]);
   constexpr size_t rows_per_task = 64;
-  parallel_apply(
-      ceil_div(source.size[0], rows_per_task) * count_k_blocks(column_count_), threads, [&](size_t task, size_t) {
-        const size_t k_block = task % count_k_blocks(column_count_), first_column = k_block * k_block_size,
-                     column_count = std::min(k_block_size, column_count_ - first_column),
-                     first_row = task / count_k_blocks(column_count_) * rows_per_task,
-                     row_count = std::min(rows_per_task, source.size[0] - first_row);
-        float* const out =
-            data_ + (k_block * count_micropanels(rows_) + first_row / micropanel_rows) * micropanel_stride;
-        if (row_count % micropanel_rows != 0)
-          std::fill_n(out + row_count / micropanel_rows * micropanel_stride, micropanel_stride, 0.0f);
-        velt::pack_matrix(unpacked.submatrix(first_row, first_column), {.columns = column_count,
-                                                                        .rows = row_count,
-                                                                        .out = out,
-                                                                        .out_stride = micropanel_rows,
-                                                                        .out_micropanel_stride = micropanel_stride});
-      });
+  const size_t k_block_count = count_k_blocks(column_count_);
+  parallel_apply(ceil_div(rows_, rows_per_task) * k_block_count, threads, [&](size_t task, size_t) {
+    const size_t first_row = task / k_block_count * rows_per_task;
+    const range rows = {first_row, std::min(first_row + rows_per_task, rows_)};
+    pack_rows(unpacked, rows, task % k_block_count);
+  });
+}
+
+void packed_matrix::pack_rows(const matrix& source, range rows, size_t k_block) const {
+  const size_t row_count = rows.end - rows.begin;
+  const bool has_partial_micropanel = row_count % micropanel_rows != 0;
+  if (has_partial_micropanel) std::fill_n(micropanel_ptr(rows.end, k_block), micropanel_stride, 0.0f);
+  pack_matrix(source.submatrix(rows.begin, k_block * k_block_size), {.columns = k_block_length(k_block),
+                                                                     .rows = row_count,
+                                                                     .out = micropanel_ptr(rows.begin, k_block),
+                                                                     .out_stride = micropanel_rows,
+                                                                     .out_micropanel_stride = micropanel_stride});
 }
 
 void packed_matrix::accumulate_product(range rows, const packed_columns& b, size_t b_column_count, float* c, size_t ldc,
                                        const float* initial_values) const {
-  const auto accumulate_panel = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
-  for (size_t j = 0; j < b_column_count && initial_values; ++j)
-    std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
-  if (unpacked_.data) return accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
-  for (size_t k_block = 0; k_block < count_k_blocks(column_count_) && b_column_count > 0; ++k_block)
-    for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows)
-      accumulate_panel({{.m = std::min(gemm_panel_rows, rows.end - i),
-                         .n = b_column_count,
-                         .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
-                         .b = b.data + k_block * b.column_count * k_block_size,
-                         .output = gemm_output::partial_sums(c + i - rows.begin, ldc, true)},
-                        data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
+  if (b_column_count == 0) return;
+  if (initial_values)
+    for (size_t j = 0; j < b_column_count; ++j) std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
+  if (unpacked_.data) accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
+  else accumulate_packed_product(rows, b, b_column_count, c, ldc);
 }
+
+void packed_matrix::accumulate_packed_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
+                                              size_t ldc) const {
+  const auto accumulate_panel = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
+  for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block) {
+    for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows) {
+      const gemm_block block = {
+          .m = std::min(gemm_panel_rows, rows.end - i),
+          .n = b_column_count,
+          .k = k_block_length(k_block),
+          .b = b.element_ptr(k_block * k_block_size, 0),
+          .output = gemm_output::accumulating(c + i - rows.begin, ldc)};
+      accumulate_panel({block, micropanel_ptr(i, k_block)});
+    }
+  }
+}
+
+namespace {
+
+// Where the sums of some rows are stored. Groups of 16 rows are contiguous in each column.
+struct sum_layout {
+  float* sums;
+  size_t group_stride, column_stride;        // in floats
+};
+void copy_sums(const sum_layout& from, const sum_layout& to, size_t row_count, size_t column_count) {
+  for (size_t column = 0; column < column_count; ++column)
+    for (size_t group = 0; group * micropanel_rows < row_count; ++group)
+      std::copy_n(from.sums + column * from.column_stride + group * from.group_stride, micropanel_rows,
+                  to.sums + column * to.column_stride + group * to.group_stride);
+}
+
+}  // namespace
 
 void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                                 size_t ldc) const {
   constexpr size_t max_sums = 1 << 13;
   alignas(64) float grouped_sums[max_sums];
-  const auto add_outer_products =
-      select_kernels_for_cpu(gemm_table).element_kernels[unpacked_.type_index].add_outer_products;
-  const size_t end = std::min(rows.end, rows_),
-               rows_at_once = max_sums / std::max<size_t>(b_column_count, 1) / micropanel_rows * micropanel_rows;
-  for (size_t first_row = rows.begin; first_row < end && b_column_count > 0;
-       first_row += rows_at_once, c += rows_at_once) {
-    const size_t row_count = std::min(rows_at_once, end - first_row);
-    // The kernel needs the sums as groups of 16 rows, each with all columns. If c has a single column, its sums have
-    // this layout already.
-    float* const sums = b_column_count == 1 ? c : grouped_sums;
-    const auto for_each_sum_group = [&](auto&& copy_sums) {
-      for (size_t column = 0; column < b_column_count && b_column_count > 1; ++column)
-        for (size_t row = 0; row < row_count; row += micropanel_rows)
-          copy_sums(c + column * ldc + row, grouped_sums + row * b_column_count + column * micropanel_rows);
-    };
-    for_each_sum_group([](float* c_rows, float* grouped_rows) { std::copy_n(c_rows, micropanel_rows, grouped_rows); });
-    for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block)
-      add_outer_products({{{.m = row_count,
-                            .n = b_column_count,
-                            .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
-                            .b = b.data + k_block * b.column_count * k_block_size,
-                            .output = gemm_output::partial_sums(sums, 0, true)},
-                           unpacked_.element_ptr(first_row, k_block * k_block_size),
-                           unpacked_.stride[1]}});
-    for_each_sum_group([](float* c_rows, float* grouped_rows) { std::copy_n(grouped_rows, micropanel_rows, c_rows); });
+  const size_t rows_at_once = max_sums / b_column_count / micropanel_rows * micropanel_rows;
+  const size_t end = std::min(rows.end, rows_);
+  for (size_t first_row = rows.begin; first_row < end; first_row += rows_at_once) {
+    const range current_rows = {first_row, std::min(first_row + rows_at_once, end)};
+    float* const current_c = c + first_row - rows.begin;
+    if (b_column_count == 1) {                       // the sums of a single column are in the right order already
+      add_outer_products(current_rows, b, b_column_count, current_c);
+      continue;
+    }
+    const size_t row_count = current_rows.end - current_rows.begin;
+    const sum_layout columns = {.sums = current_c, .group_stride = micropanel_rows, .column_stride = ldc};
+    const sum_layout groups = {
+        .sums = grouped_sums,
+        .group_stride = micropanel_rows * b_column_count,
+        .column_stride = micropanel_rows};
+    copy_sums(columns, groups, row_count, b_column_count);
+    add_outer_products(current_rows, b, b_column_count, grouped_sums);
+    copy_sums(groups, columns, row_count, b_column_count);
+  }
+}
+
+void packed_matrix::add_outer_products(range rows, const packed_columns& b, size_t b_column_count, float* sums) const {
+  const gemm_element_kernels& kernels = select_kernels_for_cpu(gemm_table).element_kernels[unpacked_.type_index];
+  for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block) {
+    const size_t first_column = k_block * k_block_size;
+    const gemm_block block = {
+        .m = rows.end - rows.begin,
+        .n = b_column_count,
+        .k = k_block_length(k_block),
+        .b = b.element_ptr(first_column, 0),
+        .output = gemm_output::accumulating(sums)};
+    kernels.add_outer_products({{block, unpacked_.element_ptr(rows.begin, first_column), unpacked_.stride[1]}});
   }
 }
 

@@ -51,8 +51,20 @@ class packed_matrix {
                           const float* initial_values = nullptr) const;
 
  private:
+  // Packs some rows of a block of `k_block_size` columns. rows.begin is a multiple of 16.
+  void pack_rows(const matrix& source, range rows, size_t k_block) const;
+  void accumulate_packed_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
+                                 size_t ldc) const;
   void accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                    size_t ldc) const;
+  // Adds the product of some unpacked rows and b to `sums`. These are groups of 16 rows, each with all columns.
+  void add_outer_products(range rows, const packed_columns& b, size_t b_column_count, float* sums) const;
+
+  // Returns the address of the micropanel that begins with `row`, a multiple of 16.
+  float* micropanel_ptr(size_t row, size_t k_block) const;
+  size_t k_block_length(size_t k_block) const {
+    return std::min(k_block_size, column_count_ - k_block * k_block_size);
+  }
 
   float* data_ = nullptr;
   size_t rows_ = 0, column_count_ = 0;
