@@ -7,32 +7,52 @@
 
 namespace velt {
 
+namespace {
+
+// The operands as fp32. The sums and the bias are those of some rows, which are computed at once.
+struct fp32_gemv_operands {
+  static constexpr size_t max_columns = 1 << 14, max_rows = 1 << 10;
+  alignas(64) float x[max_columns], sums[max_rows], bias[max_rows];
+};
+
+bool can_multiply_quantized(const view& weights, const weight_scales& scales, const view& x, const view& y,
+                            const view& bias) {
+  const size_t rows = weights.size[0], columns = weights.size[1];
+  const bool has_8_bit_weights = weights.data_type == VELTDataTypeInt8 || weights.data_type == VELTDataTypeUInt8;
+  const bool has_supported_size =
+      rows % 8 == 0 && columns % 8 == 0 && columns <= fp32_gemv_operands::max_columns;
+  const auto has_float_type = [](const view& v) { return is_gemm_float(gemm_type_index(v.data_type)); };
+  return has_8_bit_weights && weights.stride[1] == 1 && has_supported_size && has_float_type(x) && has_float_type(y) &&
+         (!bias.data || has_float_type(bias)) && can_multiply_codes(scales, rows, columns);
+}
+
+}  // namespace
+
 int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y,
                       const view& bias) {
-  constexpr size_t max_columns = 1 << 14, rows_at_once = 1 << 10;
-  struct fp32_buffers {
-    alignas(64) float x[max_columns], sums[rows_at_once], bias[rows_at_once];
-  };
+  if (!can_multiply_quantized(weights, scales, x, y, bias)) return -1;
   const size_t rows = weights.size[0], columns = weights.size[1];
   const matrix x_matrix(x, x.stride[0], 0), y_matrix(y, 1, 0), bias_matrix(bias, bias.stride[0], 0);
-  const bool is_signed = weights.data_type == VELTDataTypeInt8;
-  if ((!is_signed && weights.data_type != VELTDataTypeUInt8) || weights.stride[1] != 1 || rows % 8 != 0 ||
-      columns % 8 != 0 || columns > max_columns || !is_gemm_float(x_matrix.type_index) ||
-      !is_gemm_float(y_matrix.type_index) || (bias.data && !is_gemm_float(bias_matrix.type_index)) ||
-      !can_multiply_codes(scales, rows, columns))
-    return -1;
-  auto& [x_values, sums, bias_values] = thread_scratch<fp32_buffers>();
-  read_column(x_matrix, 0, 0, columns, x_values);
-  const auto multiply_quantized_rows = select_kernels_for_cpu(dequantizing_gemv_table).multiply_quantized[!is_signed];
-  for (size_t first_row = 0, row_count; first_row < rows; first_row += row_count) {
-    row_count = std::min(rows - first_row, rows_at_once);
-    const char* const row_weights =
-        static_cast<const char*>(weights.data) + static_cast<ptrdiff_t>(first_row) * weights.stride[0];
-    multiply_quantized_rows({row_weights, weights.stride[0], row_count, columns, x_values, sums},
-                            scales.starting_at_row(first_row, columns));
-    if (bias.data) read_column(bias_matrix, first_row, 0, row_count, bias_values);
-    for (size_t row = 0; bias.data && row < row_count; ++row) sums[row] += bias_values[row];
-    write_column(y_matrix, first_row, 0, row_count, sums);
+  auto& operands = thread_scratch<fp32_gemv_operands>();
+  read_column(x_matrix, 0, 0, columns, operands.x);
+  const dequantizing_gemv_kernels& kernels = select_kernels_for_cpu(dequantizing_gemv_table);
+  const auto multiply_rows = weights.data_type == VELTDataTypeInt8 ? kernels.multiply_int8 : kernels.multiply_uint8;
+  for (size_t first_row = 0; first_row < rows; first_row += fp32_gemv_operands::max_rows) {
+    const size_t row_count = std::min(rows - first_row, fp32_gemv_operands::max_rows);
+    const ptrdiff_t weight_offset = static_cast<ptrdiff_t>(first_row) * weights.stride[0];
+    const dequantizing_gemv_args args = {
+        .weights = static_cast<const char*>(weights.data) + weight_offset,
+        .row_stride = weights.stride[0],
+        .rows = row_count,
+        .columns = columns,
+        .x = operands.x,
+        .sums = operands.sums};
+    multiply_rows(args, scales.starting_at_row(first_row, columns));
+    if (bias.data) {
+      read_column(bias_matrix, first_row, 0, row_count, operands.bias);
+      for (size_t row = 0; row < row_count; ++row) operands.sums[row] += operands.bias[row];
+    }
+    write_column(y_matrix, first_row, 0, row_count, operands.sums);
   }
   return 0;
 }

@@ -25,8 +25,8 @@ struct dequantizing_gemv_args {
   float* sums = nullptr;                     // one sum for each row
 };
 struct dequantizing_gemv_kernels {
-  // the kernels for int8 weights and for uint8 weights
-  void (*multiply_quantized[2])(const dequantizing_gemv_args&, const weight_scales&);
+  void (*multiply_int8)(const dequantizing_gemv_args&, const weight_scales&);
+  void (*multiply_uint8)(const dequantizing_gemv_args&, const weight_scales&);
 };
 VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);
 

@@ -40,54 +40,82 @@ four_row_vector load_quantization_params(const float* const (&stream_params)[8],
   return {load_two_streams(first_stream, first_stream + 4), load_two_streams(first_stream + 2, first_stream + 6)};
 }
 
-// Multiplies the matrix by x. Reads eight rows at a time, one from each eighth of the matrix, so that memory is read as
-// eight long streams. Within a block of k_block_size columns, each row has four partial sums: one for each remainder of
-// the column index modulo 4. sums[i] has the partial sums of streams i, i + 4, i + 2 and i + 6.
+// The rows of the matrix are read as eight streams: eight rows at a time, one from each eighth of the matrix. Memory is
+// then read in long contiguous runs.
+template <class T> struct row_streams {
+  const T* weights[8];                               // the current row of each stream
+  const float *scales[8], *zero_points[8];           // of the first row
+
+  row_streams(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
+    const size_t rows_per_stream = args.rows / 8;
+    for (size_t stream = 0; stream < 8; ++stream) {
+      const size_t first_row = stream * rows_per_stream;
+      const weight_scales stream_scales = all_scales.starting_at_row(first_row, args.columns);
+      weights[stream] = static_cast<const T*>(args.weights) + static_cast<ptrdiff_t>(first_row) * args.row_stride;
+      scales[stream] = stream_scales.scales;
+      zero_points[stream] = stream_scales.zero_points;
+    }
+  }
+};
+
+// The sums of the eight current rows. Within a block of k_block_size columns, each row has four partial sums: one for
+// each remainder of the column index modulo 4.
+struct eight_row_sums {
+  lanes totals{0.0f};
+  // partial_sums[i] has the partial sums of streams i, i + 4, i + 2 and i + 6.
+  four_row_vector partial_sums[2] = {four_row_vector(0.0f), four_row_vector(0.0f)};
+
+  void add_partial_sums_to_totals() {
+    totals = totals + add_adjacent(add_adjacent(partial_sums[0].lower(), partial_sums[1].lower()),
+                                   add_adjacent(partial_sums[0].upper(), partial_sums[1].upper()));
+    partial_sums[0] = four_row_vector(0.0f);
+    partial_sums[1] = four_row_vector(0.0f);
+  }
+};
+
 template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
+  using dequantizer = weight_dequantizer<four_row_vector, has_zero, is_fp16>;
+  row_streams<T> streams(args, all_scales);
+  const auto make_dequantizer = [&](size_t first_stream, size_t scale_block) -> dequantizer {
+    const four_row_vector scales = load_quantization_params(streams.scales, first_stream, scale_block);
+    const four_row_vector zero_points =
+        has_zero ? load_quantization_params(streams.zero_points, first_stream, scale_block) : four_row_vector(0.0f);
+    return {scales, zero_points, rounding_factor(all_scales.type)};
+  };
   const size_t rows_per_stream = args.rows / 8;
-  const T* row_weights[8];
-  const float *scales[8], *zero_points[8];
-  for (size_t stream = 0; stream < 8; ++stream) {
-    const weight_scales stream_scales = all_scales.starting_at_row(stream * rows_per_stream, args.columns);
-    row_weights[stream] =
-        static_cast<const T*>(args.weights) + static_cast<ptrdiff_t>(stream * rows_per_stream) * args.row_stride;
-    scales[stream] = stream_scales.scales, zero_points[stream] = stream_scales.zero_points;
-  }
-  for (size_t row_in_stream = 0, scale_block = 0; row_in_stream < rows_per_stream; ++row_in_stream) {
-    lanes row_sums(0.0f);
-    four_row_vector sums[] = {four_row_vector(0.0f), four_row_vector(0.0f)};
-    for (size_t column = 0; column < args.columns; ++scale_block) {
-      const auto make_dequantizer = [&](size_t first_stream) -> weight_dequantizer<four_row_vector, has_zero, is_fp16> {
-        return {load_quantization_params(scales, first_stream, scale_block),
-                has_zero ? load_quantization_params(zero_points, first_stream, scale_block) : four_row_vector(0.0f),
-                rounding_factor(all_scales.type)};
-      };
-      const weight_dequantizer<four_row_vector, has_zero, is_fp16> dequantizers[] = {make_dequantizer(0),
-                                                                                     make_dequantizer(1)};
-      for (const size_t block_end = column + all_scales.block_length; column < block_end;) {
-        const size_t sum_end = std::min(block_end, column / k_block_size * k_block_size + k_block_size);
-        for (; column < sum_end; column += 8)
-          for (size_t first_stream = 0; first_stream < 2; ++first_stream) {
-            const auto halves =
-                load_weight_halves(row_weights[first_stream] + column, row_weights[first_stream + 4] + column,
-                                   row_weights[first_stream + 2] + column, row_weights[first_stream + 6] + column);
-            sums[first_stream] = sums[first_stream] + dequantizers[first_stream](halves.first_halves) *
-                                                          broadcast_to_quarters(args.x + column);
-            sums[first_stream] = sums[first_stream] + dequantizers[first_stream](halves.last_halves) *
-                                                          broadcast_to_quarters(args.x + column + 4);
+  size_t scale_block = 0;
+  for (size_t row_in_stream = 0; row_in_stream < rows_per_stream; ++row_in_stream) {
+    eight_row_sums sums;
+    size_t column = 0;
+    while (column < args.columns) {
+      const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block)};
+      const size_t scale_block_end = column + all_scales.block_length;
+      while (column < scale_block_end) {
+        const size_t k_block_end = column / k_block_size * k_block_size + k_block_size;
+        const size_t end = std::min(scale_block_end, k_block_end);
+        for (; column < end; column += 8) {
+          for (size_t i = 0; i < 2; ++i) {
+            const column_halves weights =
+                load_weight_halves(streams.weights[i] + column, streams.weights[i + 4] + column,
+                                   streams.weights[i + 2] + column, streams.weights[i + 6] + column);
+            four_row_vector& partial_sums = sums.partial_sums[i];
+            partial_sums =
+                partial_sums + dequantizers[i](weights.first_halves) * broadcast_to_quarters(args.x + column);
+            partial_sums =
+                partial_sums + dequantizers[i](weights.last_halves) * broadcast_to_quarters(args.x + column + 4);
           }
-        if (column % k_block_size != 0 && column != args.columns) continue;
-        row_sums = row_sums + add_adjacent(add_adjacent(sums[0].lower(), sums[1].lower()),
-                                           add_adjacent(sums[0].upper(), sums[1].upper()));
-        sums[0] = sums[1] = four_row_vector(0.0f);
+        }
+        if (column == k_block_end || column == args.columns) sums.add_partial_sums_to_totals();
       }
+      ++scale_block;
     }
     float stream_results[8];
-    row_sums.store(stream_results);
-    for (size_t stream = 0; stream < 8; ++stream)
-      args.sums[stream * rows_per_stream + row_in_stream] = stream_results[stream],
-      row_weights[stream] += args.row_stride;
+    sums.totals.store(stream_results);
+    for (size_t stream = 0; stream < 8; ++stream) {
+      args.sums[stream * rows_per_stream + row_in_stream] = stream_results[stream];
+      streams.weights[stream] += args.row_stride;
+    }
   }
 }
 template <class T> void multiply_quantized_type(const dequantizing_gemv_args& args, const weight_scales& scales) {
@@ -98,6 +126,6 @@ template <class T> void multiply_quantized_type(const dequantizing_gemv_args& ar
 }  // namespace
 
 extern constexpr dequantizing_gemv_kernels dequantizing_gemv_table{
-    {multiply_quantized_type<int8_t>, multiply_quantized_type<uint8_t>}};
+    .multiply_int8 = multiply_quantized_type<int8_t>, .multiply_uint8 = multiply_quantized_type<uint8_t>};
 
 }  // namespace velt::VELT_ISA
