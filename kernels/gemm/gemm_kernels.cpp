@@ -34,15 +34,19 @@ constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_vector
 
 // --- Epilogue ---------------------------------------------------------------------------------------
 
+// Stores the sums of some rows of a column of C, from element (i, j) on, with the epilogue.
 template <class Vector> void apply_epilogue(const gemm_output& output, size_t i, size_t j, Vector sums) {
   const Vector old_c =
       output.old_c ? Vector::load(output.old_c + i + j * output.old_ldc) * Vector(output.beta) : Vector(0.0f);
-  (old_c + sums + (output.bias ? Vector::load(output.bias + i) : Vector(0.0f))).store(output.c + i + j * output.ldc);
+  const Vector bias = output.bias ? Vector::load(output.bias + i) : Vector(0.0f);
+  (old_c + sums + bias).store(output.c + i + j * output.ldc);
 }
 
+// Stores the sum of a single element.
 void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
   const float old_c = output.old_c ? output.old_c[i + j * output.old_ldc] * output.beta : 0.0f;
-  output.c[i + j * output.ldc] = old_c + sum + (output.bias ? output.bias[i] : 0.0f);
+  const float bias = output.bias ? output.bias[i] : 0.0f;
+  output.c[i + j * output.ldc] = old_c + sum + bias;
 }
 
 // --- Full groups of 8 rows --------------------------------------------------------------------------
@@ -84,54 +88,82 @@ template <class Vector, class Element> struct packing_operands : tile_operands<V
       __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
     const Vector rows = load_blocks<Vector>(contiguous_reader<Element>{this->a}, 0);
     if (!packed_a) return rows;
-    if constexpr (lane_count<Vector> <= micropanel_rows) rows.store(packed_a);
-    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_micropanel_stride);
+    if constexpr (lane_count<Vector> <= micropanel_rows) {
+      rows.store(packed_a);
+    } else {
+      rows.lower().store(packed_a);
+      rows.upper().store(packed_a + this->a_micropanel_stride);
+    }
     return rows;
   }
-  void advance() { tile_operands<Vector, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
+  void advance() {
+    tile_operands<Vector, Element>::advance();
+    if (packed_a) packed_a += micropanel_rows;
+  }
 };
 
-// Computes a tile of C with lane_count<Vector> rows and `Columns` columns. Adds the products in the order of the
-// columns of A, either to the old values of C, if `accumulate` is true, or to 0. If Element isn't void, A isn't packed
-// yet: reads elements of this type, and stores the packed panel.
+// Functions for a tile of C, with lane_count<Vector> rows and `Columns` columns from element (i, j) on. Always inlined,
+// so that the sums stay in registers, and because GCC drops calls of functions that only prefetch.
+template <size_t Columns, class Vector>
+[[gnu::always_inline]] inline void prefetch_tile(const gemm_output& output, size_t i, size_t j) {
+  const float* const c = output.c + i + j * output.ldc;
+  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
+  for (size_t column = 0; column < Columns; ++column) {
+    for (size_t cache_line_row = 0; cache_line_row < lane_count<Vector>; cache_line_row += 16) {
+      __builtin_prefetch(c + cache_line_row + column * output.ldc, 1);
+      if (old_c && old_c != c) __builtin_prefetch(old_c + cache_line_row + column * output.old_ldc);
+    }
+  }
+}
+
+// Stores the sums with the epilogue. If `accumulate` is true, the sums contain the old values of C already.
+template <size_t Columns, class Vector>
+[[gnu::always_inline]] inline void store_tile(const gemm_output& output, size_t i, size_t j,
+                                              const Vector (&sums)[Columns], bool accumulate) {
+  float* const c = output.c + i + j * output.ldc;
+  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
+  // Most tiles need no epilogue, or only add the old values of C.
+  const bool needs_no_epilogue = accumulate || (!old_c && !output.bias);
+  const bool adds_only_old_c = output.beta == 1 && !output.bias;
+  if (needs_no_epilogue)
+    for (size_t column = 0; column < Columns; ++column) sums[column].store(c + column * output.ldc);
+  else if (adds_only_old_c)
+    for (size_t column = 0; column < Columns; ++column)
+      (Vector::load(old_c + column * output.old_ldc) + sums[column]).store(c + column * output.ldc);
+  else
+    for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
+}
+
+// Computes a tile of C. Adds the products in the order of the columns of A, either to the old values of C, if
+// `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements of this type, and stores the
+// packed panel.
 template <size_t Columns, class Vector, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   // A local copy, which stores to C can't alias, so it stays in registers.
   const gemm_output output = block.output;
-  float* const tile_c = output.c + i + j * output.ldc;
-  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
-  for (size_t column = 0; column < Columns; ++column)
-    for (size_t cache_line_row = 0; cache_line_row < lane_count<Vector>; cache_line_row += 16) {
-      __builtin_prefetch(tile_c + cache_line_row + column * output.ldc, 1);
-      if (old_c && old_c != tile_c) __builtin_prefetch(old_c + cache_line_row + column * output.old_ldc);
-    }
+  prefetch_tile<Columns, Vector>(output, i, j);
   Vector sums[Columns];
   // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
   // the product.
 #pragma GCC unroll 12
   for (size_t column = 0; column < Columns; ++column) sums[column] = Vector(0.0f);
   if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
-    for (size_t column = 0; column < Columns; ++column) sums[column] = Vector::load(old_c + column * output.old_ldc);
+    for (size_t column = 0; column < Columns; ++column)
+      sums[column] = Vector::load(output.old_c + i + (j + column) * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
-  if constexpr (!std::is_void_v<Element>) {
-    float* const packed_a = block.n == Columns ? nullptr : block.packed_a + (a - block.a);
+  if constexpr (std::is_void_v<Element>) {
+    multiply_accumulate(sums, block.k,
+                        tile_operands<Vector>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
+  } else {
+    const bool has_other_columns = block.n != Columns;
+    float* const packed_a = has_other_columns ? block.packed_a + (a - block.a) : nullptr;
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
     const tile_operands<Vector, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
                                                 block.a_micropanel_stride, block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
     multiply_accumulate(sums, block.k, packing_operands<Vector, Element>{operands, prefetch_offset, packed_a});
-  } else {
-    multiply_accumulate(sums, block.k,
-                        tile_operands<Vector>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
   }
-  // Most tiles need no epilogue, or only add the old values of C.
-  if (accumulate || (!old_c && !output.bias))
-    for (size_t column = 0; column < Columns; ++column) sums[column].store(tile_c + column * output.ldc);
-  else if (output.beta == 1 && !output.bias)
-    for (size_t column = 0; column < Columns; ++column)
-      (Vector::load(old_c + column * output.old_ldc) + sums[column]).store(tile_c + column * output.ldc);
-  else
-    for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
+  store_tile(output, i, j, sums, accumulate);
 }
 
 // Calls compute_rows(std::type_identity<Vector>, first row) for all full groups of 8 rows. `Vector` holds the rows of a
