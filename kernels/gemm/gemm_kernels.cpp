@@ -323,8 +323,13 @@ float horizontal_sum(lanes vector) {
 float sdot_contiguous(size_t n, const float* x, const float* y) {
   const auto multiply_eight = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return horizontal_sum(multiply_eight(0));
-  if (n < 16) return horizontal_sum(and_not(tail_mask(16 - n), multiply_eight(0)) + multiply_eight(n - 8));
-  lanes sums[4] = {multiply_eight(0), multiply_eight(n - 8) & tail_mask((n - 1) % 8 + 1), 0.0f, 0.0f};
+  const lanes last_block = multiply_eight(n - 8);
+  if (n < 16) {
+    const size_t overlap = 16 - n;
+    return horizontal_sum(and_not(tail_mask(overlap), multiply_eight(0)) + last_block);
+  }
+  const size_t new_elements = (n - 1) % 8 + 1;       // elements of the last block that aren't in the previous one
+  lanes sums[4] = {multiply_eight(0), last_block & tail_mask(new_elements), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
     for (size_t sum_index = 0; sum_index < 4; ++sum_index)
@@ -356,35 +361,48 @@ void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
   }
 }
 
-void multiply_block(const gemm_panel_batch& block) {
-  if (block.k == 0) return apply_epilogue_only(block.output, block.m, block.n);
-  const size_t rows_rounded_to_8 = block.m / 8 * 8, columns_rounded_to_8 = block.n / 8 * 8;
-  float tail_row_buffer[7 * k_block_size];
-  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail_row_buffer;
-  if (!block.a_tail_rows)
-    for (size_t i = rows_rounded_to_8; i < block.m; ++i)
-      for (size_t p = 0; p < block.k; ++p)
-        tail_row_buffer[(i - rows_rounded_to_8) * k_block_size + p] = block.a[i + p * block.a_k_stride];
-  multiply_all_tiles(block, columns_rounded_to_8);
-  for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto column_count, size_t j) {
-    for_each_row_group<tail_column_vector>(rows_rounded_to_8, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
-      const float* const b = block.b + (columns_rounded_to_8 + j) * block.ldb;
-      multiply_tail_columns<column_count>(
-          block,
-          tile_operands<Vector>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_micropanel_stride, block.ldb}, i,
-          columns_rounded_to_8 + j);
+// Multiplies the full groups of 8 rows by the columns from `first_column` on, of which there are fewer than 8.
+void multiply_last_columns(const gemm_panel_batch& block, size_t full_group_rows, size_t first_column) {
+  for_each_tile<max_tail_columns>(block.n - first_column, [&](auto column_count, size_t tail_column) {
+    const size_t j = first_column + tail_column;
+    const float* const b = block.b + j * block.ldb;
+    for_each_row_group<tail_column_vector>(full_group_rows, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
+      const float* const a = packed_a_ptr(block, i);
+      const tile_operands<Vector> operands{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb};
+      multiply_tail_columns<column_count>(block, operands, i, j);
     });
   });
-  for_each_tile<max_dot_vectors>(block.m - rows_rounded_to_8, [&](auto row_count, size_t first_tail_row) {
-    for (size_t j = 0; j < columns_rounded_to_8; j += 8)
-      multiply_tail_rows<row_count>(block, a_tail_rows + first_tail_row * k_block_size,
-                                    rows_rounded_to_8 + first_tail_row, j);
+}
+
+// Multiplies the rows from `first_row` on, of which there are fewer than 8, by all columns. Element (r, p) of these rows
+// is at a_tail_rows[r * k_block_size + p].
+void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows, size_t first_row) {
+  const size_t full_group_columns = block.n / 8 * 8;
+  for_each_tile<max_dot_vectors>(block.m - first_row, [&](auto row_count, size_t tail_row) {
+    const float* const a_rows = a_tail_rows + tail_row * k_block_size;
+    for (size_t j = 0; j < full_group_columns; j += 8)
+      multiply_tail_rows<row_count>(block, a_rows, first_row + tail_row, j);
   });
-  for (size_t i = rows_rounded_to_8; i < block.m; ++i)
-    for (size_t j = columns_rounded_to_8; j < block.n; ++j)
-      apply_epilogue(
-          block.output, i, j,
-          sdot(block.k, a_tail_rows + (i - rows_rounded_to_8) * k_block_size, 1, block.b + j * block.ldb, 1));
+  for (size_t i = first_row; i < block.m; ++i) {
+    const float* const a_row = a_tail_rows + (i - first_row) * k_block_size;
+    for (size_t j = full_group_columns; j < block.n; ++j)
+      apply_epilogue(block.output, i, j, sdot(block.k, a_row, 1, block.b + j * block.ldb, 1));
+  }
+}
+
+void multiply_block(const gemm_panel_batch& block) {
+  if (block.k == 0) return apply_epilogue_only(block.output, block.m, block.n);
+  const size_t full_group_rows = block.m / 8 * 8, full_group_columns = block.n / 8 * 8;
+  multiply_all_tiles(block, full_group_columns);
+  if (full_group_columns < block.n) multiply_last_columns(block, full_group_rows, full_group_columns);
+  if (full_group_rows == block.m) return;
+  if (block.a_tail_rows) return multiply_last_rows(block, block.a_tail_rows, full_group_rows);
+  // A is read in place, so its last rows are copied first.
+  float a_tail_rows[7 * k_block_size];
+  for (size_t i = full_group_rows; i < block.m; ++i)
+    for (size_t p = 0; p < block.k; ++p)
+      a_tail_rows[(i - full_group_rows) * k_block_size + p] = block.a[i + p * block.a_k_stride];
+  multiply_last_rows(block, a_tail_rows, full_group_rows);
 }
 
 // Calls compute_product(batch) for each product of a batch, with pointers to the matrices of this product.
@@ -392,19 +410,25 @@ template <class Batch, class F>
 [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F compute_product) {
   for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
     compute_product(std::as_const(batch));
-    batch.output.c += batch.batch_stride[0], batch.a += batch.batch_stride[1], batch.b += batch.batch_stride[2];
-    if (batch.output.old_c) batch.output.old_c += batch.batch_stride[0];
+    const auto [c_offset, a_offset, b_offset] = batch.batch_stride;
+    batch.a += a_offset;
+    batch.b += b_offset;
+    batch.output.c += c_offset;
+    if (batch.output.old_c) batch.output.old_c += c_offset;
   }
 }
 
 void multiply_panels(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_block); }
 
 void accumulate_panel_product(const gemm_panel& block) {
-  if (block.k > 0)
-    for_each_tile(block.n, [&](auto column_count, size_t j) {
-      multiply_tile_column<column_count>(block, j, block.output.old_c);
-    });
-  else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
+  const bool accumulate = block.output.old_c != nullptr;
+  if (block.k == 0) {
+    if (!accumulate) apply_epilogue_only(block.output, block.m, block.n);      // sets the sums to 0
+    return;
+  }
+  for_each_tile(block.n, [&](auto column_count, size_t j) {
+    multiply_tile_column<column_count>(block, j, accumulate);
+  });
 }
 
 // --- Small k ----------------------------------------------------------------------------------------
