@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <span>
 #include <utility>
 
 namespace velt {
@@ -47,6 +48,76 @@ struct tile_buffers {
   alignas(64) float sums[max_tile_columns * ldc], totals[max_tile_columns * ldc];
 };
 
+dimension output_dimension(const contraction_params& params, size_t k) {
+  const loop_nest<3>& nest = params.output_nest;
+  return {.size = nest.size[k],
+          .out_stride = nest.stride[0][k],
+          .a_stride = nest.stride[1][k],
+          .b_stride = nest.stride[2][k]};
+}
+
+constexpr size_t no_dimension = SIZE_MAX;
+
+// Finds output dimensions for a plan. If several are possible, returns the longest one. Each function returns an index
+// in `output_nest`, or `no_dimension`.
+class output_dimension_search {
+ public:
+  explicit output_dimension_search(const contraction_params& params) : params_(params) {}
+
+  // Contractions with long sums that aren't matrix products read much more than they write. So this function makes the
+  // others prefer dimensions that are contiguous in an operand, unless they are short.
+  void prefer_contiguous_operands() {
+    const auto is_summed = [&](size_t operand) {
+      return std::ranges::any_of(params_.sum_nest.stride[operand], [](ptrdiff_t stride) { return stride != 0; });
+    };
+    prefers_contiguous_a_ = is_summed(0);
+    prefers_contiguous_b_ = is_summed(1);
+  }
+
+  // Return a dimension along which only operand a varies, or only operand b.
+  size_t find_row() const {
+    return find_longest([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
+  }
+  size_t find_column() const {
+    return find_longest([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
+  }
+  // Returns a dimension along which tensors are contiguous. If there is none, returns any dimension.
+  size_t find_contiguous_or_any() const {
+    const size_t k = find_longest([&](const dimension& d) { return d.out_stride == 1 || is_preferred(d); });
+    return k != no_dimension ? k : find_longest([](const dimension&) { return true; });
+  }
+
+  bool has_contiguous_operand() const {
+    return find_longest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
+  }
+  // Whether both operands are contiguous along a preferred dimension.
+  bool has_preferred_dimension_of_both() const {
+    return find_longest([&](const dimension& d) { return is_preferred(d) && d.a_stride == d.b_stride; }) !=
+           no_dimension;
+  }
+
+ private:
+  bool is_preferred(const dimension& d) const {
+    const bool is_contiguous =
+        (prefers_contiguous_a_ && d.a_stride == 1) || (prefers_contiguous_b_ && d.b_stride == 1);
+    return is_contiguous && d.size > register_rows;
+  }
+
+  template <class F> size_t find_longest(F is_candidate) const {
+    const auto priority = [&](const dimension& d) { return std::pair(is_preferred(d), d.size); };
+    size_t best = no_dimension;
+    for (size_t k = 0; k < params_.output_nest.rank; ++k) {
+      const dimension d = output_dimension(params_, k);
+      if (d.out_stride == 0 || !is_candidate(d)) continue;
+      if (best == no_dimension || priority(d) > priority(output_dimension(params_, best))) best = k;
+    }
+    return best;
+  }
+
+  const contraction_params& params_;
+  bool prefers_contiguous_a_ = false, prefers_contiguous_b_ = false;
+};
+
 // The loops that compute a contraction.
 // - If `is_matrix_product`, only operand a varies along `row_dim`, and only operand b varies along `column_dim`. So
 //   each loaded element is used for many results.
@@ -67,28 +138,24 @@ struct contraction_plan {
   size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
-    loop_nest<3>& output_nest = params.output_nest;
-    if (!params.matrix_dims)
-      remove_unit_dimensions(output_nest), merge_dimensions(output_nest), remove_unit_dimensions(params.sum_nest),
-          merge_dimensions(params.sum_nest);
-    const auto& dims = params.matrix_dims;
-    const auto [row, column] = dims ? std::pair{dims->row, dims->column} : choose_matrix_dimensions();
-    if (is_matrix_product && output_nest.stride[1][row] == 0) swap_operands();
-    if (dims) {
+    if (const auto& dims = params.matrix_dims) {
+      if (does_only_b_vary(dims->row)) swap_operands();
       const size_t k = dims->inner;
-      inner_dim = {params.sum_nest.size[k], 0, params.sum_nest.stride[0][k], params.sum_nest.stride[1][k]};
+      const loop_nest<2, 16>& sum_nest = params.sum_nest;
+      inner_dim = {.size = sum_nest.size[k], .a_stride = sum_nest.stride[0][k], .b_stride = sum_nest.stride[1][k]};
       params.sum_nest.remove_dimension(k);
+      split_output_nest({.row = dims->row, .column = dims->column});
+      return;
     }
-    for (size_t k = 0, original_index = 0; k < output_nest.rank; ++original_index) {
-      const dimension d = output_dimension(k);
-      if (original_index == row) row_dim = d;
-      else if (original_index == column) column_dim = d;
-      else if (d.out_stride == 0) accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
-      else { ++k; continue; }
-      output_nest.remove_dimension(k);
-    }
-    // Without `matrix_dims`, `inner_dim` has size 1, and the strides that `gemm` reads fastest.
-    if (!dims) inner_dim = {1, 0, static_cast<ptrdiff_t>(row_dim.size), 1};
+    remove_unit_dimensions(params.output_nest);
+    merge_dimensions(params.output_nest);
+    remove_unit_dimensions(params.sum_nest);
+    merge_dimensions(params.sum_nest);
+    const tile_dimensions dims = choose_tile_dimensions();
+    if (is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
+    split_output_nest(dims);
+    // These are the strides that `gemm` reads fastest.
+    inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
   }
 
   // Whether each result is a single product, so that there is no order of additions to keep. `gemm` then has less
@@ -115,77 +182,71 @@ struct contraction_plan {
   }
 
  private:
-  dimension output_dimension(size_t k) const {
-    const loop_nest<3>& output_nest = params.output_nest;
-    return {output_nest.size[k], output_nest.stride[0][k], output_nest.stride[1][k], output_nest.stride[2][k]};
-  }
+  // The dimensions of `output_nest` that become `row_dim` and `column_dim`. Either may be `no_dimension`.
+  struct tile_dimensions { size_t row = no_dimension, column = no_dimension; };
 
-  // Returns the dimensions of `output_nest` to use as `row_dim` and `column_dim`, or its rank if there is no suitable
-  // dimension. Also sets `is_matrix_product`.
-  std::pair<size_t, size_t> choose_matrix_dimensions() {
-    const size_t no_dimension = params.output_nest.rank;
-    // Contractions with long sums that aren't matrix products read much more than they write. So prefer output
-    // dimensions that are contiguous in an operand, unless they are short.
-    bool prefers_contiguous_a = false, prefers_contiguous_b = false;
-    const auto is_preferred_dimension = [&](const dimension& d) {
-      return ((prefers_contiguous_a && d.a_stride == 1) || (prefers_contiguous_b && d.b_stride == 1)) &&
-             d.size > register_rows;
-    };
-    const auto row_priority = [&](const dimension& d) { return std::pair(is_preferred_dimension(d), d.size); };
-    const auto find_best_dimension = [&](auto&& is_candidate) {
-      size_t best_dimension = no_dimension;
-      for (size_t k = 0; k < no_dimension; ++k)
-        if (const dimension d = output_dimension(k);
-            d.out_stride != 0 && is_candidate(d) &&
-            (best_dimension == no_dimension || row_priority(d) > row_priority(output_dimension(best_dimension))))
-          best_dimension = k;
-      return best_dimension;
-    };
-    const auto find_row = [&] {
-      return find_best_dimension([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
-    };
-    const auto find_column = [&] {
-      return find_best_dimension([](const dimension& d) { return d.b_stride != 0 && d.a_stride == 0; });
-    };
-    size_t row = find_row(), column = find_column();
+  // Chooses the dimensions, and sets `is_matrix_product`.
+  tile_dimensions choose_tile_dimensions() {
+    output_dimension_search search(params);
+    const size_t row = search.find_row(), column = search.find_column();
     const bool has_row = row != no_dimension, has_column = column != no_dimension;
-    if (params.sum_nest.run_count() >= min_packed_terms && !(has_row && has_column)) {
-      const auto is_summed = [&](size_t operand) {
-        return std::ranges::any_of(params.sum_nest.stride[operand], [](ptrdiff_t stride) { return stride != 0; });
-      };
-      prefers_contiguous_a = is_summed(0), prefers_contiguous_b = is_summed(1);
-      row = find_row(), column = find_column();
+    if (has_row && has_column) {
+      is_matrix_product = !params.fp16_sums;
+      if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
+      return order_dimensions(row, column);
     }
-    const bool has_contiguous_dimension =
-        find_best_dimension([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
-    if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) choose_contiguous_sum_dimension();
-    const bool has_common_contiguous_dimension = find_best_dimension([&](const dimension& d) {
-                                                   return is_preferred_dimension(d) && d.a_stride == d.b_stride;
-                                                 }) != no_dimension;
-    is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
-                        ((has_row && has_column) || ((has_row || has_column) && params.sum_nest.run_count() >= 8 &&
-                                                     !has_common_contiguous_dimension));
-    // Results are written along `row_dim`. So the two dimensions are exchanged if the output is contiguous along
-    // `column_dim`, or if `row_dim` is too short to fill a register.
-    if (is_matrix_product) {
-      if (!has_row || (has_column && output_dimension(column).out_stride == 1)) std::swap(row, column);
-      if (has_row && has_column && output_dimension(row).size <= register_rows &&
-          output_dimension(column).size > register_rows)
-        std::swap(row, column);
-      return {row, column};
-    }
-    row = find_best_dimension([&](const dimension& d) { return d.out_stride == 1 || is_preferred_dimension(d); });
-    return {row != no_dimension ? row : find_best_dimension([](const dimension&) { return true; }), no_dimension};
+    const bool has_long_sums = params.sum_nest.run_count() >= min_packed_terms;
+    if (has_long_sums) search.prefer_contiguous_operands();
+    if (!params.fp16_sums && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
+    is_matrix_product = (has_row || has_column) && has_long_sums && !params.fp16_sums && contiguous_dimension == 0 &&
+                        !search.has_preferred_dimension_of_both();
+    if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
+    return {.row = has_row ? search.find_row() : search.find_column()};
   }
 
+  // Results are written along `row_dim`. So this is the dimension along which the output is contiguous, unless it is too
+  // short to fill a register.
+  tile_dimensions order_dimensions(size_t row, size_t column) const {
+    if (output_dimension(params, column).out_stride == 1) std::swap(row, column);
+    const bool is_row_short = output_dimension(params, row).size <= register_rows;
+    const bool is_column_short = output_dimension(params, column).size <= register_rows;
+    if (is_row_short && !is_column_short) std::swap(row, column);
+    return {.row = row, .column = column};
+  }
+
+  bool does_only_b_vary(size_t output_dim) const { return params.output_nest.stride[1][output_dim] == 0; }
+
+  // Moves the row, the column, and dimensions with stride 0 from `output_nest` to the plan's own members. The others
+  // stay, as `batch`.
+  void split_output_nest(const tile_dimensions& dims) {
+    const size_t original_rank = params.output_nest.rank;
+    size_t removed_count = 0;
+    for (size_t original_index = 0; original_index < original_rank; ++original_index) {
+      const size_t k = original_index - removed_count;
+      const dimension d = output_dimension(params, k);
+      if (original_index == dims.row) row_dim = d;
+      else if (original_index == dims.column) column_dim = d;
+      else if (d.out_stride == 0) accumulation_nest.add_dimension(d.size, {d.a_stride, d.b_stride});
+      else continue;
+      params.output_nest.remove_dimension(k);
+      ++removed_count;
+    }
+  }
+
+  // Sets `contiguous_dimension` and `terms_per_partial_sum` if transposed copies of the operands are worthwhile.
   void choose_contiguous_sum_dimension() {
     const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    size_t dim = 0;
-    for (; dim < sum_nest.rank && sum_nest.stride[0][dim] != 1 && sum_nest.stride[1][dim] != 1; ++dim)
-      terms_per_partial_sum *= sum_nest.size[dim];
-    if (dim < sum_nest.rank && terms_per_partial_sum >= lines_until_eviction &&
-        terms_per_partial_sum <= max_transposed_terms)
-      contiguous_dimension = dim;
+    size_t inner_terms = 1;
+    for (size_t k = 0; k < sum_nest.rank; ++k) {
+      const bool is_contiguous = sum_nest.stride[0][k] == 1 || sum_nest.stride[1][k] == 1;
+      if (is_contiguous) {
+        const bool evicts_lines = inner_terms >= lines_until_eviction;
+        if (evicts_lines && inner_terms <= max_transposed_terms) contiguous_dimension = k;
+        break;
+      }
+      inner_terms *= sum_nest.size[k];
+    }
+    terms_per_partial_sum = inner_terms;
   }
 
   void swap_operands() {
@@ -197,6 +258,23 @@ struct contraction_plan {
 };
 
 using tensor_offsets = std::array<ptrdiff_t, 3>;
+using operand_offsets = std::array<ptrdiff_t, 2>;
+
+// Some terms of the sums, in the innermost loop of `sum_nest`. Offsets and strides are in elements.
+struct term_range {
+  size_t count = 0;
+  ptrdiff_t a_offset = 0, a_stride = 0;      // offset of the first term, and stride between terms
+  ptrdiff_t b_offset = 0, b_stride = 0;
+
+  term_range subrange(size_t first_term, size_t term_count) const {
+    const auto skipped_terms = static_cast<ptrdiff_t>(first_term);
+    return {.count = term_count,
+            .a_offset = a_offset + skipped_terms * a_stride,
+            .a_stride = a_stride,
+            .b_offset = b_offset + skipped_terms * b_stride,
+            .b_stride = b_stride};
+  }
+};
 
 // Computes a tile of the output. Adds the terms of each sum in order.
 class tile_computation {
@@ -211,78 +289,99 @@ class tile_computation {
     const matrix out = out_.offset_by(offset[0]);
     bool accumulate = plan_.params.accumulate;
     for_each_run(plan_.accumulation_nest, all_runs(plan_.accumulation_nest),
-                 [&](const std::array<ptrdiff_t, 2>& accumulation_offset, size_t) {
-                   term_count_ = 0, are_sums_initialized_ = are_totals_initialized_ = false;
-                   if (!plan_.is_matrix_product) clear_sums();  // matrix products initialize their sums themselves
+                 [&](const operand_offsets& accumulation_offset, size_t) {
                    compute_sums(offset[1] + accumulation_offset[0], offset[2] + accumulation_offset[1]);
-                   if (!are_sums_initialized_) clear_sums();
-                   if (are_totals_initialized_)
-                     add_sums_to_totals(),
-                         std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
                    write_results(out, accumulate);
                    accumulate = true;
                  });
   }
 
  private:
+  // How the terms are read and multiplied.
+  enum class strategy {
+    row_dot_products,                        // one sum after another, in place
+    unpacked_rows,                           // several sums at a time, in place
+    outer_products,                          // a matrix product with a single column, which reads a in place
+    packed_panels
+  };
+
+  strategy choose_strategy(const term_range& terms, bool has_single_loop) const {
+    const dimension& row_dim = plan_.row_dim;
+    if (plan_.is_matrix_product) {
+      const bool uses_outer_products = plan_.column_dim.size == 1 && row_dim.a_stride == 1 &&
+                                       row_dim.size > register_rows &&
+                                       plan_.params.sum_nest.run_count() < max_sum_terms;
+      return uses_outer_products ? strategy::outer_products : strategy::packed_panels;
+    }
+    if (plan_.params.fp16_sums) return strategy::packed_panels;
+    const bool has_contiguous_terms = terms.a_stride == 1 && terms.b_stride == 1 && tile_.height() >= max_l1_rows;
+    const bool has_contiguous_rows = row_dim.a_stride == 1 || row_dim.b_stride == 1;
+    const bool is_short_sum =
+        has_single_loop && terms.count < min_packed_terms && !has_contiguous_rows && !has_contiguous_terms;
+    if (is_short_sum || tile_.height() < register_rows) return strategy::row_dot_products;
+    return plan_.can_multiply_unpacked() ? strategy::unpacked_rows : strategy::packed_panels;
+  }
+
   void clear_sums() {
     are_sums_initialized_ = true;
     for (size_t column = 0; column < tile_.width(); ++column)
       std::fill_n(buffers_.sums + column * tile_buffers::ldc, round_up(tile_.height(), 8), 0.0f);
   }
 
-  // Adds up all terms of the tile's sums, in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run
-  // iterates over the other dimensions.
+  // Computes the tile's sums, and stores them in `buffers_.sums`.
   void compute_sums(ptrdiff_t a_offset, ptrdiff_t b_offset) {
-    if (plan_.contiguous_dimension > 0) return sum_transposed_terms(a_offset, b_offset);
+    term_count_ = 0;
+    are_sums_initialized_ = false;
+    are_totals_initialized_ = false;
+    if (!plan_.is_matrix_product) clear_sums();          // matrix products initialize their sums themselves
+    if (plan_.contiguous_dimension > 0) sum_transposed_terms(a_offset, b_offset);
+    else add_all_terms(a_offset, b_offset);
+    if (!are_sums_initialized_) clear_sums();            // there were no terms
+    if (!are_totals_initialized_) return;
+    add_sums_to_totals();
+    std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
+  }
+
+  // Adds the terms in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run iterates over the other
+  // dimensions.
+  void add_all_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     loop_nest outer_nest = plan_.params.sum_nest;
-    const size_t inner_length = outer_nest.rank > 0 ? outer_nest.size[0] : outer_nest.run_length;
-    const ptrdiff_t a_stride = outer_nest.stride[0][0], b_stride = outer_nest.stride[1][0];
-    if (outer_nest.rank > 0) outer_nest.remove_dimension(0);
-    const dimension& row_dim = plan_.row_dim;
-    const bool has_contiguous_terms = a_stride == 1 && b_stride == 1 && tile_.height() >= max_l1_rows;
-    const bool is_short_sum = outer_nest.rank == 0 && inner_length < min_packed_terms && row_dim.a_stride != 1 &&
-                              row_dim.b_stride != 1 && !has_contiguous_terms;
-    if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short_sum || tile_.height() < register_rows)) {
-      const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
-      return for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
-        for (size_t first_term = 0, term_count; first_term < inner_length; first_term += term_count) {
-          term_count = std::min(inner_length - first_term, max_sum_terms);
-          const auto term_offset = static_cast<ptrdiff_t>(first_term);
-          kernels_.for_types[a_.type_index][b_.type_index].add_row_dot_products(
-              buffers_.sums, tile_.height(),
-              {element_ptr(a_, a_offset + outer_offset[0] + first_row * row_dim.a_stride + term_offset * a_stride),
-               row_dim.a_stride, a_stride},
-              {element_ptr(b_, b_offset + outer_offset[1] + first_row * row_dim.b_stride + term_offset * b_stride),
-               row_dim.b_stride, b_stride},
-              term_count);
-          count_terms_and_flush_sums(term_count);
-        }
-      });
+    term_range terms = {
+        .count = outer_nest.run_length, .a_stride = outer_nest.stride[0][0], .b_stride = outer_nest.stride[1][0]};
+    if (outer_nest.rank > 0) {
+      terms.count = outer_nest.size[0];
+      outer_nest.remove_dimension(0);
     }
-    const bool uses_outer_products = plan_.is_matrix_product && plan_.column_dim.size == 1 && row_dim.a_stride == 1 &&
-                                     row_dim.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
-    size_t packed_term_count = 0;
-    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
-      if (plan_.can_multiply_unpacked())
-        return accumulate_unpacked(inner_length, a_offset + outer_offset[0], b_offset + outer_offset[1],
-                                   static_cast<size_t>(a_stride));
-      for (size_t next_term = 0; next_term < inner_length;) {
-        const size_t term_count = std::min(inner_length - next_term, max_panel_terms - packed_term_count);
-        const ptrdiff_t first_term = static_cast<ptrdiff_t>(next_term);
-        next_term += term_count;
-        if (uses_outer_products) {
-          accumulate_outer_products(term_count, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
-                                    b_offset + outer_offset[1] + first_term * b_stride, b_stride);
-          continue;
-        }
-        pack_terms(packed_term_count, term_count, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
-                   b_offset + outer_offset[1] + first_term * b_stride, b_stride);
-        packed_term_count += term_count;
-        if (packed_term_count == max_panel_terms) accumulate_panel_products(packed_term_count), packed_term_count = 0;
+    const strategy term_strategy = choose_strategy(terms, outer_nest.rank == 0);
+    packed_term_count_ = 0;
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const operand_offsets& outer_offset, size_t) {
+      terms.a_offset = a_offset + outer_offset[0];
+      terms.b_offset = b_offset + outer_offset[1];
+      switch (term_strategy) {
+        case strategy::row_dot_products: return add_row_dot_products(terms);
+        case strategy::unpacked_rows: return add_unpacked_rows(terms);
+        case strategy::outer_products: return add_outer_products(terms);
+        case strategy::packed_panels: return add_packed_terms(terms);
       }
     });
-    if (packed_term_count > 0) accumulate_panel_products(packed_term_count);
+    if (packed_term_count_ > 0) multiply_panels();
+  }
+
+  void add_row_dot_products(const term_range& terms) {
+    const dimension& row_dim = plan_.row_dim;
+    const auto add_products = kernels_.for_types[a_.type_index][b_.type_index].add_row_dot_products;
+    for (size_t first_term = 0; first_term < terms.count; first_term += max_sum_terms) {
+      const term_range part = terms.subrange(first_term, std::min(terms.count - first_term, max_sum_terms));
+      add_products(buffers_.sums, tile_.height(), tile_rows(a_, part.a_offset, row_dim.a_stride, part.a_stride),
+                   tile_rows(b_, part.b_offset, row_dim.b_stride, part.b_stride), part.count);
+      count_terms_and_flush_sums(part.count);
+    }
+  }
+  strided_operand tile_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride) const {
+    const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
+    return {.data = element_ptr(source, offset + first_row * row_stride),
+            .row_stride = row_stride,
+            .term_stride = term_stride};
   }
 
   // Computes a single result from transposed copies of the operands. Reading the terms in the order of the sum would
@@ -291,49 +390,64 @@ class tile_computation {
   void sum_transposed_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.a_stride;
     b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.b_stride;
-    const size_t contiguous_dim = plan_.contiguous_dimension, terms_per_sum = plan_.terms_per_partial_sum;
+    const size_t contiguous_dim = plan_.contiguous_dimension;
     const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
+    // The loops inside and outside of the contiguous dimension. `transpose_terms` iterates over dimension 0 itself.
     loop_nest<2, 16> inner_nest, outer_nest;
-    for (size_t k = 1; k < sum_nest.rank; ++k)
-      if (k != contiguous_dim)
-        (k < contiguous_dim ? inner_nest : outer_nest)
-            .add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
-    // A stride that is a power of two would map all columns to the same cache sets. Packing writes full groups of 8
-    // floats.
-    const size_t column_stride = round_up(terms_per_sum, 8) + 16,
-                 max_columns = std::min<size_t>(std::size(buffers_.packed_a) / column_stride, 16);
-    const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t column_count,
-                                       float* buffer) {
-      const auto& stride = sum_nest.stride[operand];
-      if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
-        return source.offset_by(offset);               // an element that is broadcast to all terms is read in place
-      for_each_run(inner_nest, all_runs(inner_nest),
-                   [&, out = buffer](const std::array<ptrdiff_t, 2>& nest_offset, size_t) mutable {
-                     pack_matrix(
-                         with_strides(source, offset + nest_offset[operand], stride[0], stride[contiguous_dim]),
-                         {.columns = column_count, .rows = sum_nest.size[0], .out = out, .out_stride = column_stride});
-                     out += sum_nest.size[0];
-                   });
-      return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(column_stride));
-    };
-    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& nest_offset, size_t) {
+    for (size_t k = 1; k < contiguous_dim; ++k)
+      inner_nest.add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
+    for (size_t k = contiguous_dim + 1; k < sum_nest.rank; ++k)
+      outer_nest.add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
+
+    const size_t max_columns = std::min<size_t>(std::size(buffers_.packed_a) / transposed_column_stride(), 16);
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const operand_offsets& outer_offset, size_t) {
       for (size_t first_column = 0; first_column < sum_nest.size[contiguous_dim]; first_column += max_columns) {
         const size_t column_count = std::min(max_columns, sum_nest.size[contiguous_dim] - first_column);
-        const auto column_offset = static_cast<ptrdiff_t>(first_column);
-        const matrix a_columns =
-            transpose_operand(a_, 0, a_offset + nest_offset[0] + column_offset * sum_nest.stride[0][contiguous_dim],
-                              column_count, buffers_.packed_a);
-        const matrix b_columns =
-            transpose_operand(b_, 1, b_offset + nest_offset[1] + column_offset * sum_nest.stride[1][contiguous_dim],
-                              column_count, buffers_.packed_b);
-        for (size_t column = 0; column < column_count; ++column) {
-          kernels_.for_types[a_columns.type_index][b_columns.type_index].add_row_dot_products(
-              buffers_.sums, 1, {a_columns.element_ptr(0, column), 0, a_columns.stride[0]},
-              {b_columns.element_ptr(0, column), 0, b_columns.stride[0]}, terms_per_sum);
-          count_terms_and_flush_sums(terms_per_sum);
-        }
+        const auto column_offset = [&](size_t operand) {
+          return outer_offset[operand] +
+                 static_cast<ptrdiff_t>(first_column) * sum_nest.stride[operand][contiguous_dim];
+        };
+        const matrix a =
+            transpose_terms(a_.offset_by(a_offset + column_offset(0)), 0, inner_nest, column_count, buffers_.packed_a);
+        const matrix b =
+            transpose_terms(b_.offset_by(b_offset + column_offset(1)), 1, inner_nest, column_count, buffers_.packed_b);
+        add_columns(a, b, column_count);
       }
     });
+  }
+
+  // Returns the stride of the transposed copies. If it were a power of two, all columns would share the same cache sets.
+  // Packing writes full groups of 8 floats.
+  size_t transposed_column_stride() const { return round_up(plan_.terms_per_partial_sum, 8) + 16; }
+
+  // Copies the terms of an operand at some positions of the contiguous dimension to `buffer`. Returns a matrix with a
+  // column for each position, which has the terms in the order of the sum.
+  matrix transpose_terms(const matrix& source, size_t operand, const loop_nest<2, 16>& inner_nest, size_t column_count,
+                         float* buffer) const {
+    const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
+    const auto& stride = sum_nest.stride[operand];
+    const bool is_broadcast = std::ranges::all_of(stride, [](ptrdiff_t s) { return s == 0; });
+    if (is_broadcast) return source;                     // the only element is read in place
+    float* out = buffer;
+    for_each_run(inner_nest, all_runs(inner_nest), [&](const operand_offsets& offset, size_t) {
+      pack_matrix(
+          with_strides(source, offset[operand], stride[0], stride[plan_.contiguous_dimension]),
+          {.columns = column_count, .rows = sum_nest.size[0], .out = out, .out_stride = transposed_column_stride()});
+      out += sum_nest.size[0];
+    });
+    return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(transposed_column_stride()));
+  }
+
+  // Adds the products of all elements of some columns to a single sum.
+  void add_columns(const matrix& a, const matrix& b, size_t column_count) {
+    const auto add_products = kernels_.for_types[a.type_index][b.type_index].add_row_dot_products;
+    const size_t row_length = plan_.terms_per_partial_sum;
+    for (size_t column = 0; column < column_count; ++column) {
+      const strided_operand a_column = {.data = a.element_ptr(0, column), .row_stride = 0, .term_stride = a.stride[0]};
+      const strided_operand b_column = {.data = b.element_ptr(0, column), .row_stride = 0, .term_stride = b.stride[0]};
+      add_products(buffers_.sums, 1, a_column, b_column, row_length);
+      count_terms_and_flush_sums(row_length);
+    }
   }
 
   static const char* element_ptr(const matrix& m, ptrdiff_t offset) { return m.offset_by(offset).data; }
@@ -341,108 +455,150 @@ class tile_computation {
   // Returns a matrix with the given strides that starts `offset` elements after the start of m.
   static matrix with_strides(const matrix& m, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t column_stride) {
     matrix result = m.offset_by(offset);
-    result.stride[0] = row_stride, result.stride[1] = column_stride;
+    result.stride[0] = row_stride;
+    result.stride[1] = column_stride;
     return result;
   }
 
-  // Packs `term_count` terms of both operands into the panels, after the `packed_term_count` terms that these already
-  // contain.
-  void pack_terms(size_t packed_term_count, size_t term_count, ptrdiff_t a_offset, ptrdiff_t a_stride,
-                  ptrdiff_t b_offset, ptrdiff_t b_stride) {
-    const size_t row_count = tile_.height(),
-                 out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(row_count, 8),
-                 out_micropanel_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
-    const auto pack_rows = [&](const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
-                               float* out) {
-      pack_matrix(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
-                  {.columns = term_count,
-                   .rows = row_count,
-                   .out = out + packed_term_count * out_stride,
-                   .out_stride = out_stride,
-                   .out_micropanel_stride = out_micropanel_stride});
-    };
-    pack_rows(a_, a_offset, plan_.row_dim.a_stride, a_stride, buffers_.packed_a);
-    if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.row_dim.b_stride, b_stride, buffers_.packed_b);
-    pack_matrix(with_strides(b_, b_offset, b_stride, plan_.column_dim.b_stride).submatrix(0, tile_.columns.begin),
-                {.columns = tile_.width(),
-                 .rows = term_count,
-                 .out = buffers_.packed_b + packed_term_count,
-                 .out_stride = k_block_size});
+  // Packs terms into the panels, and multiplies the panels whenever they are full.
+  void add_packed_terms(const term_range& terms) {
+    size_t next_term = 0;
+    while (next_term < terms.count) {
+      const size_t term_count = std::min(terms.count - next_term, max_panel_terms - packed_term_count_);
+      pack_terms(terms.subrange(next_term, term_count));
+      next_term += term_count;
+      if (packed_term_count_ == max_panel_terms) multiply_panels();
+    }
+  }
+
+  // Appends terms to the `packed_term_count_` terms that are already in the panels.
+  void pack_terms(const term_range& terms) {
+    pack_rows(a_, terms.a_offset, plan_.row_dim.a_stride, terms.a_stride, terms.count, buffers_.packed_a);
+    if (plan_.is_matrix_product) {
+      const matrix b = with_strides(b_, terms.b_offset, terms.b_stride, plan_.column_dim.b_stride);
+      pack_matrix(b.submatrix(0, tile_.columns.begin), {.columns = tile_.width(),
+                                                        .rows = terms.count,
+                                                        .out = buffers_.packed_b + packed_term_count_,
+                                                        .out_stride = k_block_size});
+    } else {
+      pack_rows(b_, terms.b_offset, plan_.row_dim.b_stride, terms.b_stride, terms.count, buffers_.packed_b);
+    }
+    packed_term_count_ += terms.count;
+  }
+
+  // Packs the tile's rows of an operand. The elements of all rows are contiguous for each term.
+  void pack_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride, size_t term_count,
+                 float* panel) const {
+    const matrix rows = with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0);
+    // Matrix products need rows in micropanels.
+    const size_t out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(tile_.height(), 8);
+    const size_t out_micropanel_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
+    pack_matrix(rows, {.columns = term_count,
+                       .rows = tile_.height(),
+                       .out = panel + packed_term_count_ * out_stride,
+                       .out_stride = out_stride,
+                       .out_micropanel_stride = out_micropanel_stride});
   }
 
   // Multiplies contiguous rows of a by a single column of b. Reads the rows in place.
-  void accumulate_outer_products(size_t term_count, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
-                                 ptrdiff_t b_stride) {
-    pack_matrix(with_strides(b_, b_offset, b_stride, 0),
-                {.columns = 1, .rows = term_count, .out = buffers_.packed_b, .out_stride = k_block_size});
-    gemm_.element_kernels[a_.type_index].add_outer_products(
-        {{{.m = tile_.height(),
-           .n = 1,
-           .k = term_count,
-           .b = buffers_.packed_b,
-           .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(are_sums_initialized_, true))},
-          element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
-          a_stride}});
-    count_terms_and_flush_sums(term_count);
+  void add_outer_products(const term_range& terms) {
+    for (size_t first_term = 0; first_term < terms.count; first_term += max_panel_terms) {
+      const term_range part = terms.subrange(first_term, std::min(terms.count - first_term, max_panel_terms));
+      pack_matrix(with_strides(b_, part.b_offset, part.b_stride, 0),
+                  {.columns = 1, .rows = part.count, .out = buffers_.packed_b, .out_stride = k_block_size});
+      const gemm_block block = {
+          .m = tile_.height(),
+          .n = 1,
+          .k = part.count,
+          .b = buffers_.packed_b,
+          .output = gemm_output::partial_sums(buffers_.sums, 0, are_sums_initialized_)};
+      const char* const a = element_ptr(a_, part.a_offset + static_cast<ptrdiff_t>(tile_.rows.begin));
+      gemm_.element_kernels[a_.type_index].add_outer_products({{block, a, part.a_stride}});
+      are_sums_initialized_ = true;
+      count_terms_and_flush_sums(part.count);
+    }
   }
 
-  void accumulate_unpacked(size_t term_count, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t term_stride) {
-    const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
-      return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
-    };
+  // Multiplies contiguous rows of both operands, element by element. Reads them in place.
+  void add_unpacked_rows(const term_range& terms) {
+    const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
+    const auto* const a = reinterpret_cast<const float*>(element_ptr(a_, terms.a_offset + first_row));
+    const auto* const b = reinterpret_cast<const float*>(element_ptr(b_, terms.b_offset + first_row));
+    const auto term_stride = static_cast<size_t>(terms.a_stride);      // the same for both operands
     // Limits how many memory pages are in use at a time: each term may be in another page, and the TLB has few entries.
     constexpr size_t max_terms = 16;
-    for (size_t first_term = 0; first_term < term_count; first_term += max_terms)
-      kernels_.multiply_accumulate(buffers_.sums, first_element(a_, a_offset) + first_term * term_stride,
-                                   first_element(b_, b_offset) + first_term * term_stride,
-                                   std::min(term_count - first_term, max_terms), term_stride, tile_.height());
-    count_terms_and_flush_sums(term_count);
+    for (size_t first_term = 0; first_term < terms.count; first_term += max_terms) {
+      const size_t offset = first_term * term_stride;
+      const size_t term_count = std::min(terms.count - first_term, max_terms);
+      kernels_.multiply_accumulate(buffers_.sums, a + offset, b + offset, term_count, term_stride, tile_.height());
+    }
+    count_terms_and_flush_sums(terms.count);
   }
 
-  void accumulate_panel_products(size_t term_count) {
-    if (plan_.is_matrix_product)
-      gemm_.accumulate_panel_product({{.m = round_up(tile_.height(), 8),
-                                       .n = tile_.width(),
-                                       .k = term_count,
-                                       .b = buffers_.packed_b,
-                                       .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc,
-                                                                           std::exchange(are_sums_initialized_, true))},
-                                      buffers_.packed_a});
-    else
-      (plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate)(
-          buffers_.sums, buffers_.packed_a, buffers_.packed_b, term_count, round_up(tile_.height(), 8), tile_.height());
-    count_terms_and_flush_sums(term_count);
+  // Adds the products of all packed terms to the sums, and empties the panels.
+  void multiply_panels() {
+    const size_t padded_rows = round_up(tile_.height(), 8);
+    if (plan_.is_matrix_product) {
+      const gemm_block block = {
+          .m = padded_rows,
+          .n = tile_.width(),
+          .k = packed_term_count_,
+          .b = buffers_.packed_b,
+          .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, are_sums_initialized_)};
+      gemm_.accumulate_panel_product({block, buffers_.packed_a});
+      are_sums_initialized_ = true;
+    } else {
+      const multiply_accumulate_kernel multiply_accumulate =
+          plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate;
+      multiply_accumulate(buffers_.sums, buffers_.packed_a, buffers_.packed_b, packed_term_count_, padded_rows,
+                          tile_.height());
+    }
+    count_terms_and_flush_sums(packed_term_count_);
+    packed_term_count_ = 0;
   }
 
+  // Long fp32 sums are split: after `max_sum_terms` terms, the sums are added to the totals, and begin again with 0.
   void count_terms_and_flush_sums(size_t added_terms) {
     term_count_ += added_terms;
     if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) add_sums_to_totals();
   }
   void add_sums_to_totals() {
-    for (size_t i = 0; i < tile_.width() * tile_buffers::ldc; ++i)
-      buffers_.totals[i] = (are_totals_initialized_ ? buffers_.totals[i] : 0) + std::exchange(buffers_.sums[i], 0.0f);
+    const size_t value_count = tile_.width() * tile_buffers::ldc;
+    if (!are_totals_initialized_) std::fill_n(buffers_.totals, value_count, 0.0f);
+    for (size_t i = 0; i < value_count; ++i) buffers_.totals[i] += buffers_.sums[i];
+    std::fill_n(buffers_.sums, value_count, 0.0f);
     term_count_ = 0;
     are_totals_initialized_ = true;
   }
 
+  // Stores the sums in the output, multiplied by alpha. If `accumulate` is set, adds them to the old values.
   void write_results(const matrix& out, bool accumulate) {
+    const matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
+    const size_t height = tile_.height(), width = tile_.width();
+    if (out_tile.stride[1] != 1) {
+      for (size_t column = 0; column < width; ++column)
+        write_column_of_results(out_tile, column, height, buffers_.sums + column * tile_buffers::ldc, buffers_.totals,
+                                accumulate);
+      return;
+    }
+    // The output is row-major: transposes the sums, and writes them row by row, or all at once.
+    const matrix sums(buffers_.sums, VELTDataTypeFloat32, tile_buffers::ldc, 1);
+    float* const rows_of_sums = buffers_.totals;
+    pack_matrix(sums, {.columns = height, .rows = width, .out = rows_of_sums, .out_stride = width});
+    const matrix rows = out_tile.transposed();
+    const bool is_contiguous = rows.stride[1] == static_cast<ptrdiff_t>(width);
+    const size_t run_length = is_contiguous ? width * height : width, run_count = is_contiguous ? 1 : height;
+    for (size_t run = 0; run < run_count; ++run)
+      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, buffers_.sums, accumulate);
+  }
+
+  // Finishes n sums, and stores them in a column of `out`. `old_values` is a buffer for n values.
+  void write_column_of_results(const matrix& out, size_t column, size_t n, float* sums, float* old_values,
+                               bool accumulate) const {
     const float alpha = plan_.params.fp16_sums ? to_float(to_half(plan_.params.alpha)) : plan_.params.alpha;
-    matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
-    size_t row_count = tile_.height(), column_count = tile_.width(), column_stride = tile_buffers::ldc;
-    float *sums = buffers_.sums, *old_values = buffers_.totals;
-    // If the output is row-major, transposes the sums, and writes them row by row, or all at once.
-    if (out_tile.stride[1] == 1) {
-      out_tile = out_tile.transposed(), std::swap(row_count, column_count), column_stride = row_count;
-      pack_matrix(matrix(sums, VELTDataTypeFloat32, tile_buffers::ldc, 1),
-                  {.columns = column_count, .rows = row_count, .out = old_values, .out_stride = row_count});
-      std::swap(sums, old_values);
-      if (out_tile.stride[1] == static_cast<ptrdiff_t>(row_count)) row_count *= std::exchange(column_count, 1);
-    }
-    for (size_t column = 0; column < column_count; ++column, sums += column_stride) {
-      if (accumulate) read_column(out_tile, 0, column, row_count, old_values);
-      epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, row_count);
-      write_column(out_tile, 0, column, row_count, sums);
-    }
+    if (accumulate) read_column(out, 0, column, n, old_values);
+    epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, n);
+    write_column(out, 0, column, n, sums);
   }
 
   const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);
@@ -452,7 +608,8 @@ class tile_computation {
   const contraction_plan& plan_;
   const matrix out_, a_, b_;
   const matrix_tile tile_;
-  size_t term_count_ = 0;
+  size_t term_count_ = 0;                    // terms in `buffers_.sums`
+  size_t packed_term_count_ = 0;             // terms in the panels
   bool are_sums_initialized_ = false, are_totals_initialized_ = false;
 };
 
@@ -466,53 +623,78 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
   const view output_matrix =
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   static constexpr view no_bias;
-  if (params.matrix_dims && params.matrix_dims->is_fully_connected && params.sum_nest.run_count() == 1 &&
-      plan.accumulation_nest.run_count() == 1)
-    return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, {}, plan.batch, threads);
+  const bool is_single_product = params.sum_nest.run_count() == 1 && plan.accumulation_nest.run_count() == 1;
+  if (params.matrix_dims && params.matrix_dims->is_fully_connected && is_single_product) {
+    const VELTActivation no_activation = {};
+    return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch,
+                                 threads);
+  }
   bool accumulate = params.accumulate;
+  const auto add_product = [&](ptrdiff_t a_offset, ptrdiff_t b_offset) {
+    a_matrix.data = element_ptr(a, params.a_type, a_offset);
+    b_matrix.data = element_ptr(b, params.b_type, b_offset);
+    const float beta = accumulate ? 1 : 0;
+    accumulate = true;
+    return gemm_batch(a_matrix, b_matrix, output_matrix, no_bias, params.alpha, beta, plan.batch, threads);
+  };
   int status = 0;
-  for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest),
-               [&](const std::array<ptrdiff_t, 2>& accumulation_offset, size_t) {
-                 for_each_run(
-                     params.sum_nest, all_runs(params.sum_nest), [&](const std::array<ptrdiff_t, 2>& offset, size_t) {
-                       if (status != 0) return;
-                       a_matrix.data = element_ptr(a, params.a_type, accumulation_offset[0] + offset[0]);
-                       b_matrix.data = element_ptr(b, params.b_type, accumulation_offset[1] + offset[1]);
-                       status = gemm_batch(a_matrix, b_matrix, output_matrix, no_bias, params.alpha, accumulate ? 1 : 0,
-                                           plan.batch, threads);
-                       accumulate = true;
-                     });
-               });
+  for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest), [&](const operand_offsets& outer, size_t) {
+    for_each_run(params.sum_nest, all_runs(params.sum_nest), [&](const operand_offsets& inner_offset, size_t) {
+      if (status == 0) status = add_product(outer[0] + inner_offset[0], outer[1] + inner_offset[1]);
+    });
+  });
   return status;
 }
 
+// Splits the output into chunks, which threads compute. A chunk is a tile of the output, for some batch items.
+class output_partition {
+ public:
+  output_partition(const contraction_plan& plan, size_t threads)
+      : rows_(plan.row_dim.size), columns_(plan.column_dim.size), batch_count_(plan.batch.run_count()),
+        tile_rows_(plan.contiguous_dimension > 0 ? 1 : std::min(rows_, plan.rows_per_tile())),
+        tile_columns_(std::min(columns_, threads == 1 ? max_tile_columns : max_tile_columns / 2)),
+        tiles_per_column_(ceil_div(rows_, tile_rows_)),
+        tiles_per_matrix_(tiles_per_column_ * ceil_div(columns_, tile_columns_)) {
+    const size_t sums_per_item = rows_ * columns_ * plan.accumulation_nest.run_count();
+    macs_per_item_ = std::max<size_t>(sums_per_item * plan.params.sum_nest.run_count(), 1);
+    constexpr size_t min_chunk_macs = 1 << 13;       // minimum work of a thread, in multiply-accumulates
+    items_per_chunk_ = std::clamp<size_t>(min_chunk_macs / macs_per_item_, 1, batch_count_);
+  }
+
+  size_t chunk_count() const { return tiles_per_matrix_ * ceil_div(batch_count_, items_per_chunk_); }
+  matrix_tile tile(size_t chunk) const {
+    const size_t first_row = chunk % tiles_per_column_ * tile_rows_;
+    const size_t first_column = chunk % tiles_per_matrix_ / tiles_per_column_ * tile_columns_;
+    return {.rows = {first_row, std::min(first_row + tile_rows_, rows_)},
+            .columns = {first_column, std::min(first_column + tile_columns_, columns_)}};
+  }
+  range batch_items(size_t chunk) const {
+    const size_t first_item = chunk / tiles_per_matrix_ * items_per_chunk_;
+    return {first_item, std::min(first_item + items_per_chunk_, batch_count_)};
+  }
+
+  bool is_worth_several_threads() const {
+    constexpr size_t min_parallel_macs = 1 << 16;    // with fewer, waking threads takes longer than it saves
+    return macs_per_item_ * batch_count_ >= min_parallel_macs;
+  }
+
+ private:
+  size_t rows_, columns_, batch_count_;              // size of the output
+  size_t tile_rows_, tile_columns_;
+  size_t tiles_per_column_, tiles_per_matrix_;
+  size_t macs_per_item_, items_per_chunk_;           // multiply-accumulates, and batch items
+};
+
 int compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
-  const size_t tile_rows = plan.contiguous_dimension > 0 ? 1 : std::min(plan.row_dim.size, plan.rows_per_tile());
-  const size_t tile_columns = std::min(plan.column_dim.size, threads == 1 ? max_tile_columns : max_tile_columns / 2),
-               batch_count = plan.batch.run_count();
-  const size_t tiles_per_column = ceil_div(plan.row_dim.size, tile_rows),
-               tiles_per_matrix = tiles_per_column * ceil_div(plan.column_dim.size, tile_columns);
-  // The numbers of sums and of multiply-accumulates in a batch item.
-  const size_t sum_count = plan.row_dim.size * plan.column_dim.size * plan.accumulation_nest.run_count(),
-               macs_per_item = std::max<size_t>(sum_count * plan.params.sum_nest.run_count(), 1);
-  // With fewer multiply-accumulates, waking threads takes longer than it saves.
-  constexpr size_t min_parallel_macs = 1 << 16;
-  constexpr size_t min_chunk_macs = 1 << 13;                   // minimum work of a thread, in multiply-accumulates
-  const size_t chunk_size = std::clamp<size_t>(min_chunk_macs / macs_per_item, 1, batch_count);
-  const size_t chunk_count = tiles_per_matrix * ceil_div(batch_count, chunk_size);
-  const auto compute_chunk = [&](size_t chunk_index, size_t) {
-    const size_t first_row = chunk_index % tiles_per_column * tile_rows,
-                 first_column = chunk_index % tiles_per_matrix / tiles_per_column * tile_columns,
-                 first_item = chunk_index / tiles_per_matrix * chunk_size;
-    tile_computation tile(plan, out, a, b,
-                          {{first_row, std::min(first_row + tile_rows, plan.row_dim.size)},
-                           {first_column, std::min(first_column + tile_columns, plan.column_dim.size)}});
-    for_each_run(plan.batch, {first_item, std::min(first_item + chunk_size, batch_count)},
+  const output_partition partition(plan, threads);
+  const auto compute_chunk = [&](size_t chunk, size_t) {
+    tile_computation tile(plan, out, a, b, partition.tile(chunk));
+    for_each_run(plan.batch, partition.batch_items(chunk),
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
   try {
-    parallel_apply(chunk_count, macs_per_item * batch_count < min_parallel_macs ? 1 : resolve_thread_count(threads),
-                   compute_chunk);
+    const size_t max_threads = partition.is_worth_several_threads() ? resolve_thread_count(threads) : 1;
+    parallel_apply(partition.chunk_count(), max_threads, compute_chunk);
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Tensor Contraction: no memory for panels");
   }
@@ -550,19 +732,20 @@ void remove_all_terms(contraction_params& params) {
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;
-  const auto sizes_end = params.sum_nest.size.begin() + params.sum_nest.rank;
-  bool has_terms = std::find(params.sum_nest.size.begin(), sizes_end, 0) == sizes_end;
+  const auto sum_sizes = std::span(params.sum_nest.size).first(params.sum_nest.rank);
+  bool has_terms = std::ranges::find(sum_sizes, 0) == sum_sizes.end();
   for (size_t k = 0; k < params.output_nest.rank; ++k) {
     if (params.output_nest.size[k] != 0) continue;
-    if (params.output_nest.stride[0][k] != 0) return 0;
-    has_terms = false;
+    const bool is_output_empty = params.output_nest.stride[0][k] != 0;
+    if (is_output_empty) return 0;
+    has_terms = false;                       // nothing is added along this dimension
   }
   if (!has_terms) remove_all_terms(params);
   else merge_accumulation_into_sums(params);
   const contraction_plan plan(params);
   if (plan.has_swapped_operands) std::swap(a, b);
-  const bool is_matrix_product = params.matrix_dims || plan.is_outer_product();
-  return is_matrix_product ? multiply_matrices(plan, out, a, b, threads) : compute_tiles(plan, out, a, b, threads);
+  if (params.matrix_dims || plan.is_outer_product()) return multiply_matrices(plan, out, a, b, threads);
+  return compute_tiles(plan, out, a, b, threads);
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {

@@ -48,8 +48,8 @@ template <class X, class Y> float dot_product(const void* x_data, const void* y_
   for (; i + 8 <= n; i += 8) sums = sums + X::load(x + i) * Y::load(y + i);
   alignas(32) float partial_sums[8];
   sums.store(partial_sums);
-  float total = ((partial_sums[0] + partial_sums[4]) + (partial_sums[2] + partial_sums[6])) +
-                ((partial_sums[1] + partial_sums[5]) + (partial_sums[3] + partial_sums[7]));
+  const auto& s = partial_sums;
+  float total = ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
   for (; i < n; ++i) total += to_float(x[i]) * to_float(y[i]);
   return total;
 }
