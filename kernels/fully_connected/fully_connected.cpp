@@ -85,8 +85,9 @@ struct layer_args {
   // `dot_products` and for the eight partial sums of `outer_products`, and too few rows of input to pack the weights.
   // The limit grows with the number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
-    return input_count < (is_row_major() && input_rows > 1 ? 24 + 4 * input_rows : 16) &&
-           input_rows <= max_outer_product_columns;
+    const bool shares_transposed_weights = is_row_major() && input_rows > 1;
+    const size_t min_long_sum = shares_transposed_weights ? 24 + 4 * input_rows : 16;
+    return input_count < min_long_sum && input_rows <= max_outer_product_columns;
   }
   bool is_integer() const { return integer_type != 0; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
@@ -114,42 +115,51 @@ bool suits_outer_products(const layer_args& layer) {
 }
 
 bool suits_dot_products(const layer_args& layer) {
+  if (!layer.is_row_major() || !layer.can_buffer_inputs()) return false;
+  if (layer.input_count < 8 && !layer.is_integer()) return false;
+  if (layer.is_int8() && (layer.w.table || !layer.can_read_inputs_in_place())) return false;
   // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
   constexpr size_t max_small_layer_weights = 1 << 8;
+  if (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights) return true;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
-  if (!layer.is_row_major() || !layer.can_buffer_inputs() || (layer.input_count < 8 && !layer.is_integer()))
-    return false;
-  if (layer.is_int8() && (layer.w.table || !layer.can_read_inputs_in_place())) return false;
-  return (layer.input_rows <= max_rows &&
-          (layer.can_read_in_place(layer.w) || 16 * layer.input_count <= max_converted_values)) ||
-         (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights);
+  // Other weights are converted to fp32, for at least 16 neurons at a time.
+  const bool can_read_weights = layer.can_read_in_place(layer.w) || 16 * layer.input_count <= max_converted_values;
+  return layer.input_rows <= max_rows && can_read_weights;
 }
 
 // Returns whether `neuron_lanes` is the best algorithm. This is the case for small layers, and for layers with few
 // inputs, which are split into tiles of some neurons. Among other layers, it is best if there are few rows and the
 // weights of each input are contiguous.
 bool suits_neuron_lanes(const layer_args& layer) {
-  const size_t weight_count = layer.input_count * layer.neurons;
   if (layer.is_integer()) return false;
-  if (!layer.is_row_major() && suits_outer_products(layer) && !layer.has_short_sums())
-    return layer.input_rows * weight_count <= 1 << 14;
-  if (weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
-    // Row-major weights must be transposed, which takes too long for a single row with long sums.
-    return !layer.is_row_major() ||
-           (layer.input_rows * layer.neurons >= 2 * layer.input_count &&
-            (layer.input_rows > 1 || layer.has_short_sums())) ||
-           !suits_dot_products(layer);
-  return !layer.is_row_major() && layer.input_rows <= max_unpacked_rows && layer.w.stride[0] == 1 &&
-         layer.w.is_float() && layer.can_buffer_inputs();
+  const size_t weight_count = layer.input_count * layer.neurons;
+  const bool has_short_sums = layer.has_short_sums();
+  const bool is_small =
+      has_short_sums || weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
+  if (layer.is_row_major()) {
+    if (!is_small) return false;
+    if (!suits_dot_products(layer)) return true;
+    // The weights must be transposed, which takes too long for a single row with long sums.
+    const bool has_many_results = layer.input_rows * layer.neurons >= 2 * layer.input_count;
+    return has_many_results && (layer.input_rows > 1 || has_short_sums);
+  }
+  if (suits_outer_products(layer) && !has_short_sums) {
+    constexpr size_t max_macs = 1 << 14;             // with more multiply-accumulates, `outer_products` is faster
+    return layer.input_rows * weight_count <= max_macs;
+  }
+  if (is_small) return true;
+  const bool can_read_in_place = layer.w.stride[0] == 1 && layer.w.is_float() && layer.can_buffer_inputs();
+  return layer.input_rows <= max_unpacked_rows && can_read_in_place;
 }
 
 algorithm choose_algorithm(const layer_args& layer) {
-  return suits_neuron_lanes(layer)     ? algorithm::neuron_lanes
-         : suits_dot_products(layer)   ? algorithm::dot_products
-         : suits_outer_products(layer) ? algorithm::outer_products
-                                       : algorithm::packed_panels;
+  if (layer.dequantization_scales) return algorithm::dot_products;
+  if (suits_neuron_lanes(layer)) return algorithm::neuron_lanes;
+  if (suits_dot_products(layer)) return algorithm::dot_products;
+  if (suits_outer_products(layer)) return algorithm::outer_products;
+  return algorithm::packed_panels;
 }
 
 // Computes a tile of the output: a range of neurons for a range of rows of input. The index of the first neuron is a
@@ -163,61 +173,75 @@ class tile_computation {
     else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
     else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
     else compute_partial_sums();
-    if (!layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major() && !layer_.has_uniform_sum_order)
-      recompute_last_neurons();
+    const bool has_contiguous_float_weights = !layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major();
+    if (has_contiguous_float_weights && !layer_.has_uniform_sum_order) recompute_last_neurons();
     finish_and_store_sums();
   }
 
  private:
   // --- Few rows, or few weights -----------------------------------------------------------------------
 
+  // Reads the weights of some neurons at a time, and multiplies them by all rows of input. This takes several passes if
+  // there are more rows than the kernel supports.
   void compute_dot_products() {
     const unpacked_layer args = make_unpacked_layer();
-    const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows,
-                 pass_count = ceil_div(args.input_rows, rows_per_pass);
-    // Weights that are read in several passes must stay in the L2 cache. Those that are converted for a single pass
-    // must stay in L1.
-    const bool reads_weights_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
-    const size_t max_weights = pass_count == 1 ? max_l2_weights / 4 : max_l2_weights,
-                 neurons_per_block = reads_weights_once
-                                         ? y_tile_.height()
-                                         : std::max<size_t>(max_weights / (layer_.input_count + 1) / 8 * 8, 8);
-    for (range neurons; neurons.end < y_tile_.height();) {
-      neurons = {neurons.end, std::min(neurons.end + neurons_per_block, y_tile_.height())};
-      const matrix w = make_readable(
-          layer_.w, {{y_tile_.rows.begin + neurons.begin, y_tile_.rows.begin + neurons.end}, {0, layer_.input_count}});
-      for (size_t pass = 0; pass < pass_count; ++pass) {
-        const range rows = {args.input_rows * pass / pass_count, args.input_rows * (pass + 1) / pass_count};
-        unpacked_layer pass_args = args;
-        pass_args.w = w.data, pass_args.w_stride = w.stride[0];
-        pass_args.neurons = neurons.end - neurons.begin, pass_args.input_rows = rows.end - rows.begin;
-        pass_args.x = static_cast<const char*>(args.x) +
-                      rows.begin * static_cast<size_t>(args.x_stride) * (layer_.is_int8() ? 1 : sizeof(float));
-        pass_args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
-        pass_args.is_cached =
-            pass > 0 || !layer_.can_read_in_place(layer_.w) || layer_.neurons * layer_.input_count <= max_warm_weights;
-        kernels_.for_type[w.type_index].compute_dot_products(pass_args);
-      }
+    const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows;
+    const size_t pass_count = ceil_div(args.input_rows, rows_per_pass);
+    const size_t neurons_at_once = neurons_per_weight_block(pass_count);
+    for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += neurons_at_once) {
+      const range neurons = {first_neuron, std::min(first_neuron + neurons_at_once, y_tile_.height())};
+      const range layer_neurons = {y_tile_.rows.begin + neurons.begin, y_tile_.rows.begin + neurons.end};
+      const matrix w = make_readable(layer_.w, {.rows = layer_neurons, .columns = {0, layer_.input_count}});
+      for (size_t pass = 0; pass < pass_count; ++pass)
+        compute_dot_products_of_rows(args, w, neurons, even_chunk(args.input_rows, pass, pass_count));
     }
+  }
+
+  // Returns how many neurons `compute_dot_products` computes at a time. Weights that are read in several passes must
+  // stay in the L2 cache. Those that are converted for a single pass must stay in L1.
+  size_t neurons_per_weight_block(size_t pass_count) const {
+    const bool reads_weights_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
+    if (reads_weights_once) return y_tile_.height();
+    const size_t max_weights = pass_count == 1 ? max_l2_weights / 4 : max_l2_weights;
+    return std::max<size_t>(max_weights / (layer_.input_count + 1) / 8 * 8, 8);
+  }
+
+  // Multiplies the weights of some neurons by some rows of input. `tile_args` has the arguments for the whole tile.
+  void compute_dot_products_of_rows(const unpacked_layer& tile_args, const matrix& w, range neurons, range rows) const {
+    const size_t input_size = layer_.is_int8() ? 1 : sizeof(float);
+    unpacked_layer args = tile_args;
+    args.w = w.data;
+    args.w_stride = w.stride[0];
+    args.neurons = neurons.end - neurons.begin;
+    args.input_rows = rows.end - rows.begin;
+    args.x = static_cast<const char*>(tile_args.x) + rows.begin * static_cast<size_t>(tile_args.x_stride) * input_size;
+    args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
+    const bool are_weights_converted = !layer_.can_read_in_place(layer_.w);
+    const bool may_be_warm = layer_.neurons * layer_.input_count <= max_warm_weights;
+    args.is_cached = rows.begin > 0 || are_weights_converted || may_be_warm;
+    kernels_.for_type[w.type_index].compute_dot_products(args);
   }
 
   // This function isn't inlined, because its large stack frame would slow down small fp32 layers.
   [[gnu::noinline]] void compute_dequantizing_dot_products() {
     unpacked_layer args = make_unpacked_layer();
-    args.w = layer_.w.element_ptr(y_tile_.rows.begin, 0), args.w_stride = layer_.w.stride[0],
+    args.w = layer_.w.element_ptr(y_tile_.rows.begin, 0);
+    args.w_stride = layer_.w.stride[0];
     args.neurons = y_tile_.height();
-    kernels_.dequantizing_dot_products[layer_.w.data_type == VELTDataTypeUInt8](
-        args, layer_.dequantization_scales->starting_at_row(y_tile_.rows.begin, layer_.input_count));
+    const auto compute = layer_.w.data_type == VELTDataTypeUInt8 ? kernels_.dequantizing_uint8_dot_products
+                                                                 : kernels_.dequantizing_int8_dot_products;
+    compute(args, layer_.dequantization_scales->starting_at_row(y_tile_.rows.begin, layer_.input_count));
   }
 
   void compute_neuron_lanes() {
     unpacked_layer args = make_unpacked_layer();
-    matrix w = make_readable(layer_.w, {y_tile_.rows, {0, layer_.input_count}});
-    const size_t padded_neurons = round_up(y_tile_.height(), 8);
+    matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = {0, layer_.input_count}});
     args.neurons = y_tile_.height();
-    const bool has_partial_register = args.neurons != padded_neurons && args.input_rows > max_unpacked_rows &&
-                                      layer_.input_count * padded_neurons <= std::size(scratch_.packed_weights[0]);
-    if (w.stride[0] != 1 || has_partial_register) {  // the neurons are padded, since full registers are faster
+    // Full registers are faster, so the neurons are padded if there are many rows of input.
+    const size_t padded_neurons = round_up(y_tile_.height(), 8);
+    const bool should_pad = args.neurons != padded_neurons && args.input_rows > max_unpacked_rows &&
+                            layer_.input_count * padded_neurons <= std::size(scratch_.packed_weights[0]);
+    if (w.stride[0] != 1 || should_pad) {
       pack_matrix(w, {.columns = layer_.input_count,
                       .rows = args.neurons,
                       .out = scratch_.packed_weights[0],
@@ -225,21 +249,26 @@ class tile_computation {
       w = matrix(scratch_.packed_weights[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(padded_neurons));
       args.neurons = padded_neurons;
     }
-    args.w = w.data, args.w_stride = w.stride[1];
-    // With fewer than 8 inputs, each sum has only one partial sum, so this is a plain matrix product. The kernel for
-    // matrix products computes several rows at a time in full registers.
-    if (layer_.input_count > 0 && layer_.input_count < 8 && w.type_index == 0 && y_tile_.height() % 8 == 0)
-      gemm_.accumulate_panel_product({{.m = args.neurons,
-                                       .n = args.input_rows,
-                                       .k = args.input_count,
-                                       .b = static_cast<const float*>(args.x),
-                                       .ldb = static_cast<size_t>(args.x_stride),
-                                       .output = gemm_output::partial_sums(sums_, sums_stride_, false)},
-                                      static_cast<const float*>(args.w),
-                                      micropanel_rows,
-                                      static_cast<size_t>(args.w_stride)});
-    else
-      kernels_.for_type[w.type_index].compute_neuron_lanes(args);
+    args.w = w.data;
+    args.w_stride = w.stride[1];
+    // With fewer than 8 inputs, each sum has only one partial sum, so this is a plain matrix product.
+    const bool has_single_partial_sums = layer_.input_count > 0 && layer_.input_count < 8;
+    const bool has_fp32_weights = w.type_index == gemm_type_index(VELTDataTypeFloat32);
+    if (has_single_partial_sums && has_fp32_weights && y_tile_.height() % 8 == 0) compute_matrix_product(args);
+    else kernels_.for_type[w.type_index].compute_neuron_lanes(args);
+  }
+
+  // Calls the kernel for matrix products, which computes several rows at a time in full registers.
+  void compute_matrix_product(const unpacked_layer& args) const {
+    const gemm_block block = {
+        .m = args.neurons,
+        .n = args.input_rows,
+        .k = args.input_count,
+        .b = static_cast<const float*>(args.x),
+        .ldb = static_cast<size_t>(args.x_stride),
+        .output = gemm_output::overwriting(sums_, sums_stride_)};
+    const auto w_stride = static_cast<size_t>(args.w_stride);
+    gemm_.accumulate_panel_product({block, static_cast<const float*>(args.w), micropanel_rows, w_stride});
   }
 
   // Returns the arguments of a kernel, except for the weights. Copies the inputs if the kernel can't read them in
@@ -247,8 +276,9 @@ class tile_computation {
   unpacked_layer make_unpacked_layer() {
     sums_ = scratch_.unpacked_sums;
     sums_stride_ = y_tile_.height();
-    // The sums are stored directly in y if it has the right type and strides.
-    if (layer_.y.type_index == 0 && layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0 && sums_stride_ % 8 == 0) {
+    const bool has_contiguous_float_rows = layer_.y.type_index == gemm_type_index(VELTDataTypeFloat32) &&
+                                           layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0;
+    if (has_contiguous_float_rows && sums_stride_ % 8 == 0) {          // the sums are stored directly in y
       sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(y_tile_.rows.begin, y_tile_.columns.begin));
       sums_stride_ = static_cast<size_t>(layer_.y.stride[1]);
     }
@@ -271,34 +301,63 @@ class tile_computation {
 
   // --- Any number of rows -----------------------------------------------------------------------------
 
+  // Some inputs whose products are added together.
+  struct input_block {
+    // Full groups of eight inputs, or fewer than eight inputs at the end of the layer.
+    range inputs;
+    // Number of inputs directly before `inputs` that don't fill a group of eight. Only the first block has such inputs.
+    // Their products are added to partial sum 0.
+    size_t leading_count = 0;
+
+    size_t size() const { return inputs.end - inputs.begin; }
+    // Returns the number of partial sums to which the products are added in turn: 8, or 1 for an incomplete group.
+    size_t partial_sum_count() const { return size() % 8 == 0 ? 8 : 1; }
+  };
+
   void compute_partial_sums() {
     sums_ = scratch_.partial_sums[0];
     sums_stride_ = layer_scratch::sums_stride;
-    const size_t leading_input_count = layer_.leading_product_count(),
-                 groups_end = leading_input_count + (layer_.input_count - leading_input_count) / 8 * 8;
-    const size_t block_count =
-        ceil_div(std::max<size_t>(groups_end - leading_input_count, 1), inputs_per_panel - 8 * panel_offset_);
-    // blocks of inputs have equal sizes, which are multiples of a register's size
-    const size_t block_size = round_up(ceil_div(groups_end - leading_input_count, block_count), 64);
+    const size_t leading_count = layer_.leading_product_count();
+    const size_t grouped_count = (layer_.input_count - leading_count) / 8 * 8;
+    const size_t groups_end = leading_count + grouped_count;
+    // Blocks of inputs have equal sizes, which are multiples of a register's size.
+    const size_t block_count = ceil_div(std::max<size_t>(grouped_count, 1), inputs_per_panel - 8 * panel_offset_);
+    const size_t block_size = round_up(ceil_div(grouped_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
-      const size_t k = std::min(leading_input_count + i * block_size, groups_end),
-                   block_of_integer_sum = layer_.is_int8() ? i % max_exact_blocks : i;
-      accumulate_block({k, std::min(k + block_size, groups_end)}, i == 0 ? leading_input_count : 0,
-                       block_of_integer_sum > 0);
-      if (layer_.is_int8() && (block_of_integer_sum + 1 == max_exact_blocks || i + 1 == block_count))
-        accumulate_integers(i < max_exact_blocks);
+      const size_t begin = std::min(leading_count + i * block_size, groups_end);
+      const input_block block = {
+          .inputs = {begin, std::min(begin + block_size, groups_end)}, .leading_count = i == 0 ? leading_count : 0};
+      if (layer_.is_int8()) add_int8_block(block, i, block_count);
+      else accumulate_block(block, i > 0);
     }
     for_each_run_of_sums([&](size_t offset, size_t n) {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
     });
-    // for int16, these last products don't fill a group of eight
-    if (groups_end < layer_.input_count) accumulate_block({groups_end, layer_.input_count}, 0, true);
-    if (layer_.algorithm != algorithm::outer_products) return;
+    // For int16, the last products don't fill a group of eight.
+    if (groups_end < layer_.input_count) accumulate_block({.inputs = {groups_end, layer_.input_count}}, true);
+    if (layer_.algorithm == algorithm::outer_products) store_rows_of_outer_products();
+  }
+
+  // Adds a block of int8 products. After every `max_exact_blocks` blocks, and after the last one, moves the sums to
+  // `integer_sums`, since longer sums would be rounded in fp32.
+  void add_int8_block(const input_block& block, size_t block_index, size_t block_count) {
+    const size_t block_of_sum = block_index % max_exact_blocks;
+    accumulate_block(block, block_of_sum > 0);
+    const bool is_sum_complete = block_of_sum + 1 == max_exact_blocks || block_index + 1 == block_count;
+    if (!is_sum_complete) return;
+    const bool is_first_sum = block_index < max_exact_blocks;
+    for_each_run_of_sums([&](size_t offset, size_t n) {
+      kernels_.accumulate_integers(scratch_.integer_sums + offset, sums_ + offset, partial_sum_stride, n, is_first_sum);
+    });
+  }
+
+  // Stores the sums of outer products, which are in groups of 16 neurons, as rows.
+  void store_rows_of_outer_products() {
     sums_ = scratch_.partial_sums[1];
     sums_stride_ = round_up(y_tile_.height(), micropanel_rows);
-    gemm_.store_outer_products({.c = sums_, .ldc = sums_stride_}, scratch_.partial_sums[0], y_tile_.height(),
-                               y_tile_.width());
+    const gemm_output rows = gemm_output::overwriting(sums_, sums_stride_);
+    gemm_.store_outer_products(rows, scratch_.partial_sums[0], y_tile_.height(), y_tile_.width());
   }
 
   static constexpr size_t partial_sum_stride = sizeof(layer_scratch::partial_sums) / sizeof(float) / 8;
@@ -311,99 +370,113 @@ class tile_computation {
     for (size_t row = 0; row < y_tile_.width(); ++row) process_run(row * sums_stride_, y_tile_.height());
   }
 
-  void accumulate_integers(bool is_first) {
-    for_each_run_of_sums([&](size_t offset, size_t n) {
-      kernels_.accumulate_integers(scratch_.integer_sums + offset, sums_ + offset, partial_sum_stride, n, is_first);
-    });
-  }
-
-  // Adds the products of the inputs in this range and their weights. Full groups of eight products are added to the
-  // eight partial sums. An incomplete group is added to partial sum 0, and so are the products of the
-  // `leading_input_count` inputs before the range.
-  void accumulate_block(range inputs, size_t leading_input_count, bool accumulate) {
-    const bool has_groups_of_eight = (inputs.end - inputs.begin) % 8 == 0;
-    const size_t group_count = has_groups_of_eight ? (inputs.end - inputs.begin) / 8 : inputs.end - inputs.begin;
-    pack_inputs(inputs, leading_input_count, has_groups_of_eight);
+  // Adds the products of a block of inputs and their weights to the partial sums.
+  void accumulate_block(const input_block& block, bool accumulate) {
+    pack_inputs(block);
     if (layer_.algorithm == algorithm::outer_products) {
-      const matrix w = make_readable(layer_.w, {y_tile_.rows, {inputs.begin - leading_input_count, inputs.end}});
-      if (leading_input_count > 0)
-        accumulate_outer_products(w, {0, leading_input_count}, 1,
-                                  scratch_.packed_inputs[0] + panel_offset_ - leading_input_count,
-                                  scratch_.partial_sums[0], accumulate);
-      for (size_t sum_index = 0; sum_index < (has_groups_of_eight ? 8 : 1); ++sum_index)
-        accumulate_outer_products(w, {leading_input_count + sum_index, leading_input_count + inputs.end - inputs.begin},
-                                  has_groups_of_eight ? 8 : 1, scratch_.packed_inputs[sum_index] + panel_offset_,
-                                  scratch_.partial_sums[sum_index],
-                                  accumulate || (sum_index == 0 && leading_input_count > 0));
-      return;
-    }
-    pack_weights(inputs, leading_input_count, has_groups_of_eight);
-    for (size_t sum_index = 0; sum_index < (has_groups_of_eight ? 8 : 1); ++sum_index) {
-      const size_t panel_begin = panel_offset_ - (sum_index == 0 ? leading_input_count : 0);
-      for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += l2_panel_neurons)
-        gemm_.accumulate_panel_product(
-            {{.m = round_up(std::min(l2_panel_neurons, y_tile_.height() - first_neuron), 8),
-              .n = y_tile_.width(),
-              .k = panel_offset_ + group_count - panel_begin,
-              .b = scratch_.packed_inputs[sum_index] + panel_begin,
-              .output =
-                  gemm_output::partial_sums(scratch_.partial_sums[sum_index] + first_neuron, sums_stride_, accumulate)},
-             scratch_.packed_weights[sum_index] + first_neuron / micropanel_rows * micropanel_stride +
-                 panel_begin * micropanel_rows});
+      accumulate_outer_products(block, accumulate);
+    } else {
+      pack_weights(block);
+      accumulate_panel_products(block, accumulate);
     }
   }
 
-  // Adds the products of every `k_step`-th input in the range k to `sums`.
-  void accumulate_outer_products(const matrix& w, range k, size_t k_step, const float* inputs, float* sums,
-                                 bool accumulate) const {
-    gemm_.element_kernels[w.type_index].add_outer_products(
-        {{{.m = y_tile_.height(),
-           .n = y_tile_.width(),
-           .k = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
-           .b = inputs,
-           .output = gemm_output::partial_sums(sums, 0, accumulate)},
-          w.element_ptr(0, k.begin),
-          static_cast<ptrdiff_t>(k_step) * w.stride[1]}});
-  }
-
-  // Packs the weights of a tile. Packs all neurons of a tile in one call, because memory is read fastest in long runs.
-  // If weights are converted to fp32 first, packs fewer neurons at a time.
-  void pack_weights(range inputs, size_t leading_input_count, bool has_groups_of_eight) {
-    const size_t neurons_per_block = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
-    const auto pack_range = [&](range k_range, float* out, size_t out_stride) {
-      for (size_t first_neuron = y_tile_.rows.begin; first_neuron < y_tile_.rows.end;
-           first_neuron += neurons_per_block, out += neurons_per_block / micropanel_rows * micropanel_stride) {
-        const range neurons = {first_neuron, std::min(first_neuron + neurons_per_block, y_tile_.rows.end)};
-        pack_matrix(make_readable(layer_.w, {neurons, k_range}), {.columns = k_range.end - k_range.begin,
-                                                                  .rows = neurons.end - neurons.begin,
-                                                                  .out = out,
-                                                                  .out_stride = out_stride,
-                                                                  .out_micropanel_stride = micropanel_stride,
-                                                                  .out_eight_columns_stride = micropanel_rows});
-      }
+  // Reads the weights in place.
+  void accumulate_outer_products(const input_block& block, bool accumulate) const {
+    const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
+    const matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = all_inputs});
+    // Adds the products of every `step`-th input from `first_input` on to a partial sum.
+    const auto add_products = [&](size_t sum_index, size_t first_input, size_t count, size_t step, const float* inputs,
+                                  bool accumulate_sum) {
+      const gemm_block products = {
+          .m = y_tile_.height(),
+          .n = y_tile_.width(),
+          .k = count,
+          .b = inputs,
+          .output = gemm_output::partial_sums(scratch_.partial_sums[sum_index], 0, accumulate_sum)};
+      const ptrdiff_t w_stride = static_cast<ptrdiff_t>(step) * w.stride[1];
+      gemm_.element_kernels[w.type_index].add_outer_products({{products, w.element_ptr(0, first_input), w_stride}});
     };
-    if (leading_input_count > 0)
-      pack_range({inputs.begin - leading_input_count, inputs.begin},
-                 scratch_.packed_weights[0] + (panel_offset_ - leading_input_count) * micropanel_rows, micropanel_rows);
-    pack_range(inputs, scratch_.packed_weights[0] + panel_offset_ * micropanel_rows,
-               has_groups_of_eight ? sizeof scratch_.packed_weights[0] / sizeof(float) : micropanel_rows);
+    const bool has_leading_inputs = block.leading_count > 0;
+    if (has_leading_inputs) {
+      const float* const inputs = scratch_.packed_inputs[0] + panel_offset_ - block.leading_count;
+      add_products(0, 0, block.leading_count, 1, inputs, accumulate);
+    }
+    const size_t sum_count = block.partial_sum_count();
+    for (size_t i = 0; i < sum_count; ++i) {
+      const bool has_old_sum = accumulate || (i == 0 && has_leading_inputs);
+      add_products(i, block.leading_count + i, block.size() / sum_count, sum_count,
+                   scratch_.packed_inputs[i] + panel_offset_, has_old_sum);
+    }
+  }
+
+  // Multiplies the packed weights by the packed inputs.
+  void accumulate_panel_products(const input_block& block, bool accumulate) const {
+    const size_t sum_count = block.partial_sum_count();
+    const size_t panel_end = panel_offset_ + block.size() / sum_count;
+    for (size_t i = 0; i < sum_count; ++i) {
+      const size_t panel_begin = i == 0 ? panel_offset_ - block.leading_count : panel_offset_;
+      for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += l2_panel_neurons) {
+        float* const sums = scratch_.partial_sums[i] + first_neuron;
+        const float* const weights = scratch_.packed_weights[i] + first_neuron / micropanel_rows * micropanel_stride;
+        const gemm_block products = {
+            .m = round_up(std::min(l2_panel_neurons, y_tile_.height() - first_neuron), 8),
+            .n = y_tile_.width(),
+            .k = panel_end - panel_begin,
+            .b = scratch_.packed_inputs[i] + panel_begin,
+            .output = gemm_output::partial_sums(sums, sums_stride_, accumulate)};
+        gemm_.accumulate_panel_product({products, weights + panel_begin * micropanel_rows});
+      }
+    }
+  }
+
+  // Packs the weights of the tile. There is a panel for each partial sum.
+  void pack_weights(const input_block& block) {
+    float* const out = scratch_.packed_weights[0] + panel_offset_ * micropanel_rows;
+    if (block.leading_count > 0) {
+      const range leading_inputs = {block.inputs.begin - block.leading_count, block.inputs.begin};
+      pack_weight_columns(leading_inputs, out - block.leading_count * micropanel_rows, micropanel_rows);
+    }
+    constexpr size_t panel_stride = sizeof scratch_.packed_weights[0] / sizeof(float);
+    pack_weight_columns(block.inputs, out, block.partial_sum_count() == 8 ? panel_stride : micropanel_rows);
+  }
+
+  // Packs the weights of some inputs. Packs all neurons of the tile in one call, because memory is read fastest in long
+  // runs. If weights are converted to fp32 first, packs fewer neurons at a time.
+  void pack_weight_columns(range inputs, float* out, size_t out_stride) const {
+    const size_t neurons_at_once = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
+    for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += neurons_at_once) {
+      const size_t neuron_count = std::min(neurons_at_once, y_tile_.height() - first_neuron);
+      const size_t layer_neuron = y_tile_.rows.begin + first_neuron;
+      const matrix w =
+          make_readable(layer_.w, {.rows = {layer_neuron, layer_neuron + neuron_count}, .columns = inputs});
+      pack_matrix(w, {.columns = inputs.end - inputs.begin,
+                      .rows = neuron_count,
+                      .out = out + first_neuron / micropanel_rows * micropanel_stride,
+                      .out_stride = out_stride,
+                      .out_micropanel_stride = micropanel_stride,
+                      .out_eight_columns_stride = micropanel_rows});
+    }
   }
 
   // Packs the inputs, row by row. There is a panel for each partial sum, in which the inputs that belong to it are
   // contiguous.
-  void pack_inputs(range inputs, size_t leading_input_count, bool has_groups_of_eight) {
-    const matrix x = make_readable(layer_.x, {{inputs.begin - leading_input_count, inputs.end}, y_tile_.columns});
+  void pack_inputs(const input_block& block) {
+    const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
+    const matrix x = make_readable(layer_.x, {.rows = all_inputs, .columns = y_tile_.columns});
+    constexpr size_t panel_stride = sizeof scratch_.packed_inputs[0] / sizeof(float);
     for (size_t row = 0; row < y_tile_.width(); ++row) {
       float* out = scratch_.packed_inputs[0] + row * k_block_size + panel_offset_;
-      if (leading_input_count > 0) read_column(x, 0, row, leading_input_count, out - leading_input_count);
-      if (!has_groups_of_eight) {
-        read_column(x, 0, row, inputs.end - inputs.begin, out);
+      if (block.leading_count > 0) read_column(x, 0, row, block.leading_count, out - block.leading_count);
+      if (block.partial_sum_count() == 1) {
+        read_column(x, 0, row, block.size(), out);
         continue;
       }
-      matrix groups_of_eight = x.submatrix(leading_input_count, row);
-      groups_of_eight.stride[0] = 8 * x.stride[0], groups_of_eight.stride[1] = x.stride[0];
-      pack_matrix(groups_of_eight, {.columns = 8, .rows = (inputs.end - inputs.begin) / 8, .out = out,
-                   .out_stride = sizeof scratch_.packed_inputs[0] / sizeof(float)});
+      // A view of the row as a matrix with eight columns, one for each partial sum.
+      matrix groups_of_eight = x.submatrix(block.leading_count, row);
+      groups_of_eight.stride[0] = 8 * x.stride[0];
+      groups_of_eight.stride[1] = x.stride[0];
+      pack_matrix(groups_of_eight, {.columns = 8, .rows = block.size() / 8, .out = out, .out_stride = panel_stride});
     }
   }
 
@@ -424,41 +497,50 @@ class tile_computation {
   //   the last neuron, if the number of neurons is odd
   void recompute_last_neurons() {
     if (y_tile_.rows.end != layer_.neurons) return;
-    const size_t neuron_count = layer_.neurons, first_tail_row = layer_.input_rows / 4 * 4,
-                 first_single_row = layer_.input_rows - layer_.input_rows % 2;
+    const size_t neuron_count = layer_.neurons;
+    const bool has_odd_neuron = neuron_count % 2 != 0;
+    const size_t first_tail_row = layer_.input_rows / 4 * 4;
+    const size_t first_single_row = layer_.input_rows / 2 * 2;
     for (size_t row = std::max(first_tail_row, y_tile_.columns.begin); row < y_tile_.columns.end; ++row) {
-      if (row < first_single_row) {
-        if (neuron_count % 2) recompute_neuron(row, neuron_count - 1, 2);
-      } else {
-        for (size_t neuron = neuron_count / 4 * 4; neuron < neuron_count / 2 * 2; ++neuron)
-          recompute_neuron(row, neuron, 2);
-        if (neuron_count % 2) recompute_neuron(row, neuron_count - 1, 4);
+      const bool is_in_pair = row < first_single_row;
+      if (is_in_pair) {
+        if (has_odd_neuron) recompute_neuron(row, neuron_count - 1, 2);
+        continue;
       }
+      const size_t pairs_end = neuron_count / 2 * 2;
+      for (size_t neuron = neuron_count / 4 * 4; neuron < pairs_end; ++neuron) recompute_neuron(row, neuron, 2);
+      if (has_odd_neuron) recompute_neuron(row, neuron_count - 1, 4);
     }
   }
 
   void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
-    const auto accumulate = [&](size_t k, size_t n) {
-      const float* x = reinterpret_cast<const float*>(layer_.x.element_ptr(k, row));
-      if (!layer_.can_read_inputs_in_place()) {
-        read_column(make_readable(layer_.x, {{k, k + n}, {row, row + 1}}), 0, 0, n, scratch_.packed_inputs[0]);
-        x = scratch_.packed_inputs[0];
-      }
-      kernels_.for_type[layer_.w.type_index].multiply_accumulate(interleaved, partial_sum_sets,
-                                                                 layer_.w.element_ptr(neuron, k), x, n);
-    };
     const size_t leading_input_count = layer_.input_count % 8;
-    if (leading_input_count > 0) accumulate(0, leading_input_count);
-    for (size_t k = leading_input_count; k < layer_.input_count; k += max_terms)
-      accumulate(k, std::min(max_terms, layer_.input_count - k));
+    if (leading_input_count > 0) add_products(interleaved, partial_sum_sets, row, neuron, {0, leading_input_count});
+    for (size_t k = leading_input_count; k < layer_.input_count; k += max_terms) {
+      const range inputs = {k, std::min(k + max_terms, layer_.input_count)};
+      add_products(interleaved, partial_sum_sets, row, neuron, inputs);
+    }
     float totals[8];
     for (size_t i = 0; i < 8; ++i)
       totals[i] = (interleaved.partial_sums[0][i] + interleaved.partial_sums[1][i]) +
                   (interleaved.partial_sums[2][i] + interleaved.partial_sums[3][i]);
     sums_[(row - y_tile_.columns.begin) * sums_stride_ + (neuron - y_tile_.rows.begin)] =
         ((totals[0] + totals[1]) + (totals[2] + totals[3])) + ((totals[4] + totals[5]) + (totals[6] + totals[7]));
+  }
+
+  // Adds the products of some inputs of a row and their weights to the sum of a neuron.
+  void add_products(interleaved_sum& sum, size_t partial_sum_sets, size_t row, size_t neuron, range inputs) const {
+    const size_t count = inputs.end - inputs.begin;
+    const auto* x = reinterpret_cast<const float*>(layer_.x.element_ptr(inputs.begin, row));
+    if (!layer_.can_read_inputs_in_place()) {
+      const matrix readable = make_readable(layer_.x, {.rows = inputs, .columns = {row, row + 1}});
+      read_column(readable, 0, 0, count, scratch_.packed_inputs[0]);
+      x = scratch_.packed_inputs[0];
+    }
+    const void* const w = layer_.w.element_ptr(neuron, inputs.begin);
+    kernels_.for_type[layer_.w.type_index].multiply_accumulate(sum, partial_sum_sets, w, x, count);
   }
 
   // --- Scale, bias, activation, rounding --------------------------------------------------------------
@@ -471,10 +553,11 @@ class tile_computation {
                                layer_.y.stride[1] == static_cast<ptrdiff_t>(neuron_count);
     const size_t rows_per_call =
         is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / neuron_count, 1, y_tile_.width()) : 1;
-    const float* bias = layer_.bias.data ? scratch_.bias : nullptr;
-    if (bias) read_column(layer_.bias, y_tile_.rows.begin, 0, neuron_count, scratch_.bias);
-    for (size_t i = 1; bias && i < rows_per_call; ++i)
-      std::copy_n(bias, neuron_count, scratch_.bias + i * neuron_count);
+    const float* const bias = layer_.bias.data ? scratch_.bias : nullptr;
+    if (bias) {                                      // the bias is repeated for each row of a call
+      read_column(layer_.bias, y_tile_.rows.begin, 0, neuron_count, scratch_.bias);
+      for (size_t i = 1; i < rows_per_call; ++i) std::copy_n(bias, neuron_count, scratch_.bias + i * neuron_count);
+    }
     for (size_t row = 0; row < y_tile_.width(); row += rows_per_call) {
       const size_t value_count = std::min(rows_per_call, y_tile_.width() - row) * neuron_count;
       float* row_sums = sums_ + row * sums_stride_;
@@ -521,51 +604,56 @@ size_t choose_thread_count(size_t input_count, size_t neurons, size_t input_rows
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
   size_t min_sqrt_weights = thresholds.min_parallel_sqrt_weights;
-  if (input_rows >= 2)
-    for (size_t doubled_rows = 2;; doubled_rows *= 2) {
-      const size_t step =
-          doubled_rows <= thresholds.max_rows_with_double_step ? 2 * step_per_doubling : step_per_doubling;
-      min_sqrt_weights = min_sqrt_weights < step ? 0 : min_sqrt_weights - step;
-      if (min_sqrt_weights == 0 || 2 * doubled_rows - 1 >= input_rows) break;
-    }
-  return input_count * neurons < min_sqrt_weights * min_sqrt_weights ? 1 : std::min(max_threads, neurons);
+  for (size_t doubled_rows = 2; doubled_rows <= input_rows; doubled_rows *= 2) {
+    const bool has_double_step = doubled_rows <= thresholds.max_rows_with_double_step;
+    const size_t step = has_double_step ? 2 * step_per_doubling : step_per_doubling;
+    min_sqrt_weights -= std::min(min_sqrt_weights, step);
+  }
+  const bool is_small = input_count * neurons < min_sqrt_weights * min_sqrt_weights;
+  return is_small ? 1 : std::min(max_threads, neurons);
 }
 
 size_t choose_thread_count(const layer_args& layer) {
-  if (!layer.is_integer()) return fully_connected_thread_count(layer.input_count, layer.neurons, layer.input_rows);
+  const size_t input_count = layer.input_count, neurons = layer.neurons, rows = layer.input_rows;
   const global_config& config = get_global_config();
-  return layer.is_int8()
-             ? choose_thread_count(layer.input_count, layer.neurons, layer.input_rows, config.int8_fully_connected, 64)
-             : choose_thread_count(layer.input_count, layer.neurons, layer.input_rows, config.int16_fully_connected,
-                                   32);
+  if (!layer.is_integer()) return fully_connected_thread_count(input_count, neurons, rows);
+  if (layer.is_int8()) return choose_thread_count(input_count, neurons, rows, config.int8_fully_connected, 64);
+  return choose_thread_count(input_count, neurons, rows, config.int16_fully_connected, 32);
 }
 
-// The size of a tile: number of neurons, and number of rows of input.
 struct tile_size { size_t neurons, input_rows; };
+
+// Returns the maximum number of neurons of a tile that has all rows of input, and at most `max_sums` sums.
+size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
+  return std::min(max_outer_product_neurons, max_sums / layer.input_rows / 16 * 16);
+}
+
+tile_size max_neuron_lanes_tile(const layer_args& layer) {
+  size_t max_neurons = max_outer_product_neurons;
+  if (layer.has_short_sums()) {
+    const size_t max_l1_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
+    const size_t l1_neurons = round_up(max_l1_weights / std::max<size_t>(layer.input_count, 1), 16);
+    max_neurons = std::min(max_neurons_for_sums(layer, max_unpacked_sums), l1_neurons);
+  }
+  const size_t neurons = std::min(layer.neurons, max_neurons);
+  const size_t converted_row_length = std::max<size_t>(round_up(layer.input_count, 8), 8);
+  const size_t max_rows =
+      layer.can_read_inputs_in_place() ? layer.input_rows : max_converted_values / converted_row_length;
+  return {.neurons = neurons, .input_rows = std::min(max_unpacked_sums / neurons, max_rows)};
+}
+
 tile_size max_tile_size(const layer_args& layer) {
-  const auto neurons_for_sums = [&](size_t sums) {
-    return std::min(max_outer_product_neurons, sums / layer.input_rows / 16 * 16);
-  };
   switch (layer.algorithm) {
-    case algorithm::dot_products: return {max_unpacked_sums / max_unpacked_tile_rows, max_unpacked_tile_rows};
-    case algorithm::neuron_lanes: {
-      const size_t max_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights,
-                   // `l1_neurons` is the number of neurons whose weights stay in the L1 cache
-                   l1_neurons = round_up(max_weights / std::max<size_t>(layer.input_count, 1), 16),
-                   max_neurons = layer.has_short_sums() ? std::min(neurons_for_sums(max_unpacked_sums), l1_neurons)
-                                                        : max_outer_product_neurons,
-                   neurons = std::min(layer.neurons, max_neurons);
-      const size_t max_rows = layer.can_read_inputs_in_place()
-                                  ? layer.input_rows
-                                  : max_converted_values / std::max<size_t>(round_up(layer.input_count, 8), 8);
-      return {neurons, std::min(max_unpacked_sums / neurons, max_rows)};
+    case algorithm::dot_products:
+      return {.neurons = max_unpacked_sums / max_unpacked_tile_rows, .input_rows = max_unpacked_tile_rows};
+    case algorithm::neuron_lanes: return max_neuron_lanes_tile(layer);
+    case algorithm::outer_products: {
+      constexpr size_t max_sums = sizeof(layer_scratch::partial_sums[0]) / sizeof(float);
+      const bool reads_in_place = layer.can_read_in_place(layer.w);
+      return {.neurons = reads_in_place ? max_neurons_for_sums(layer, max_sums) : max_tile_rows,
+              .input_rows = layer.input_rows};
     }
-    case algorithm::outer_products:
-      return {layer.can_read_in_place(layer.w)
-                  ? neurons_for_sums(sizeof(layer_scratch::partial_sums[0]) / sizeof(float))
-                  : max_tile_rows,
-              layer.input_rows};
-    default: return {max_tile_neurons, max_tile_rows};
+    default: return {.neurons = max_tile_neurons, .input_rows = max_tile_rows};
   }
 }
 
@@ -576,8 +664,9 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   const size_t min_neurons = layer.algorithm == algorithm::outer_products
                                  ? std::min(min_rows_per_task(layer.neurons, threads), max_neurons)
                                  : 16;
-  return std::clamp(round_up(ceil_div(layer.neurons, ceil_div(4 * threads, row_tile_count)), 16), min_neurons,
-                    max_neurons);
+  const size_t min_tile_count = 4 * threads;
+  const size_t neuron_tile_count = ceil_div(min_tile_count, row_tile_count);
+  return std::clamp(round_up(ceil_div(layer.neurons, neuron_tile_count), 16), min_neurons, max_neurons);
 }
 
 // This function is inlined, because a call would slow down small layers.
@@ -587,17 +676,18 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   if (layer.neurons == 0 || layer.input_rows == 0) return 0;
 
   threads = threads == 0 ? choose_thread_count(layer) : std::min(threads, layer.neurons);
-  layer.algorithm = layer.dequantization_scales ? algorithm::dot_products : choose_algorithm(layer);
+  layer.algorithm = choose_algorithm(layer);
   const tile_size max_tile = max_tile_size(layer);
-  const size_t tile_input_rows = max_tile.input_rows, row_tile_count = ceil_div(layer.input_rows, tile_input_rows);
-  const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tile_count, threads),
-               tile_count = row_tile_count * ceil_div(layer.neurons, tile_neurons);
+  const size_t tile_input_rows = max_tile.input_rows;
+  const size_t row_tile_count = ceil_div(layer.input_rows, tile_input_rows);
+  const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tile_count, threads);
+  const size_t tile_count = row_tile_count * ceil_div(layer.neurons, tile_neurons);
   const auto compute_tile = [&](size_t index, size_t) {
-    const size_t first_neuron = index / row_tile_count * tile_neurons,
-                 first_row = index % row_tile_count * tile_input_rows;
-    tile_computation(layer, {{first_neuron, std::min(first_neuron + tile_neurons, layer.neurons)},
-                             {first_row, std::min(first_row + tile_input_rows, layer.input_rows)}})
-        .compute_tile();
+    const size_t first_neuron = index / row_tile_count * tile_neurons;
+    const size_t first_row = index % row_tile_count * tile_input_rows;
+    const range neurons = {first_neuron, std::min(first_neuron + tile_neurons, layer.neurons)};
+    const range rows = {first_row, std::min(first_row + tile_input_rows, layer.input_rows)};
+    tile_computation(layer, {.rows = neurons, .columns = rows}).compute_tile();
   };
   try {
     if (threads == 1)
@@ -621,6 +711,33 @@ layer_args make_layer_args(const view& x, const view& w, const view& bias, const
           .y = matrix(y, y.stride[0], y.stride[1]),
           .bias = matrix(bias, bias.stride[0], 0),
           .activation = activation};
+}
+
+// Multiplies unscaled integers, and scales the sums at the end, if the types allow this.
+void choose_integer_type(layer_args& layer, const view& x, const view& w) {
+  if (w.data_bias != 0 || x.data_bias != 0) return;
+  const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
+  const bool are_int8 = x.data_type == VELTDataTypeInt8 &&
+                        (w_type == VELTDataTypeInt8 || value_table::is_subbyte_integer(w_type));
+  const bool are_int16 = x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16;
+  if (!are_int8 && !are_int16) return;
+  layer.integer_type = x.data_type;
+  layer.sum_scale = x.data_scale * w.data_scale;
+}
+
+// Computes some items of a batch. `layer` has the operands of the first item of the batch.
+int compute_batch_items(const layer_args& layer, const loop_nest<3>& batch, range batch_items, VELTDataType out_type,
+                        size_t threads) {
+  int status = 0;
+  for_each_run(batch, batch_items, [&](const auto& offset, size_t) {
+    if (status != 0) return;
+    layer_args item_layer = layer;
+    item_layer.y.data = layer.y.offset_by(offset[0]).data;
+    item_layer.w.data = layer.w.offset_by(offset[1]).data;
+    item_layer.x.data = layer.x.offset_by(offset[2]).data;
+    status = compute_layer(item_layer, out_type, threads);
+  });
+  return status;
 }
 
 }  // namespace
@@ -649,9 +766,9 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   layer.dequantization_scales = &scales;
   const bool has_8_bit_weights =
       quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
-  if (!has_8_bit_weights || !layer.x.is_float() || !layer.is_row_major() || layer.input_rows != 1 ||
-      !layer.can_buffer_inputs() || !can_multiply_codes(scales, layer.neurons, layer.input_count))
-    return -1;
+  if (!has_8_bit_weights || !layer.is_row_major()) return -1;
+  const bool has_supported_input = layer.x.is_float() && layer.input_rows == 1 && layer.can_buffer_inputs();
+  if (!has_supported_input || !can_multiply_codes(scales, layer.neurons, layer.input_count)) return -1;
   return compute_layer(layer, y.data_type, threads);
 }
 
@@ -660,14 +777,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
                           bool uniform_sums) {
   layer_args layer = make_layer_args(x, w, bias, y, activation);
   layer.has_uniform_sum_order = uniform_sums;
-  const VELTDataType w_type = is_indexed(w.data_type) ? w.table_data_type : w.data_type;
-  const bool are_int8 = x.data_type == VELTDataTypeInt8 &&
-                        (w_type == VELTDataTypeInt8 || value_table::is_subbyte_integer(w_type));
-  if (w.data_bias == 0 && x.data_bias == 0 &&
-      (are_int8 || (x.data_type == VELTDataTypeInt16 && w.data_type == VELTDataTypeInt16))) {
-    layer.integer_type = x.data_type;
-    layer.sum_scale = x.data_scale * w.data_scale;
-  }
+  choose_integer_type(layer, x, w);
   value_table table;
   if (value_table::is_used_for(w.data_type)) {
     table = value_table(w, layer.is_integer());
@@ -675,27 +785,19 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   }
   if (!layer.w.is_readable() || !layer.x.is_readable()) return -1;
 
-  const auto compute_items = [&](range batch_items, size_t max_threads) {
-    int status = 0;
-    for_each_run(batch, batch_items, [&](const auto& offset, size_t) {
-      layer_args item_layer = layer;
-      item_layer.y.data = layer.y.offset_by(offset[0]).data;
-      item_layer.w.data = layer.w.offset_by(offset[1]).data;
-      item_layer.x.data = layer.x.offset_by(offset[2]).data;
-      if (status == 0) status = compute_layer(item_layer, y.data_type, max_threads);
-    });
-    return status;
-  };
   // If there are many batch items, they are distributed among the threads. If there are few, the work of each item is
   // split.
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
   const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
-  if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);
-  if (layer.input_count * layer.neurons * layer.input_rows * item_count < min_parallel_macs)
-    return compute_items({0, item_count}, 1);
+  const range all_items = {0, item_count};
+  if (item_count < thread_count || thread_count == 1)
+    return compute_batch_items(layer, batch, all_items, y.data_type, threads);
+  const bool is_small = layer.input_count * layer.neurons * layer.input_rows * item_count < min_parallel_macs;
+  if (is_small) return compute_batch_items(layer, batch, all_items, y.data_type, 1);
   std::atomic<int> status = 0;
   parallel_apply(item_count, thread_count, [&](size_t item, size_t) {
-    if (const int result = compute_items({item, item + 1}, 1)) status = result;
+    const int item_status = compute_batch_items(layer, batch, {item, item + 1}, y.data_type, 1);
+    if (item_status != 0) status = item_status;
   });
   return status;
 }

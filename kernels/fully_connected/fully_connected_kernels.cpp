@@ -515,7 +515,8 @@ constexpr fully_connected_element_kernels kernels_for = {compute_dot_products<El
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, {int8_dot_products, nullptr, nullptr},
      {compute_dot_products<integers_as_floats<int16_t>>, nullptr, nullptr}},
-    {dequantizing_dot_products<int8_t>, dequantizing_dot_products<uint8_t>},
+    dequantizing_dot_products<int8_t>,
+    dequantizing_dot_products<uint8_t>,
     max_row_registers * rows_per_register,
     has_wide_neuron_lanes ? 4 : 12,
     has_wide_neuron_lanes ? 1 << 13 : 1 << 11,

@@ -64,9 +64,9 @@ struct fully_connected_element_kernels {
 
 struct fully_connected_kernels {
   fully_connected_element_kernels for_type[gemm_type_count];
-  // Compute the dot products of quantized weights and a single row of input. Element 0 is for int8 weights, and element
-  // 1 for uint8 weights.
-  void (*dequantizing_dot_products[2])(const unpacked_layer&, const weight_scales&);
+  // Compute the dot products of quantized weights and a single row of input.
+  void (*dequantizing_int8_dot_products)(const unpacked_layer&, const weight_scales&);
+  void (*dequantizing_uint8_dot_products)(const unpacked_layer&, const weight_scales&);
   // Maximum number of rows of input for `compute_dot_products`. There is no limit for int8 weights.
   size_t max_dot_product_rows;
   // Up to this number of rows of input, int8 dot products are faster than the general matrix product.
