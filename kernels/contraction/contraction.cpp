@@ -204,8 +204,8 @@ struct contraction_plan {
     return {.row = has_row ? search.find_row() : search.find_column()};
   }
 
-  // Results are written along `row_dim`. So this is the dimension along which the output is contiguous, unless it is too
-  // short to fill a register.
+  // Results are written along `row_dim`. So this is the dimension along which the output is contiguous, unless it is
+  // too short to fill a register.
   tile_dimensions order_dimensions(size_t row, size_t column) const {
     if (output_dimension(params, column).out_stride == 1) std::swap(row, column);
     const bool is_row_short = output_dimension(params, row).size <= register_rows;
@@ -416,8 +416,8 @@ class tile_computation {
     });
   }
 
-  // Returns the stride of the transposed copies. If it were a power of two, all columns would share the same cache sets.
-  // Packing writes full groups of 8 floats.
+  // Returns the stride of the transposed copies. If it were a power of two, all columns would share the same cache
+  // sets. Packing writes full groups of 8 floats.
   size_t transposed_column_stride() const { return round_up(plan_.terms_per_partial_sum, 8) + 16; }
 
   // Copies the terms of an operand at some positions of the contiguous dimension to `buffer`. Returns a matrix with a

@@ -374,8 +374,8 @@ void multiply_last_columns(const gemm_panel_batch& block, size_t full_group_rows
   });
 }
 
-// Multiplies the rows from `first_row` on, of which there are fewer than 8, by all columns. Element (r, p) of these rows
-// is at a_tail_rows[r * k_block_size + p].
+// Multiplies the rows from `first_row` on, of which there are fewer than 8, by all columns. Element (r, p) of these
+// rows is at a_tail_rows[r * k_block_size + p].
 void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows, size_t first_row) {
   const size_t full_group_columns = block.n / 8 * 8;
   for_each_tile<max_dot_vectors>(block.m - first_row, [&](auto row_count, size_t tail_row) {
@@ -452,22 +452,10 @@ template <size_t K> class small_k_rows {
     const size_t columns_rounded_to_8 = block.n / 8 * 8;
     if (row_count == 8) {
       compute_columns(0, columns_rounded_to_8, [&](const float* b) { return sum_in_order(b); });
-      return compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
+      compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_four_parts(b); });
+      return;
     }
-    if (columns_rounded_to_8 > 0) {
-      // compute_columns_by_sixteen isn't inlined. Its call takes as long as the product of two 3 x 3 matrices, so it is
-      // skipped for few columns.
-      const size_t computed_columns = columns_rounded_to_8 < 16 ? 0 : compute_columns_by_sixteen(columns_rounded_to_8);
-      if (k < 4) {                                     // for example, B has points with two or three coordinates
-        // Stores to C can't alias this copy of A, so it stays in registers.
-        const auto compute_sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
-        compute_columns(
-            computed_columns ? computed_columns : compute_contiguous_columns(columns_rounded_to_8, compute_sum),
-            columns_rounded_to_8, compute_sum);
-      } else {
-        compute_columns(computed_columns, columns_rounded_to_8, [&](const float* b) { return sum_in_four_parts(b); });
-      }
-    }
+    if (columns_rounded_to_8 > 0) compute_full_groups_of_columns(columns_rounded_to_8);
     compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_in_sdot_order(b); });
   }
 
@@ -508,32 +496,60 @@ template <size_t K> class small_k_rows {
     return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
+  // Computes the columns before `end`, a multiple of 8, for fewer than 8 rows.
+  void compute_full_groups_of_columns(size_t end) const {
+    // compute_columns_by_sixteen isn't inlined. Its call takes as long as the product of two 3 x 3 matrices, so it is
+    // skipped for few columns.
+    const size_t computed_columns = end < 16 ? 0 : compute_columns_by_sixteen(end);
+    if (k >= 4) return compute_columns(computed_columns, end, [&](const float* b) { return sum_in_four_parts(b); });
+    // With a smaller k, B has for example points with two or three coordinates. Stores to C can't alias this copy of A,
+    // so it stays in registers.
+    const auto compute_sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
+    const size_t next_column = computed_columns > 0 ? computed_columns : compute_contiguous_columns(end, compute_sum);
+    compute_columns(next_column, end, compute_sum);
+  }
+
   // Computes sixteen columns of C at a time, for a few rows, if the columns of B and C are contiguous. Transposes
   // sixteen columns of B, so that each column is in a lane. Returns the number of computed columns, which may be 0.
   [[gnu::noinline]] size_t compute_columns_by_sixteen([[maybe_unused]] size_t end) const {
-    size_t j = 0;
 #ifdef __AVX512F__
-    if constexpr (K != 0)
-      if (!block.output.old_c && block.output.ldc == row_count && block.ldb == K && b_row_stride == 1)
-        with_static_length(row_count, [&, a = a, b = block.b, c = block.output.c,
-                                       bias = block.output.bias](auto c_rows) {
-          if constexpr (c_rows <= 4)
-            for (; end - j >= 16; j += 16) {
-              sixteen_lanes b_rows[K], sums[c_rows];
-              transpose_rows(b_rows, b + j * K);
-              for (size_t r = 0; r < c_rows; ++r) {
-                const auto product = [&](size_t p) { return sixteen_lanes(a[p].raw[r]) * b_rows[p]; };
-                sums[r] = sixteen_lanes(0.0f) + product(0);
-                if constexpr (K == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
-                else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + product(p);
-                if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
-              }
-              store_columns_as_rows(c + j * c_rows, sums);
-            }
-        });
+    if constexpr (K != 0) {
+      const bool are_columns_contiguous = block.output.ldc == row_count && block.ldb == K && b_row_stride == 1;
+      if (!are_columns_contiguous || block.output.old_c) return 0;
+      switch (row_count) {
+        case 1: return compute_rows_by_sixteen_columns<1>(end);
+        case 2: return compute_rows_by_sixteen_columns<2>(end);
+        case 3: return compute_rows_by_sixteen_columns<3>(end);
+        case 4: return compute_rows_by_sixteen_columns<4>(end);
+        default: return 0;
+      }
+    }
 #endif
+    return 0;
+  }
+
+#ifdef __AVX512F__
+  template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
+    // Local copies, which stores to C can't alias.
+    const small_k_rows copy = *this;
+    const float *const b = block.b, *const bias = block.output.bias;
+    float* const c = block.output.c;
+    size_t j = 0;
+    for (; end - j >= 16; j += 16) {
+      sixteen_lanes b_rows[K], sums[Rows];
+      transpose_rows(b_rows, b + j * K);
+      for (size_t r = 0; r < Rows; ++r) {
+        const auto multiply = [&](size_t p) { return sixteen_lanes(copy.a[p].raw[r]) * b_rows[p]; };
+        sums[r] = sixteen_lanes(0.0f) + multiply(0);
+        if constexpr (K == 4) sums[r] = (multiply(3) + multiply(2)) + (multiply(1) + sums[r]);
+        else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + multiply(p);
+        if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
+      }
+      store_columns_as_rows(c + j * Rows, sums);
+    }
     return j;
   }
+#endif
 
   // For columns of C that are shorter than a register, stores a full register for each column. The next column
   // overwrites the excess lanes, so the columns have to be contiguous, without an epilogue. Returns the number of
@@ -695,6 +711,7 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
   process_row_groups(std::integral_constant<size_t, row_groups_at_once>{});
   if constexpr (row_groups_at_once > 1) process_row_groups(std::integral_constant<size_t, 1>{});
   if (i == block.m) return;
+  // Copies the last rows, of which there are fewer than 16, since the memory after them may not be accessible.
   type tail_rows[Products][micropanel_rows];
   for (size_t product = 0; product < Products; ++product) {
     const size_t first_count = std::min<size_t>(block.m - i, 8);
@@ -756,68 +773,80 @@ void pack_elementwise(const gemm_packing& packing, size_t column, size_t first_r
   using type = typename Element::type;
   for (; column < packing.columns; ++column) {
     const type* in = static_cast<const type*>(packing.in) + static_cast<ptrdiff_t>(column) * packing.column_stride;
-    const bool is_contiguous = packing.row_stride == 1;
-    partial_block<type> elements(in + (is_contiguous ? first_row : 0), is_contiguous ? row_count : 0);
-    for (size_t row_index = 0; row_index < row_count && !is_contiguous; ++row_index)
-      elements.raw[row_index] = in[static_cast<ptrdiff_t>(first_row + row_index) * packing.row_stride];
+    partial_block<type> elements;
+    if (packing.row_stride == 1) {
+      elements = partial_block<type>(in + first_row, row_count);
+    } else {
+      elements = partial_block<type>(in, 0);                   // sets all elements to 0
+      for (size_t row_index = 0; row_index < row_count; ++row_index)
+        elements.raw[row_index] = in[static_cast<ptrdiff_t>(first_row + row_index) * packing.row_stride];
+    }
     (Element::load(elements.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, first_row));
   }
 }
 
-template <class Element> void pack_as_fp32(const gemm_packing& packing) {
+// Packs a matrix whose columns are contiguous.
+template <class Element> void pack_contiguous_columns(const gemm_packing& packing) {
+  const auto* in = static_cast<const typename Element::type*>(packing.in);
+  const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
+  // With a single column, packing.column_stride is arbitrary and must not be used.
+  const ptrdiff_t column_stride = packing.columns > 1 ? packing.column_stride : 0;
+  // Packs eight columns at a time, a few rows of each, since the hardware prefetcher can follow eight streams.
+  constexpr size_t columns_at_once = 8, rows_at_once = 64;
+  const auto pack_rows_of_column = [&](const auto* column, size_t j, size_t begin, size_t end) {
+    float* out = packed_ptr(packing, j, begin);
+    size_t i = begin;
+    for (; end - i >= 16; i += 16, out += packing.out_micropanel_stride) {
+      __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
+      (load_blocks<twice<lanes>>(contiguous_reader<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
+    }
+    if (i < end) (Element::load(column + i) * lanes(packing.scale)).store(out);
+  };
+  for (size_t first_column = 0; first_column < packing.columns; first_column += columns_at_once) {
+    const size_t end_column = std::min(packing.columns, first_column + columns_at_once);
+    for (size_t first_row = 0; first_row < rows_rounded_to_8; first_row += rows_at_once) {
+      const size_t end_row = std::min(rows_rounded_to_8, first_row + rows_at_once);
+      const auto* column = in;
+      for (size_t j = first_column; j < end_column; ++j, column += column_stride)
+        pack_rows_of_column(column, j, first_row, end_row);
+    }
+    in += columns_at_once * column_stride;
+  }
+  if (rows_rounded_to_8 < packing.rows)
+    pack_elementwise<Element>(packing, 0, rows_rounded_to_8, packing.rows - rows_rounded_to_8);
+}
+
+// Packs a matrix whose rows are contiguous: transposes blocks of 8 x 8 elements.
+template <class Element> void pack_contiguous_rows(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
   const lanes scale(packing.scale);
-  const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
-  if (packing.row_stride == 1) {
-    // With a single column, packing.column_stride is arbitrary and must not be used.
-    const ptrdiff_t column_stride = packing.columns > 1 ? packing.column_stride : 0;
-    // Packs eight columns at a time, a few rows of each, since the hardware prefetcher can follow eight streams.
-    constexpr size_t columns_at_once = 8, rows_at_once = 64;
-    for (size_t first_column = 0; first_column < packing.columns;
-         first_column += columns_at_once, in += columns_at_once * column_stride)
-      for (size_t first_row = 0; first_row < rows_rounded_to_8; first_row += rows_at_once) {
-        const size_t end_row =
-            rows_rounded_to_8 - first_row < rows_at_once ? rows_rounded_to_8 : first_row + rows_at_once;
-        const auto* column = in;
-        for (size_t j = first_column; j < packing.columns && j < first_column + columns_at_once;
-             ++j, column += column_stride) {
-          float* out = packed_ptr(packing, j, first_row);
-          size_t i = first_row;
-          for (; end_row - i >= 16; i += 16, out += packing.out_micropanel_stride) {
-            __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
-            (load_blocks<twice<lanes>>(contiguous_reader<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
-          }
-          if (i < end_row) (Element::load(column + i) * scale).store(out);
-        }
+  for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
+    float* out = packed_ptr(packing, 0, i);
+    const size_t row_count = std::min<size_t>(8, packing.rows - i);
+    const auto transpose_columns = [&](size_t first_column, auto column_count) {
+      lanes rows[8];
+      for (size_t row_index = 0; row_index < 8; ++row_index) {
+        const auto* const row = in + static_cast<ptrdiff_t>(row_index) * packing.row_stride + first_column;
+        __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
+        if (row_index >= row_count) rows[row_index] = lanes(0.0f);
+        else if (column_count == 8) rows[row_index] = Element::load(row) * scale;
+        else rows[row_index] = Element::load(partial_block(row, column_count).raw) * scale;
       }
-    if (rows_rounded_to_8 < packing.rows)
-      pack_elementwise<Element>(packing, 0, rows_rounded_to_8, packing.rows - rows_rounded_to_8);
-  } else if (packing.column_stride == 1) {
-    for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
-      float* out = packed_ptr(packing, 0, i);
-      const size_t row_count = std::min<size_t>(8, packing.rows - i);
-      const auto transpose_columns = [&](size_t first_column, auto column_count) {
-        lanes rows[8];
-        for (size_t row_index = 0; row_index < 8; ++row_index) {
-          const auto* const row = in + static_cast<ptrdiff_t>(row_index) * packing.row_stride + first_column;
-          __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
-          rows[row_index] = row_index < row_count
-                                ? Element::load(column_count == 8 ? row : partial_block(row, column_count).raw) * scale
-                                : lanes(0.0f);
-        }
-        transpose(rows);
-        for (size_t row_index = 0; row_index < column_count; ++row_index)
-          rows[row_index].store(out + row_index * packing.out_stride);
-      };
-      size_t j = 0;
-      for (; packing.columns - j >= 8; j += 8, out += packing.out_eight_columns_stride)
-        transpose_columns(j, std::integral_constant<size_t, 8>{});
-      if (j < packing.columns) transpose_columns(j, packing.columns - j);
-    }
-  } else {
-    for (size_t i = 0; i < packing.rows; i += 8)
-      pack_elementwise<Element>(packing, 0, i, std::min<size_t>(8, packing.rows - i));
+      transpose(rows);
+      for (size_t column = 0; column < column_count; ++column) rows[column].store(out + column * packing.out_stride);
+    };
+    size_t j = 0;
+    for (; packing.columns - j >= 8; j += 8, out += packing.out_eight_columns_stride)
+      transpose_columns(j, std::integral_constant<size_t, 8>{});
+    if (j < packing.columns) transpose_columns(j, packing.columns - j);
   }
+}
+
+template <class Element> void pack_as_fp32(const gemm_packing& packing) {
+  if (packing.row_stride == 1) return pack_contiguous_columns<Element>(packing);
+  if (packing.column_stride == 1) return pack_contiguous_rows<Element>(packing);
+  for (size_t i = 0; i < packing.rows; i += 8)
+    pack_elementwise<Element>(packing, 0, i, std::min<size_t>(8, packing.rows - i));
 }
 
 template <class Element> void convert_from_fp32(void* out, const float* in, size_t n) {
