@@ -140,10 +140,10 @@ bool suits_neuron_lanes(const layer_args& layer) {
       has_short_sums || weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
   if (layer.is_row_major()) {
     if (!is_small) return false;
-    if (!suits_dot_products(layer)) return true;
     // The weights must be transposed, which takes too long for a single row with long sums.
     const bool has_many_results = layer.input_rows * layer.neurons >= 2 * layer.input_count;
-    return has_many_results && (layer.input_rows > 1 || has_short_sums);
+    const bool is_worth_transposing = has_many_results && (layer.input_rows > 1 || has_short_sums);
+    return is_worth_transposing || !suits_dot_products(layer);
   }
   if (suits_outer_products(layer) && !has_short_sums) {
     constexpr size_t max_macs = 1 << 14;             // with more multiply-accumulates, `outer_products` is faster

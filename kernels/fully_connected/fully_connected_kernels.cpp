@@ -39,9 +39,11 @@ template <class T> struct neuron_streams {
       w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neurons[n]) * args.w_stride;
     }
   }
-  // Prefetches the weights that stream n reads next, because the processor's own prefetching stops at the end of each
-  // page.
-  void prefetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
+  // Prefetches the weights that stream n reads next, because the hardware prefetcher stops at the end of each page.
+  void prefetch(size_t n, size_t k) const {
+    constexpr size_t prefetch_distance = 2048 / sizeof(T);
+    __builtin_prefetch(w[n] + k + prefetch_distance);
+  }
 };
 
 // A register has the partial sums of one row of input, or those of two rows with AVX-512. Each of the four neurons can
@@ -86,15 +88,19 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   const neuron_streams<typename Element::type> streams(args, first_neuron);
   const auto& w = streams.w;
   const float* x[row_count];
-  for (size_t r = 0; r < row_count; ++r)
-    x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(std::min(r, args.input_rows - 1)) * args.x_stride;
+  for (size_t r = 0; r < row_count; ++r) {
+    const size_t row = std::min(r, args.input_rows - 1);
+    x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(row) * args.x_stride;
+  }
 
   const auto add_remaining_products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
     for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
     return sum;
   };
-  const size_t remainder = args.input_count % 8, leading_input_count = adds_remainder_last<Element> ? 0 : remainder,
-               groups_end = args.input_count - remainder + leading_input_count;
+  // The inputs before and after the full groups of eight. One of these ranges is empty.
+  const size_t remainder = args.input_count % 8;
+  const size_t leading_input_count = adds_remainder_last<Element> ? 0 : remainder;
+  const size_t groups_end = adds_remainder_last<Element> ? args.input_count - remainder : args.input_count;
   row_lanes partial_sums[Registers][4];
   // With this assignment, the sums stay in registers. A loop over the array would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
@@ -142,10 +148,11 @@ void sum_leading_lanes(lane_pair (&partial_sums)[4], size_t count) {
     for (const lane_pair& column : columns) sums = sums + column;
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
   }
-  partial_sums[0] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x00),
-  partial_sums[1] = _mm512_maskz_permute_ps(0x0101, sums.v, 0x55);
-  partial_sums[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa),
-  partial_sums[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
+  constexpr __mmask16 first_lanes = 0x0101;          // the first lane of each half
+  partial_sums[0] = _mm512_maskz_permute_ps(first_lanes, sums.v, 0x00);
+  partial_sums[1] = _mm512_maskz_permute_ps(first_lanes, sums.v, 0x55);
+  partial_sums[2] = _mm512_maskz_permute_ps(first_lanes, sums.v, 0xaa);
+  partial_sums[3] = _mm512_maskz_permute_ps(first_lanes, sums.v, 0xff);
 }
 
 // Returns the sums of eight neurons. Each element of `partial_sums` has the partial sums of two neurons.
@@ -169,12 +176,18 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   a = b = c = d = lane_pair(0.0f);
   const size_t leading_input_count = input_count % 8;
   if (leading_input_count > 0) {
-    a = a + (multiply(0, 0) & leading_mask), b = b + (multiply(1, 0) & leading_mask);
-    c = c + (multiply(2, 0) & leading_mask), d = d + (multiply(3, 0) & leading_mask);
+    a = a + (multiply(0, 0) & leading_mask);
+    b = b + (multiply(1, 0) & leading_mask);
+    c = c + (multiply(2, 0) & leading_mask);
+    d = d + (multiply(3, 0) & leading_mask);
     if (leading_input_count > 1) sum_leading_lanes(partial_sums, leading_input_count);
   }
-  for (size_t i = leading_input_count; i < input_count; i += 8)
-    a = a + multiply(0, i), b = b + multiply(1, i), c = c + multiply(2, i), d = d + multiply(3, i);
+  for (size_t i = leading_input_count; i < input_count; i += 8) {
+    a = a + multiply(0, i);
+    b = b + multiply(1, i);
+    c = c + multiply(2, i);
+    d = d + multiply(3, i);
+  }
   return reduce_partial_sums(partial_sums);
 }
 
@@ -190,7 +203,8 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
   ptrdiff_t w_offsets[8];
   for (size_t i = 0; i < 8; ++i) {
     const size_t neuron = std::min(i * stream_length, args.neurons - stream_length);
-    outputs[i] = args.out + neuron, w_offsets[i] = static_cast<ptrdiff_t>(neuron) * args.w_stride;
+    outputs[i] = args.out + neuron;
+    w_offsets[i] = static_cast<ptrdiff_t>(neuron) * args.w_stride;
   }
   const auto* w = static_cast<const typename Element::type*>(args.w);
   for (size_t n = 0; n < stream_length; ++n, w += args.w_stride) {
@@ -204,16 +218,20 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
-  if (!Prefetch && args.input_rows == 1 && (!adds_remainder_last<Element> || args.input_count % 8 == 0))
-    return compute_single_row<Element>(args);
+  const bool has_trailing_products = adds_remainder_last<Element> && args.input_count % 8 != 0;
+  if (!Prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
 #endif
-  const auto compute_with_register_count = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
-    const size_t register_count = (args.input_rows + rows_per_register - 1) / rows_per_register;
-    for (size_t n = 0; n < neurons_per_stream(args); ++n)
-      ((register_count == Registers + 1 && (compute_four_neurons<Element, Registers + 1, Prefetch>(args, n), true)) ||
-       ...);
-  };
-  compute_with_register_count(std::make_index_sequence<max_row_registers>{});
+  const size_t register_count = (args.input_rows + rows_per_register - 1) / rows_per_register;
+  for (size_t n = 0; n < neurons_per_stream(args); ++n) {
+    switch (register_count) {
+      case 1: compute_four_neurons<Element, 1, Prefetch>(args, n); break;
+      case 2: compute_four_neurons<Element, 2, Prefetch>(args, n); break;
+      case 3: compute_four_neurons<Element, 3, Prefetch>(args, n); break;
+      case 4:
+        if constexpr (max_row_registers == 4) compute_four_neurons<Element, 4, Prefetch>(args, n);
+        break;
+    }
+  }
 }
 
 template <class Element> void compute_dot_products(const unpacked_layer& args) {
@@ -246,6 +264,7 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 // in long streams.
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
+  using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
   constexpr size_t stream_count = 4 * rows_per_register;
   const size_t stream_length = (args.neurons + stream_count - 1) / stream_count,
                leading_input_count = args.input_count % 8;
@@ -257,7 +276,9 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     const size_t first_neuron = std::min(i * stream_length, args.neurons - stream_length);
     const weight_scales stream_scales = layer_scales.starting_at_row(first_neuron, args.input_count);
     quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(first_neuron) * args.w_stride;
-    scales[i] = stream_scales.scales, zero_points[i] = stream_scales.zero_points, outputs[i] = args.out + first_neuron;
+    scales[i] = stream_scales.scales;
+    zero_points[i] = stream_scales.zero_points;
+    outputs[i] = args.out + first_neuron;
   }
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
   for (size_t n = 0, scale_block = 0; n < stream_length; ++n) {
@@ -265,13 +286,13 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     auto& [a, b, c, d] = partial_sums;
     a = b = c = d = row_lanes(0.0f);
     for (size_t k = 0; k < args.input_count; ++scale_block) {
-      const auto make_dequantizer = [&](size_t i) -> weight_dequantizer<row_lanes, has_zero, is_half> {
-        return {load_scales(scales + i, scale_block),
-                has_zero ? load_scales(zero_points + i, scale_block) : row_lanes(0.0f),
-                rounding_factor(layer_scales.type)};
+      const auto make_dequantizer = [&](size_t i) -> dequantizer {
+        const row_lanes block_scales = load_scales(scales + i, scale_block);
+        const row_lanes block_zero_points = has_zero ? load_scales(zero_points + i, scale_block) : row_lanes(0.0f);
+        return {block_scales, block_zero_points, rounding_factor(layer_scales.type)};
       };
-      const weight_dequantizer<row_lanes, has_zero, is_half> dequantizers[] = {
-          make_dequantizer(0), make_dequantizer(1), make_dequantizer(2), make_dequantizer(3)};
+      const dequantizer dequantizers[] = {make_dequantizer(0), make_dequantizer(1), make_dequantizer(2),
+                                          make_dequantizer(3)};
       const auto multiply = [&](size_t i, size_t offset) {
         return dequantizers[i](load_quantized_weights(quantized_weights + i, offset)) *
                broadcast_to_rows(lanes::load(x + offset));
@@ -279,12 +300,19 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
       const size_t block_end = k + layer_scales.block_length;
       for (; k < leading_input_count; ++k)
         for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
-      for (; k < block_end; k += 8)
-        a = a + multiply(0, k), b = b + multiply(1, k), c = c + multiply(2, k), d = d + multiply(3, k);
+      for (; k < block_end; k += 8) {
+        a = a + multiply(0, k);
+        b = b + multiply(1, k);
+        c = c + multiply(2, k);
+        d = d + multiply(3, k);
+      }
     }
     float sums[8];
     reduce_partial_sums(partial_sums).store(sums);
-    for (size_t i = 0; i < stream_count; ++i) outputs[i][n] = sums[i], quantized_weights[i] += args.w_stride;
+    for (size_t i = 0; i < stream_count; ++i) {
+      outputs[i][n] = sums[i];
+      quantized_weights[i] += args.w_stride;
+    }
   }
 }
 template <class T> void dequantizing_dot_products(const unpacked_layer& args, const weight_scales& scales) {
@@ -299,33 +327,38 @@ __m128i multiply_int8(__m128i a, __m128i b) {
                        _mm_madd_epi16(upper_half(a), upper_half(b)));
 }
 
+__m128i load_sixteen(const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
+
+// Returns the exact dot products of a row of input and the weights of four neurons.
+__m128i multiply_four_neurons(const int8_t* x, const neuron_streams<int8_t>& streams, size_t input_count) {
+  const auto& w = streams.w;
+  __m128i sums[4];
+  for (__m128i& sum : sums) sum = _mm_setzero_si128();
+  size_t k = 0;
+  for (; input_count - k >= 16; k += 16) {
+    const __m128i row = load_sixteen(x + k);
+    for (size_t n = 0; n < 4; ++n) streams.prefetch(n, k);
+    for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(w[n] + k), row));
+  }
+  if (k < input_count) {                             // the last products are padded with zeros
+    int8_t row[16] = {}, weights[16] = {};
+    std::memcpy(row, x + k, input_count - k);
+    for (size_t n = 0; n < 4; ++n) {
+      std::memcpy(weights, w[n] + k, input_count - k);
+      sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(weights), load_sixteen(row)));
+    }
+  }
+  return _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
+}
+
 void int8_dot_products(const unpacked_layer& args) {
-  const auto load_sixteen = [](const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); };
   for (size_t r = 0; r < args.input_rows; ++r) {
     const int8_t* x = static_cast<const int8_t*>(args.x) + static_cast<ptrdiff_t>(r) * args.x_stride;
     for (size_t first_neuron = 0; first_neuron < neurons_per_stream(args); ++first_neuron) {
       const neuron_streams<int8_t> streams(args, first_neuron);
-      const auto& w = streams.w;
-      __m128i sums[4];
-      for (__m128i& sum : sums) sum = _mm_setzero_si128();
-      size_t k = 0;
-      for (; args.input_count - k >= 16; k += 16) {
-        const __m128i row = load_sixteen(x + k);
-        for (size_t n = 0; n < 4; ++n) streams.prefetch(n, k);
-        for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(w[n] + k), row));
-      }
-      if (k < args.input_count) {
-        int8_t row[16] = {}, weights[16] = {};
-        std::memcpy(row, x + k, args.input_count - k);
-        for (size_t n = 0; n < 4; ++n) {
-          std::memcpy(weights, w[n] + k, args.input_count - k);
-          sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(weights), load_sixteen(row)));
-        }
-      }
-      const __m128i totals = _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
-      float values[4];
-      _mm_storeu_ps(values, _mm_cvtepi32_ps(totals));
-      for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = values[n];
+      float sums[4];
+      _mm_storeu_ps(sums, _mm_cvtepi32_ps(multiply_four_neurons(x, streams, args.input_count)));
+      for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = sums[n];
     }
   }
 }
@@ -347,9 +380,11 @@ void accumulate_groups(interleaved_sum& sum, const typename Element::type* w, co
 template <class Element>
 void multiply_accumulate(interleaved_sum& sum, size_t partial_sum_sets, const void* weights, const float* x, size_t n) {
   const auto* w = static_cast<const typename Element::type*>(weights);
-  if (n < 8)
+  if (n < 8) {
     for (size_t k = 0; k < n; ++k) sum.partial_sums[0][0] += to_fp32_value(w[k]) * x[k];
-  else if (partial_sum_sets == 2) accumulate_groups<Element, 2>(sum, w, x, n);
+    return;
+  }
+  if (partial_sum_sets == 2) accumulate_groups<Element, 2>(sum, w, x, n);
   else accumulate_groups<Element, 4>(sum, w, x, n);
 }
 
@@ -392,7 +427,8 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
     const lane_pair sums = sum_neuron_lanes<lane_pair>(
         args, [&](size_t k) { return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride)); },
         [&](size_t k) { return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride])); });
-    sums.lower().store(out), sums.upper().store(out + args.out_stride);
+    sums.lower().store(out);
+    sums.upper().store(out + args.out_stride);
   }
 #endif
   for (; row < args.input_rows; ++row, x += args.x_stride, out += args.out_stride) {
@@ -437,9 +473,13 @@ void convert_to_floats(float* out, const int32_t* in, size_t n) {
 
 void scale_and_add_bias(float* x, float scale, const float* bias, size_t n) {
   const lanes factor(scale);
-  if (bias) transform_blocks<f32>(x, n, [=](lanes v, lanes b) { return v * factor + b; }, contiguous_reader<f32>{x},
-                                  contiguous_reader<f32>{bias});
-  else if (scale != 1) transform_blocks<f32>(x, n, [=](lanes v) { return v * factor; }, contiguous_reader<f32>{x});
+  const contiguous_reader<f32> old_x{x};
+  if (bias) {
+    const auto apply = [=](lanes value, lanes bias_value) { return value * factor + bias_value; };
+    transform_blocks<f32>(x, n, apply, old_x, contiguous_reader<f32>{bias});
+  } else if (scale != 1) {
+    transform_blocks<f32>(x, n, [=](lanes value) { return value * factor; }, old_x);
+  }
 }
 
 // --- Tiny layers ------------------------------------------------------------------------------------
@@ -450,7 +490,8 @@ float tiny_dot_product(const float* w, const float* x, size_t k) {
     sums[s] = _mm_add_ps(sums[s], _mm_mul_ps(_mm_loadu_ps(w + i), _mm_loadu_ps(x + i)));
   };
   size_t i = 0;
-  if (k >= 64)
+  const bool uses_all_sums = k >= 64;
+  if (uses_all_sums)
     for (; k - i >= 16; i += 16)
       for (size_t s = 0; s < 4; ++s) accumulate(s, i + 4 * s);
   for (; k - i >= 4; i += 4) accumulate(0, i);
@@ -509,22 +550,28 @@ void tiny_neuron_lanes(const tiny_layer& layer) {
 template <class Element>
 constexpr fully_connected_element_kernels kernels_for = {compute_dot_products<Element>, compute_neuron_lanes<Element>,
                                                          multiply_accumulate<Element>};
+// Integer types have no other kernels.
+constexpr fully_connected_element_kernels int8_kernels = {
+    .compute_dot_products = int8_dot_products, .compute_neuron_lanes = nullptr, .multiply_accumulate = nullptr};
+constexpr fully_connected_element_kernels int16_kernels = {
+    .compute_dot_products = compute_dot_products<integers_as_floats<int16_t>>,
+    .compute_neuron_lanes = nullptr,
+    .multiply_accumulate = nullptr};
 
 }  // namespace
 
 constinit const fully_connected_kernels fully_connected_table = {
-    {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, {int8_dot_products, nullptr, nullptr},
-     {compute_dot_products<integers_as_floats<int16_t>>, nullptr, nullptr}},
-    dequantizing_dot_products<int8_t>,
-    dequantizing_dot_products<uint8_t>,
-    max_row_registers * rows_per_register,
-    has_wide_neuron_lanes ? 4 : 12,
-    has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
-    add_partial_sums,
-    accumulate_integers,
-    convert_to_floats,
-    scale_and_add_bias,
-    tiny_dot_products,
-    tiny_neuron_lanes};
+    .for_type = {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, int8_kernels, int16_kernels},
+    .dequantizing_int8_dot_products = dequantizing_dot_products<int8_t>,
+    .dequantizing_uint8_dot_products = dequantizing_dot_products<uint8_t>,
+    .max_dot_product_rows = max_row_registers * rows_per_register,
+    .max_int8_rows = has_wide_neuron_lanes ? 4 : 12,
+    .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
+    .add_partial_sums = add_partial_sums,
+    .accumulate_integers = accumulate_integers,
+    .convert_to_floats = convert_to_floats,
+    .scale_and_add_bias = scale_and_add_bias,
+    .tiny_dot_products = tiny_dot_products,
+    .tiny_neuron_lanes = tiny_neuron_lanes};
 
 }  // namespace velt::VELT_ISA

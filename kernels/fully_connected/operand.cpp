@@ -14,9 +14,10 @@ void convert_strided_values_to_fp32(const operand& source, ptrdiff_t first_index
                                     float* out) {
   if (source.table) {
     if (stride == 1) return source.table->convert_elements(source.data, static_cast<size_t>(first_index), n, out);
-    for (size_t i = 0; i < n; ++i)
-      out[i] = source.table->read_element(source.data,
-                                          static_cast<size_t>(first_index + static_cast<ptrdiff_t>(i) * stride));
+    for (size_t i = 0; i < n; ++i) {
+      const ptrdiff_t index = first_index + static_cast<ptrdiff_t>(i) * stride;
+      out[i] = source.table->read_element(source.data, static_cast<size_t>(index));
+    }
     return;
   }
   const size_t run_length = stride == 1 ? n : 1;
@@ -38,26 +39,35 @@ bool value_table::is_subbyte_integer(VELTDataType type) {
 }
 
 value_table::value_table(const view& tensor, bool is_unscaled) {
-  const bool has_table = is_indexed(tensor.data_type);
-  if (has_table ? !tensor.table_data || !dispatch_by_type(tensor.table_data_type, [](auto) {})
-                : !is_subbyte_integer(tensor.data_type))
-    return;
+  if (is_indexed(tensor.data_type)) read_palette(tensor, is_unscaled);
+  else if (is_subbyte_integer(tensor.data_type)) list_integers(tensor, is_unscaled);
+}
+
+void value_table::read_palette(const view& tensor, bool is_unscaled) {
+  const bool is_type_supported = dispatch_by_type(tensor.table_data_type, [](auto) {});
+  if (!tensor.table_data || !is_type_supported) return;
   bits = element_bits(tensor.data_type);
   VELTNDArrayDescriptor palette{};
   palette.data = tensor.table_data;
   palette.data_type = tensor.table_data_type;
   palette.data_scale = tensor.data_scale;
   palette.data_bias = tensor.data_bias;
-  const bool is_signed = !has_table && find_element_info(tensor.data_type)->kind == element_class::signed_integer;
-  for (unsigned code = 0; code < 1u << bits; ++code) {
-    if (!has_table) {
-      const int integer =
-          is_signed && code >> (bits - 1) ? static_cast<int>(code) - (1 << bits) : static_cast<int>(code);
-      values[code] = is_unscaled ? static_cast<float>(integer)
-                                 : static_cast<float>(integer) * tensor.data_scale + tensor.data_bias;
-      continue;
-    }
-    values[code] = is_unscaled ? static_cast<float>(ndarray_get_int(palette, code)) : ndarray_get_float(palette, code);
+  for (unsigned index = 0; index < 1u << bits; ++index) {
+    if (is_unscaled) values[index] = static_cast<float>(ndarray_get_int(palette, index));
+    else values[index] = ndarray_get_float(palette, index);
+  }
+}
+
+void value_table::list_integers(const view& tensor, bool is_unscaled) {
+  bits = element_bits(tensor.data_type);
+  const bool is_signed = find_element_info(tensor.data_type)->kind == element_class::signed_integer;
+  const unsigned code_count = 1u << bits;
+  for (unsigned code = 0; code < code_count; ++code) {
+    int integer = static_cast<int>(code);
+    const bool is_negative = is_signed && code >= code_count / 2;      // two's complement
+    if (is_negative) integer -= static_cast<int>(code_count);
+    const auto value = static_cast<float>(integer);
+    values[code] = is_unscaled ? value : value * tensor.data_scale + tensor.data_bias;
   }
 }
 
@@ -68,15 +78,20 @@ void value_table::convert_elements(const char* data, size_t first, size_t n, flo
     static constexpr float zero = 0, one = 1;
     nibble_values table;
     std::copy_n(values, 16, table.values);
-    return kernels.dequantize_nibbles[dequantized_types::index_of(VELTDataTypeFloat32)](
-        out, data, first, n, {round_up(n, 32), &one, &zero}, table);
+    const auto dequantize = kernels.dequantize_nibbles[dequantized_types::index_of(VELTDataTypeFloat32)];
+    return dequantize(out, data, first, n, {round_up(n, 32), &one, &zero}, table);
   }
-  uint8_t unpacked[1024];
-  for (size_t i = 0, chunk_size; i < n; i += chunk_size) {
-    chunk_size = std::min(std::size(unpacked), n - i);
+  constexpr size_t max_chunk_size = 1024;
+  uint8_t unpacked[max_chunk_size];
+  for (size_t i = 0; i < n; i += max_chunk_size) {
+    const size_t chunk_size = std::min(max_chunk_size, n - i);
     const uint8_t* codes = reinterpret_cast<const uint8_t*>(data) + first + i;
-    if (bits < 8) kernels.unpack_to_bytes(bits, data, first + i, chunk_size, unpacked), codes = unpacked;
-    kernels.look_up_entries[2](out + i, codes, chunk_size, values, size_t{1} << bits);
+    if (bits < 8) {
+      kernels.unpack_to_bytes(bits, data, first + i, chunk_size, unpacked);
+      codes = unpacked;
+    }
+    constexpr size_t four_byte_entries = 2;          // log2 of the entry size
+    kernels.look_up_entries[four_byte_entries](out + i, codes, chunk_size, values, size_t{1} << bits);
   }
 }
 
@@ -86,25 +101,26 @@ bool is_readable(const view& tensor) {
 }
 
 matrix convert_tile_to_fp32(const operand& source, const matrix_tile& tile, float* buffer) {
+  // A run is a column if the operand is column-major, and otherwise a row.
   const bool is_column_major = source.stride[0] == 1;
   const size_t run_count = is_column_major ? tile.width() : tile.height();
   const size_t run_length = is_column_major ? tile.height() : tile.width();
-  const ptrdiff_t run_stride = source.stride[is_column_major], element_stride = source.stride[!is_column_major];
+  const ptrdiff_t run_stride = is_column_major ? source.stride[1] : source.stride[0];
+  const ptrdiff_t element_stride = is_column_major ? source.stride[0] : source.stride[1];
   const ptrdiff_t first_index = static_cast<ptrdiff_t>(tile.rows.begin) * source.stride[0] +
                                 static_cast<ptrdiff_t>(tile.columns.begin) * source.stride[1];
-  if (element_stride == 1 && run_stride == static_cast<ptrdiff_t>(run_length))
+  const auto packed_run_stride = static_cast<ptrdiff_t>(run_length);
+  const bool is_packed = element_stride == 1 && run_stride == packed_run_stride;
+  if (is_packed) {
     convert_strided_values_to_fp32(source, first_index, element_stride, run_count * run_length, buffer);
-  else
-    for (size_t i = 0; i < run_count; ++i)
-      convert_strided_values_to_fp32(source, first_index + static_cast<ptrdiff_t>(i) * run_stride, element_stride,
-                                     run_length, buffer + i * run_length);
-  matrix result;
-  result.data = reinterpret_cast<char*>(buffer);
-  result.stride[is_column_major] = static_cast<ptrdiff_t>(run_length);
-  result.stride[!is_column_major] = 1;
-  result.type_index = gemm_type_index(VELTDataTypeFloat32);
-  result.element_size = sizeof(float);
-  return result;
+  } else {
+    for (size_t i = 0; i < run_count; ++i) {
+      const ptrdiff_t first_of_run = first_index + static_cast<ptrdiff_t>(i) * run_stride;
+      convert_strided_values_to_fp32(source, first_of_run, element_stride, run_length, buffer + i * run_length);
+    }
+  }
+  if (is_column_major) return matrix(buffer, VELTDataTypeFloat32, 1, packed_run_stride);
+  return matrix(buffer, VELTDataTypeFloat32, packed_run_stride, 1);
 }
 
 }  // namespace velt

@@ -25,6 +25,10 @@ struct value_table {
   }
   // Converts n contiguous elements to fp32, beginning with element `first`.
   void convert_elements(const char* data, size_t first, size_t n, float* out) const;
+
+ private:
+  void read_palette(const view& tensor, bool is_unscaled);
+  void list_integers(const view& tensor, bool is_unscaled);
 };
 
 // Whether a tensor can be converted to fp32. Elements of 3 or 6 bits aren't supported, because they cross byte
