@@ -259,42 +259,53 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 #endif
 }
 
-// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs. Computes as many
-// neurons at a time as four registers hold. The neurons come from different parts of the layer, so that memory is read
-// in long streams.
+// The neurons of a layer with quantized weights are computed as several streams, each from another part of the layer.
+// Memory is then read in long contiguous runs. As many neurons are computed at a time as four registers hold. Streams
+// at the end may overlap, since all have the same length.
+template <class T> struct quantized_neuron_streams {
+  static constexpr size_t count = 4 * rows_per_register;
+  size_t length;                                     // neurons in each stream
+  const T* weights[count];                           // of the current neuron in each stream
+  const float *scales[count], *zero_points[count];   // of the first neuron
+  float* outputs[count];
+
+  quantized_neuron_streams(const unpacked_layer& args, const weight_scales& layer_scales)
+      : length((args.neurons + count - 1) / count) {
+    for (size_t i = 0; i < count; ++i) {
+      const size_t first_neuron = std::min(i * length, args.neurons - length);
+      const weight_scales stream_scales = layer_scales.starting_at_row(first_neuron, args.input_count);
+      weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(first_neuron) * args.w_stride;
+      scales[i] = stream_scales.scales;
+      zero_points[i] = stream_scales.zero_points;
+      outputs[i] = args.out + first_neuron;
+    }
+  }
+};
+
+// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs.
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
-  constexpr size_t stream_count = 4 * rows_per_register;
-  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count,
-               leading_input_count = args.input_count % 8;
+  quantized_neuron_streams<T> streams(args, layer_scales);
+  const auto make_dequantizer = [&](size_t i, size_t scale_block) -> dequantizer {
+    const row_lanes scales = load_scales(streams.scales + i, scale_block);
+    const row_lanes zero_points = has_zero ? load_scales(streams.zero_points + i, scale_block) : row_lanes(0.0f);
+    return {scales, zero_points, rounding_factor(layer_scales.type)};
+  };
+  const size_t leading_input_count = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
-  const T* quantized_weights[stream_count];
-  const float *scales[stream_count], *zero_points[stream_count];
-  float* outputs[stream_count];
-  for (size_t i = 0; i < stream_count; ++i) {        // parts at the end may overlap, since all have the same length
-    const size_t first_neuron = std::min(i * stream_length, args.neurons - stream_length);
-    const weight_scales stream_scales = layer_scales.starting_at_row(first_neuron, args.input_count);
-    quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(first_neuron) * args.w_stride;
-    scales[i] = stream_scales.scales;
-    zero_points[i] = stream_scales.zero_points;
-    outputs[i] = args.out + first_neuron;
-  }
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
-  for (size_t n = 0, scale_block = 0; n < stream_length; ++n) {
+  size_t scale_block = 0;
+  for (size_t n = 0; n < streams.length; ++n) {
     row_lanes partial_sums[4];
     auto& [a, b, c, d] = partial_sums;
     a = b = c = d = row_lanes(0.0f);
-    for (size_t k = 0; k < args.input_count; ++scale_block) {
-      const auto make_dequantizer = [&](size_t i) -> dequantizer {
-        const row_lanes block_scales = load_scales(scales + i, scale_block);
-        const row_lanes block_zero_points = has_zero ? load_scales(zero_points + i, scale_block) : row_lanes(0.0f);
-        return {block_scales, block_zero_points, rounding_factor(layer_scales.type)};
-      };
-      const dequantizer dequantizers[] = {make_dequantizer(0), make_dequantizer(1), make_dequantizer(2),
-                                          make_dequantizer(3)};
+    size_t k = 0;
+    while (k < args.input_count) {
+      const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block),
+                                          make_dequantizer(2, scale_block), make_dequantizer(3, scale_block)};
       const auto multiply = [&](size_t i, size_t offset) {
-        return dequantizers[i](load_quantized_weights(quantized_weights + i, offset)) *
+        return dequantizers[i](load_quantized_weights(streams.weights + i, offset)) *
                broadcast_to_rows(lanes::load(x + offset));
       };
       const size_t block_end = k + layer_scales.block_length;
@@ -306,12 +317,13 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
         c = c + multiply(2, k);
         d = d + multiply(3, k);
       }
+      ++scale_block;
     }
     float sums[8];
     reduce_partial_sums(partial_sums).store(sums);
-    for (size_t i = 0; i < stream_count; ++i) {
-      outputs[i][n] = sums[i];
-      quantized_weights[i] += args.w_stride;
+    for (size_t i = 0; i < streams.count; ++i) {
+      streams.outputs[i][n] = sums[i];
+      streams.weights[i] += args.w_stride;
     }
   }
 }
@@ -412,40 +424,55 @@ constexpr bool has_wide_neuron_lanes = true;
 constexpr bool has_wide_neuron_lanes = false;
 #endif
 
-template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
+// Computes all neurons for a row of input. Always inlined, so that `args` stays in registers.
+template <class Element>
+[[gnu::always_inline]] inline void compute_neuron_lanes_of_row(const unpacked_layer& args, const float* x, float* out) {
   using type = typename Element::type;
+  const auto* const w = static_cast<const type*>(args.w);
+  size_t neuron = 0;
+  const auto compute_full_registers = [&]<class V>(std::type_identity<V>) {
+    for (; args.neurons - neuron >= lane_count<V>; neuron += lane_count<V>) {
+      const auto load_weights = [weights = w + neuron, w_stride = args.w_stride](size_t k) {
+        return load_blocks<V>(contiguous_reader<Element>{weights + static_cast<ptrdiff_t>(k) * w_stride}, 0);
+      };
+      sum_neuron_lanes<V>(args, load_weights, [x](size_t k) { return V(x[k]); }).store(out + neuron);
+    }
+  };
+  if constexpr (has_wide_neuron_lanes) compute_full_registers(std::type_identity<twice<lanes>>{});
+  compute_full_registers(std::type_identity<lanes>{});
+  const size_t remaining = args.neurons - neuron;
+  if (remaining == 0) return;
+  const auto load_remaining_weights = [weights = w + neuron, w_stride = args.w_stride, remaining](size_t k) {
+    return Element::load(partial_block<type>(weights + static_cast<ptrdiff_t>(k) * w_stride, remaining).raw);
+  };
+  sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
+}
+
+template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   // The compiler keeps this copy in registers, because it knows that stores don't change it.
   const unpacked_layer args = layer;
   const auto* x = static_cast<const float*>(args.x);
   float* out = args.out;
-  const auto* const w = static_cast<const type*>(args.w);
   size_t row = 0;
 #ifdef __AVX512F__
-  // Two rows of input share each load of weights, because these loads take the most time.
-  for (; args.neurons == 8 && args.input_rows - row >= 2;
-       row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
-    const lane_pair sums = sum_neuron_lanes<lane_pair>(
-        args, [&](size_t k) { return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride)); },
-        [&](size_t k) { return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride])); });
-    sums.lower().store(out);
-    sums.upper().store(out + args.out_stride);
+  if (args.neurons == 8) {
+    // Two rows of input share each load of weights, because these loads take the most time.
+    const auto* const w = static_cast<const typename Element::type*>(args.w);
+    const auto load_weights = [&](size_t k) {
+      return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride));
+    };
+    for (; args.input_rows - row >= 2; row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
+      const auto load_inputs = [&](size_t k) {
+        return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride]));
+      };
+      const lane_pair sums = sum_neuron_lanes<lane_pair>(args, load_weights, load_inputs);
+      sums.lower().store(out);
+      sums.upper().store(out + args.out_stride);
+    }
   }
 #endif
-  for (; row < args.input_rows; ++row, x += args.x_stride, out += args.out_stride) {
-    size_t neuron = 0;
-    const auto compute_full_registers = [&]<class V>(std::type_identity<V>) {
-      for (; args.neurons - neuron >= lane_count<V>; neuron += lane_count<V>)
-        sum_neuron_lanes<V>(args, [weights = w + neuron, w_stride = args.w_stride](size_t k) {
-          return load_blocks<V>(contiguous_reader<Element>{weights + static_cast<ptrdiff_t>(k) * w_stride}, 0);
-        }, [x](size_t k) { return V(x[k]); }).store(out + neuron);
-    };
-    if constexpr (has_wide_neuron_lanes) compute_full_registers(std::type_identity<twice<lanes>>{});
-    compute_full_registers(std::type_identity<lanes>{});
-    if (const size_t n = args.neurons - neuron; n > 0)
-      sum_neuron_lanes<lanes>(args, [&](size_t k) {
-        return Element::load(partial_block<type>(w + neuron + static_cast<ptrdiff_t>(k) * args.w_stride, n).raw);
-      }, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
-  }
+  for (; row < args.input_rows; ++row, x += args.x_stride, out += args.out_stride)
+    compute_neuron_lanes_of_row<Element>(args, x, out);
 }
 
 // --- Epilogue ---------------------------------------------------------------------------------------
@@ -520,30 +547,28 @@ void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t first_neur
 }
 
 void tiny_neuron_lanes(const tiny_layer& layer) {
+  const auto load_full = [](const float* p) { return lanes::load(p); };
   for (size_t r = 0; r < layer.input_rows; ++r) {
     const float* x = layer.x + r * layer.x_stride;
     float* y = layer.y + r * layer.y_stride;
-    const auto load_full = [](const float* p) { return lanes::load(p); };
     size_t neuron = 0;
     for (; layer.neurons - neuron >= 32; neuron += 32) {
       lanes sums[4];
       sum_tiny_neurons(layer, x, neuron, load_full, sums);
       for (size_t v = 0; v < 4; ++v) sums[v].store(y + neuron + 8 * v);
     }
-    for (; neuron < layer.neurons; neuron += 8) {
-      const size_t remaining = layer.neurons - neuron;
-      lanes sum[1];
-      if (remaining >= 8) {
-        sum_tiny_neurons(layer, x, neuron, load_full, sum);
-        sum[0].store(y + neuron);
-      } else {
-        sum_tiny_neurons(
-            layer, x, neuron, [=](const float* p) { return lanes::load(partial_block<float>(p, remaining).raw); }, sum);
-        partial_block<float> last;
-        sum[0].store(last.raw);
-        last.copy_to(y + neuron, remaining);
-      }
+    lanes sum[1];
+    for (; layer.neurons - neuron >= 8; neuron += 8) {
+      sum_tiny_neurons(layer, x, neuron, load_full, sum);
+      sum[0].store(y + neuron);
     }
+    const size_t remaining = layer.neurons - neuron;
+    if (remaining == 0) continue;
+    const auto load_remaining = [=](const float* p) { return lanes::load(partial_block<float>(p, remaining).raw); };
+    sum_tiny_neurons(layer, x, neuron, load_remaining, sum);
+    partial_block<float> last;
+    sum[0].store(last.raw);
+    last.copy_to(y + neuron, remaining);
   }
 }
 
