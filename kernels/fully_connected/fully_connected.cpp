@@ -124,9 +124,9 @@ bool suits_dot_products(const layer_args& layer) {
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
-  // Other weights are converted to fp32, for at least 16 neurons at a time.
-  const bool can_read_weights = layer.can_read_in_place(layer.w) || 16 * layer.input_count <= max_converted_values;
-  return layer.input_rows <= max_rows && can_read_weights;
+  // Weights that can't be read in place are converted to fp32. The buffer must have space for 16 neurons.
+  const bool can_buffer_weights = 16 * layer.input_count <= max_converted_values;
+  return layer.input_rows <= max_rows && (layer.can_read_in_place(layer.w) || can_buffer_weights);
 }
 
 // Returns whether `neuron_lanes` is the best algorithm. This is the case for small layers, and for layers with few
@@ -334,8 +334,10 @@ class tile_computation {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
     });
-    // For int16, the last products don't fill a group of eight.
-    if (groups_end < layer_.input_count) accumulate_block({.inputs = {groups_end, layer_.input_count}}, true);
+    if (groups_end < layer_.input_count) {           // for int16, the last products don't fill a group of eight
+      constexpr bool accumulate = true;
+      accumulate_block({.inputs = {groups_end, layer_.input_count}}, accumulate);
+    }
     if (layer_.algorithm == algorithm::outer_products) store_rows_of_outer_products();
   }
 
@@ -598,7 +600,8 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
 }
 
 // Returns the number of threads for a fully connected layer. Small layers use a single thread: those that have fewer
-// weights than the square of `min_sqrt_weights`, which shrinks with the number of rows.
+// weights than the square of `min_sqrt_weights`. This limit shrinks by `step_per_doubling` whenever the number of rows
+// doubles, and by twice as much for the first few rows.
 size_t choose_thread_count(size_t input_count, size_t neurons, size_t input_rows, threading_thresholds thresholds,
                            size_t step_per_doubling) {
   const size_t max_threads = get_global_config().default_thread_count;
@@ -793,10 +796,11 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   if (item_count < thread_count || thread_count == 1)
     return compute_batch_items(layer, batch, all_items, y.data_type, threads);
   const bool is_small = layer.input_count * layer.neurons * layer.input_rows * item_count < min_parallel_macs;
-  if (is_small) return compute_batch_items(layer, batch, all_items, y.data_type, 1);
+  constexpr size_t single_thread = 1;
+  if (is_small) return compute_batch_items(layer, batch, all_items, y.data_type, single_thread);
   std::atomic<int> status = 0;
   parallel_apply(item_count, thread_count, [&](size_t item, size_t) {
-    const int item_status = compute_batch_items(layer, batch, {item, item + 1}, y.data_type, 1);
+    const int item_status = compute_batch_items(layer, batch, {item, item + 1}, y.data_type, single_thread);
     if (item_status != 0) status = item_status;
   });
   return status;
