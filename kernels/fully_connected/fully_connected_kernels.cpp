@@ -442,8 +442,9 @@ template <class Element>
   compute_full_registers(std::type_identity<lanes>{});
   const size_t remaining = args.neurons - neuron;
   if (remaining == 0) return;
-  const auto load_remaining_weights = [weights = w + neuron, w_stride = args.w_stride, remaining](size_t k) {
-    return Element::load(partial_block<type>(weights + static_cast<ptrdiff_t>(k) * w_stride, remaining).raw);
+  const auto load_remaining_weights = [&](size_t k) {
+    const type* const weights = w + neuron + static_cast<ptrdiff_t>(k) * args.w_stride;
+    return Element::load(partial_block<type>(weights, remaining).raw);
   };
   sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
 }
