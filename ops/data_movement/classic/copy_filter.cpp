@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <string_view>
 
 namespace velt {
@@ -35,29 +36,39 @@ constexpr const char* conversion_support[whole_byte_types::size] = {
 };
 
 bool is_conversion_supported(VELTDataType input, VELTDataType output, bool is_copy) {
-  const size_t in_index = whole_byte_types::index_of(input), out_index = whole_byte_types::index_of(output);
+  const size_t in_index = whole_byte_types::index_of(input);
+  const size_t out_index = whole_byte_types::index_of(output);
   if (in_index == whole_byte_types::size || out_index == whole_byte_types::size) return false;
-  return conversion_support[in_index][out_index] == 'S' || (is_copy && conversion_support[in_index][out_index] == 'C');
+  const char support = conversion_support[in_index][out_index];
+  return support == 'S' || (support == 'C' && is_copy);
 }
 
 // --- Index strings -------------------------------------------------------------------------------------------
 
 using operand = einsum_operand;
 
+// Whether an index string has the wildcard '*' as its first or as its last index.
+struct wildcard_ends { bool is_first = false, is_last = false; };
+
+// In the index string "*", the wildcard is both the first and the last index. It counts as the first one if the index
+// string of the other tensor begins with a wildcard, and as the last one otherwise.
+wildcard_ends find_wildcard(const operand& side, const operand& other) {
+  if (side.index_string != "*")
+    return {.is_first = side.has_leading_wildcard(), .is_last = side.has_trailing_wildcard()};
+  return {.is_first = other.has_leading_wildcard(), .is_last = !other.has_leading_wildcard()};
+}
+
+// Checks that both index strings have no wildcard, or one at the same end.
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
-  bool has_leading[] = {input.has_leading_wildcard(), output.has_leading_wildcard()},
-       has_trailing[] = {input.has_trailing_wildcard(), output.has_trailing_wildcard()};
-  // In the index string "*", the wildcard is both the first and the last index. It counts as the first one if the other
-  // tensor's index string begins with a wildcard, and as the last one otherwise.
-  if (input.index_string == "*") has_leading[0] = has_leading[1], has_trailing[0] = !has_leading[0];
-  if (output.index_string == "*") has_leading[1] = has_leading[0], has_trailing[1] = !has_leading[1];
-  if ((has_leading[0] || has_trailing[0]) != (has_leading[1] || has_trailing[1]))
+  if (input.has_wildcard() != output.has_wildcard())
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
-  if ((has_leading[0] && has_trailing[0]) || (has_leading[1] && has_trailing[1]))
+  const wildcard_ends in_wildcard = find_wildcard(input, output);
+  const wildcard_ends out_wildcard = find_wildcard(output, input);
+  if ((in_wildcard.is_first && in_wildcard.is_last) || (out_wildcard.is_first && out_wildcard.is_last))
     return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
                      name);
-  if ((has_leading[0] || has_leading[1]) && (has_trailing[0] || has_trailing[1]))
+  if (in_wildcard.is_first != out_wildcard.is_first)
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
         "\"%s\"",
@@ -65,15 +76,44 @@ bool check_wildcard_pair(const char* name, const operand& input, const operand& 
   return true;
 }
 
+bool check_index_strings(const char* name, const char* input_name, const char* output_name, const operand& input,
+                         const operand& output) {
+  return check_wildcard_position(input_name, input.index_string) &&
+         check_wildcard_position(output_name, output.index_string) && check_wildcard_pair(name, input, output) &&
+         check_index_count(
+             name, input,
+             "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
+             "descriptor (%zu) \"%s\"") &&
+         check_index_count(
+             name, output,
+             "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
+             "descriptor (%zu) \"%s\"");
+}
+
+// Gives corresponding dimensions of both tensors the same symbol.
+void match_dimensions(operand& input, operand& output) {
+  for (operand* side : {&input, &output})
+    if (side->index_string.empty()) side->tensor.rank = 0;  // an empty index string means a scalar
+  const size_t max_wildcard_axes = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
+  assign_axis_symbols(input, max_wildcard_axes);
+  assign_axis_symbols(output, max_wildcard_axes);
+}
+
 // --- Dimensions ----------------------------------------------------------------------------------------------
 
 struct loop_dimension {
-  unsigned char symbol;
-  size_t size;
-  ptrdiff_t out_stride, in_stride;
+  unsigned char symbol = 0;
+  size_t size = 0;
+  ptrdiff_t out_stride = 0, in_stride = 0;
   bool is_summed = false;                          // this axis has size 1 in the output, which gets the sum
 };
 using dimension_vector = dimension_list<loop_dimension>;
+
+// Returns the dimension with this symbol, or null if there is none.
+loop_dimension* find_dimension(dimension_vector& dimensions, unsigned char symbol) {
+  const auto dimension = std::ranges::find(dimensions, symbol, &loop_dimension::symbol);
+  return dimension == dimensions.end() ? nullptr : dimension;
+}
 
 // Returns the stride that a tensor dimension adds to a loop if its index is repeated, as in the index string "ii". With
 // the sum of the strides, the loop moves along the diagonal. Returns 0 (broadcast) if the dimension has size 1, but the
@@ -82,33 +122,54 @@ ptrdiff_t diagonal_stride(const view& tensor, size_t axis, size_t loop_size) {
   return tensor.size[axis] == loop_size ? tensor.stride[axis] : 0;
 }
 
+// Returns the loop over dimension `out_axis` of the output, and over the input's dimension with the same symbol. Logs
+// an error and returns nullopt if the sizes of both dimensions don't match.
+std::optional<loop_dimension> make_loop_dimension(const operand& input, const operand& output, size_t out_axis) {
+  const unsigned char symbol = output.axis_symbols[out_axis];
+  const size_t out_size = output.tensor.size[out_axis];
+  const loop_dimension broadcast_loop = {
+      .symbol = symbol, .size = out_size, .out_stride = output.tensor.stride[out_axis]};
+  const size_t in_axis = input.find_axis(symbol);
+  const bool is_in_input = in_axis < input.tensor.rank;
+  if (!is_in_input) return broadcast_loop;
+
+  const size_t in_size = input.tensor.size[in_axis];
+  const ptrdiff_t in_stride = input.tensor.stride[in_axis];
+  if (in_size == out_size) {
+    loop_dimension copy_loop = broadcast_loop;
+    copy_loop.in_stride = in_stride;
+    return copy_loop;
+  }
+  if (out_size == 1) {
+    const loop_dimension sum_loop = {.symbol = symbol, .size = in_size, .in_stride = in_stride, .is_summed = true};
+    return sum_loop;
+  }
+  if (in_size == 1) return broadcast_loop;
+  log_error(
+      "VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
+      "but sizes are required to match",
+      symbol, in_axis, in_size, static_cast<int>(out_axis), out_size);
+  return std::nullopt;
+}
+
 // Builds a loop nest with one loop for each different character in the index string of the output. Logs an error and
 // returns false if the sizes of input and output don't match.
 bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop_dimensions) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
     const unsigned char symbol = output.axis_symbols[k];
-    const size_t size = output.tensor.size[k], first_axis = output.find_axis(symbol);
-    if (first_axis < k) {
-      if (size != output.tensor.size[first_axis])
-        return log_error(
-            "VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes",
-            symbol);
-      const auto existing = std::ranges::find(loop_dimensions, symbol, &loop_dimension::symbol);
-      existing->out_stride += diagonal_stride(output.tensor, k, existing->size);
+    const size_t first_axis = output.find_axis(symbol);
+    if (first_axis == k) {
+      const auto new_dimension = make_loop_dimension(input, output, k);
+      if (!new_dimension) return false;
+      loop_dimensions.push_back(*new_dimension);
       continue;
     }
-    loop_dimension new_dimension{symbol, size, output.tensor.stride[k], 0};
-    if (const size_t in_axis = input.find_axis(symbol); in_axis < input.tensor.rank) {
-      const size_t in_size = input.tensor.size[in_axis];
-      if (in_size == size) new_dimension.in_stride = input.tensor.stride[in_axis];
-      else if (size == 1) new_dimension = {symbol, in_size, 0, input.tensor.stride[in_axis], true};
-      else if (in_size != 1)
-        return log_error(
-            "VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
-            "but sizes are required to match",
-            symbol, in_axis, in_size, static_cast<int>(k), size);
-    }
-    loop_dimensions.push_back(new_dimension);
+    if (output.tensor.size[k] != output.tensor.size[first_axis])
+      return log_error(
+          "VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes",
+          symbol);
+    loop_dimension& existing = *find_dimension(loop_dimensions, symbol);
+    existing.out_stride += diagonal_stride(output.tensor, k, existing.size);
   }
   return true;
 }
@@ -118,21 +179,23 @@ bool build_loop_dimensions(const operand& input, const operand& output, dimensio
 // index have different sizes.
 bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dimensions,
                                dimension_vector& summed_dimensions) {
-  for (size_t in_axis = 0; in_axis < input.tensor.rank; ++in_axis) {
-    const unsigned char symbol = input.axis_symbols[in_axis];
-    const size_t size = input.tensor.size[in_axis], first_axis = input.find_axis(symbol);
-    auto existing = std::ranges::find(loop_dimensions, symbol, &loop_dimension::symbol);
-    const bool is_in_loop = existing != loop_dimensions.end();
-    if (first_axis == in_axis) {
-      if (!is_in_loop) summed_dimensions.push_back({symbol, size, 0, input.tensor.stride[in_axis]});
+  for (size_t k = 0; k < input.tensor.rank; ++k) {
+    const unsigned char symbol = input.axis_symbols[k];
+    const size_t size = input.tensor.size[k];
+    const size_t first_axis = input.find_axis(symbol);
+    loop_dimension* existing = find_dimension(loop_dimensions, symbol);
+    if (first_axis == k) {
+      const bool is_in_output = existing;
+      if (!is_in_output)
+        summed_dimensions.push_back({.symbol = symbol, .size = size, .in_stride = input.tensor.stride[k]});
       continue;
     }
     if (size != input.tensor.size[first_axis])
       return log_error(
           "VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes",
           symbol);
-    if (!is_in_loop) existing = std::ranges::find(summed_dimensions, symbol, &loop_dimension::symbol);
-    existing->in_stride += diagonal_stride(input.tensor, in_axis, existing->size);
+    if (!existing) existing = find_dimension(summed_dimensions, symbol);
+    existing->in_stride += diagonal_stride(input.tensor, k, existing->size);
   }
   return true;
 }
@@ -157,30 +220,28 @@ void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vect
 }
 
 copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
-  const auto find_contiguous = [&](ptrdiff_t loop_dimension::*stride_member) {
-    return std::ranges::find_if(loop_dimensions,
-                                [&](const loop_dimension& d) { return d.size > 1 && d.*stride_member == 1; });
-  };
-  if (std::ranges::any_of(loop_dimensions,
-                          [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1 && d.in_stride == 1; }))
-    return copy_algorithm::convert_runs;
-  const auto contiguous_in = find_contiguous(&loop_dimension::in_stride),
-             contiguous_out = find_contiguous(&loop_dimension::out_stride);
-  return contiguous_in != loop_dimensions.end() && contiguous_out != loop_dimensions.end() &&
-                 contiguous_in->out_stride != 0
-             ? copy_algorithm::transpose_tiles
-             : copy_algorithm::sum_elements;
+  const auto is_contiguous_in = [](const loop_dimension& d) { return d.size > 1 && d.in_stride == 1; };
+  const auto is_contiguous_out = [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1; };
+  const auto is_contiguous_copy = [&](const loop_dimension& d) { return is_contiguous_in(d) && is_contiguous_out(d); };
+  if (std::ranges::any_of(loop_dimensions, is_contiguous_copy)) return copy_algorithm::convert_runs;
+
+  const auto contiguous_in = std::ranges::find_if(loop_dimensions, is_contiguous_in);
+  const bool has_contiguous_in = contiguous_in != loop_dimensions.end();
+  const bool has_contiguous_out = std::ranges::any_of(loop_dimensions, is_contiguous_out);
+  // If the output stride is 0, the elements of the contiguous input dimension are summed up.
+  const bool is_transpose = has_contiguous_in && has_contiguous_out && contiguous_in->out_stride != 0;
+  return is_transpose ? copy_algorithm::transpose_tiles : copy_algorithm::sum_elements;
 }
 
+// Sets the sizes of `tensor` to those of the dimensions, and its strides to their input or output strides.
 void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
                              ptrdiff_t loop_dimension::* stride_member) {
   tensor.rank = dimensions.size();
   std::fill_n(tensor.size, max_rank + 1, 0);
   std::fill_n(tensor.stride, max_rank + 1, 0);
-  size_t k = 0;
-  for (const loop_dimension& dimension : dimensions) {
-    tensor.size[k] = dimension.size;
-    tensor.stride[k++] = dimension.*stride_member;
+  for (size_t k = 0; k < dimensions.size(); ++k) {
+    tensor.size[k] = dimensions[k].size;
+    tensor.stride[k] = dimensions[k].*stride_member;
   }
 }
 
@@ -188,44 +249,90 @@ void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
 // if index strings and tensors don't match.
 bool initialize_filter(copysum_filter& filter, const char* input_name, const char* output_name, operand& input,
                        operand& output) {
-  const char* const name = filter.name;
-  if (!check_wildcard_position(input_name, input.index_string) ||
-      !check_wildcard_position(output_name, output.index_string) || !check_wildcard_pair(name, input, output) ||
-      !check_index_count(
-          name, input,
-          "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
-          "descriptor (%zu) \"%s\"") ||
-      !check_index_count(
-          name, output,
-          "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
-          "descriptor (%zu) \"%s\""))
-    return false;
-  for (operand* side : {&input, &output})
-    if (side->index_string.empty()) side->tensor.rank = 0;  // an empty index string means a scalar
-  const size_t max_wildcards = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
-  assign_axis_symbols(input, max_wildcards);
-  assign_axis_symbols(output, max_wildcards);
-
+  if (!check_index_strings(filter.name, input_name, output_name, input, output)) return false;
+  match_dimensions(input, output);
   dimension_vector loop_dimensions, summed_dimensions;
   if (!build_loop_dimensions(input, output, loop_dimensions) ||
       !collect_summed_dimensions(input, loop_dimensions, summed_dimensions))
     return false;
-  const bool is_copy = summed_dimensions.size() == 0;
-  const VELTDataType in_type = input.tensor.data_type, out_type = output.tensor.data_type;
+
+  const bool is_copy = summed_dimensions.empty();
+  const VELTDataType in_type = input.tensor.data_type;
+  const VELTDataType out_type = output.tensor.data_type;
   if (!is_conversion_supported(in_type, out_type, is_copy))
     return log_error("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                      is_copy ? "(in copy) " : "(in summation) ", element_name(in_type).data(),
                      element_name(out_type).data());
-  filter.zero_output = filter.beta == 0 && loop_dimensions.size() != output.tensor.rank;
+
+  // If an index is repeated in the output, there are fewer loops than dimensions, and only a diagonal is written.
+  const bool writes_only_diagonal = loop_dimensions.size() != output.tensor.rank;
+  filter.zero_output = filter.beta == 0 && writes_only_diagonal;
   move_summed_dimensions(input, sums_in_fp32(out_type, filter.parameters), loop_dimensions, summed_dimensions);
-  filter.apply_fn_type =
-      summed_dimensions.size() == 0 ? choose_algorithm(loop_dimensions) : copy_algorithm::sum_elements;
-  filter.output_tensor = filter.output_loop = output.tensor;
+  filter.apply_fn_type = summed_dimensions.empty() ? choose_algorithm(loop_dimensions) : copy_algorithm::sum_elements;
+
+  filter.output_tensor = output.tensor;
+  filter.output_loop = output.tensor;
   filter.input_loop = input.tensor;
   store_sizes_and_strides(loop_dimensions, filter.input_loop, &loop_dimension::in_stride);
   store_sizes_and_strides(loop_dimensions, filter.output_loop, &loop_dimension::out_stride);
   store_sizes_and_strides(summed_dimensions, filter.sum_dimensions, &loop_dimension::in_stride);
   return true;
+}
+
+// --- Execution -----------------------------------------------------------------------------------------------
+
+// The loops of a call. `copy_axes` visit the output elements, and `sum_nest` the input elements that are added up to
+// each of them.
+struct copysum_loops {
+  dimension_list<copy_axis> copy_axes;
+  loop_nest<1> sum_nest;
+};
+
+copysum_loops make_copysum_loops(const copysum_filter& filter, size_t batch_size, size_t in_stride,
+                                 size_t out_stride) {
+  copysum_loops loops;
+  for (size_t k = 0; k < filter.output_loop.rank; ++k)
+    loops.copy_axes.push_back({.size = filter.output_loop.size[k],
+                               .out_stride = filter.output_loop.stride[k],
+                               .in_stride = filter.input_loop.stride[k]});
+  if (batch_size > 1)
+    loops.copy_axes.push_back({.size = batch_size,
+                               .out_stride = static_cast<ptrdiff_t>(out_stride),
+                               .in_stride = static_cast<ptrdiff_t>(in_stride)});
+  for (size_t k = 0; k < filter.sum_dimensions.rank; ++k)
+    loops.sum_nest.add_dimension(filter.sum_dimensions.size[k], {filter.sum_dimensions.stride[k]});
+  return loops;
+}
+
+// Whether the input elements along an axis are added to the same output element.
+bool is_accumulated_axis(const copy_axis& axis) { return axis.out_stride == 0 && axis.size > 1; }
+
+// Whether sums along accumulated axes must be completed before they are written, because they have to be in fp32, or
+// are so long that a plain fp32 sum would lose precision.
+bool needs_complete_sums(const copysum_filter& filter, const dimension_list<copy_axis>& copy_axes) {
+  size_t terms_per_output = 1;
+  for (const copy_axis& axis : copy_axes)
+    if (is_accumulated_axis(axis)) terms_per_output *= axis.size;
+  const VELTDataType out_type = filter.output_loop.data_type;
+  if (out_type == VELTDataTypeFloat32) return terms_per_output > max_fp32_terms;
+  return terms_per_output > 1 && sums_in_fp32(out_type, filter.parameters);
+}
+
+void move_accumulated_axes_to_sum_nest(copysum_loops& loops) {
+  for (const copy_axis& axis : loops.copy_axes)
+    if (is_accumulated_axis(axis)) loops.sum_nest.add_dimension(axis.size, {axis.in_stride});
+  const auto moved_axes = std::ranges::remove_if(loops.copy_axes, is_accumulated_axis);
+  loops.copy_axes.erase(moved_axes.begin(), moved_axes.end());
+}
+
+copy_options make_copy_options(const copysum_filter& filter, copy_algorithm algorithm, bool accumulate) {
+  // Quantized integers are converted without their scale and bias if the output is fp16 or bf16.
+  const bool is_dequantized = !is_fp16_or_bf16(filter.output_loop.data_type);
+  const quantization in_quantization = {.scale = filter.input_loop.data_scale, .bias = filter.input_loop.data_bias};
+  return {.source_quantization = is_dequantized ? in_quantization : quantization{},
+          .factor = filter.alpha,
+          .accumulate = accumulate,
+          .round_product = algorithm == copy_algorithm::transpose_tiles};
 }
 
 void zero_batch_output(view tensor, size_t batch_size, size_t batch_stride, void* data) {
@@ -253,10 +360,12 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
   std::strncpy(filter->input_indices, input_indices, sizeof filter->input_indices - 1);
   std::strncpy(filter->output_indices, output_indices, sizeof filter->output_indices - 1);
 
-  operand in_operand{input_indices, {}}, out_operand{output_indices, {}};
-  if (ndarray_to_canonical(*input, in_operand.tensor) == 0 && ndarray_to_canonical(*output, out_operand.tensor) == 0 &&
-      initialize_filter(*filter, input_name, output_name, in_operand, out_operand))
-    return filter;
+  operand in_operand = {.index_string = input_indices};
+  operand out_operand = {.index_string = output_indices};
+  const bool is_valid = ndarray_to_canonical(*input, in_operand.tensor) == 0 &&
+                        ndarray_to_canonical(*output, out_operand.tensor) == 0 &&
+                        initialize_filter(*filter, input_name, output_name, in_operand, out_operand);
+  if (is_valid) return filter;
   if (!storage) filter_free(parameters, filter_memory);
   return nullptr;
 }
@@ -266,50 +375,33 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
   if (!in || !out) return report_failure_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
-  dimension_list<copy_axis> loop_axes;
-  for (size_t k = 0; k < filter.output_loop.rank; ++k)
-    loop_axes.push_back({filter.output_loop.size[k], filter.output_loop.stride[k], filter.input_loop.stride[k]});
-  loop_nest<1> sum_nest;
-  for (size_t k = 0; k < filter.sum_dimensions.rank; ++k)
-    sum_nest.add_dimension(filter.sum_dimensions.size[k], {filter.sum_dimensions.stride[k]});
+  copysum_loops loops = make_copysum_loops(filter, batch_size, in_stride, out_stride);
   copy_algorithm algorithm = filter.apply_fn_type;
-  const VELTDataType in_type = filter.input_loop.data_type, out_type = filter.output_loop.data_type;
-  if (batch_size > 1)
-    loop_axes.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
-
-  // If an axis has an output stride of 0, input elements along this axis are added to the same output element. This
-  // element is set to 0 first, unless the caller wants to accumulate. Such axes move to `sum_nest` if their sum has to
-  // be in fp32, or is so long that a plain fp32 sum would lose precision.
-  const auto is_accumulated = [](const copy_axis& axis) { return axis.out_stride == 0 && axis.size > 1; };
-  size_t terms_per_output = 1;
-  for (const copy_axis& axis : loop_axes) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
-  if (terms_per_output > (out_type == VELTDataTypeFloat32 ? max_fp32_terms : 1) &&
-      (out_type == VELTDataTypeFloat32 || sums_in_fp32(out_type, filter.parameters))) {
-    for (const copy_axis& axis : loop_axes)
-      if (is_accumulated(axis)) sum_nest.add_dimension(axis.size, {axis.in_stride});
-    loop_axes.erase(std::ranges::remove_if(loop_axes, is_accumulated).begin(), loop_axes.end());
+  if (needs_complete_sums(filter, loops.copy_axes)) {
+    move_accumulated_axes_to_sum_nest(loops);
     algorithm = copy_algorithm::sum_elements;
   }
-  const bool has_accumulated_axes = std::ranges::any_of(loop_axes, is_accumulated);
-  // Quantized integers are converted without their scale and bias if the output is fp16 or bf16.
-  const bool is_dequantized = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
-  const copy_options options{
-      is_dequantized ? quantization{filter.input_loop.data_scale, filter.input_loop.data_bias} : quantization{},
-      filter.alpha, filter.beta == 1 || has_accumulated_axes, algorithm == copy_algorithm::transpose_tiles};
-  if (filter.zero_output || (has_accumulated_axes && filter.beta != 1))
+  // The remaining accumulated axes add to the output, which therefore must be 0 at first, unless the caller wants to
+  // accumulate, too.
+  const bool keeps_old_output = filter.beta == 1;
+  const bool adds_to_output = std::ranges::any_of(loops.copy_axes, is_accumulated_axis);
+  if (filter.zero_output || (adds_to_output && !keeps_old_output))
     zero_batch_output(filter.output_tensor, batch_size, out_stride, out);
 
+  const VELTDataType in_type = filter.input_loop.data_type;
+  const VELTDataType out_type = filter.output_loop.data_type;
+  const copy_options options = make_copy_options(filter, algorithm, keeps_old_output || adds_to_output);
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
   if (algorithm != copy_algorithm::sum_elements) {
-    run_copy(plan_copy({loop_axes.begin(), loop_axes.end()}), threads, out, in,
+    run_copy(plan_copy({loops.copy_axes.begin(), loops.copy_axes.end()}), threads, out, in,
              element_conversion(in_type, out_type, options));
     return 0;
   }
   loop_nest<2> output_nest;
-  for (const copy_axis& axis : loop_axes) output_nest.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
+  for (const copy_axis& axis : loops.copy_axes) output_nest.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
   remove_unit_dimensions(output_nest);
   merge_dimensions(output_nest);
-  run_summed_copy(output_nest, sum_nest, threads, out, out_type, in, in_type, options,
+  run_summed_copy(output_nest, loops.sum_nest, threads, out, out_type, in, in_type, options,
                   accumulates_in_16_bits(filter.parameters));
   return 0;
 }

@@ -12,11 +12,12 @@
 namespace velt {
 namespace {
 
+// Returns the type of the sums, as `run_summed_copy` describes it.
 VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool has_sum_axes, bool fp16_sums) {
   const auto can_sum_in_output_type = [=] {
-    if (is_fp16_or_bf16(out_type))
-      return out_type == in_type ? fp16_sums : in_type != VELTDataTypeFloat32 && !has_sum_axes;
-    if (out_type == VELTDataTypeBoolean) return in_type == out_type;
+    if (is_fp16_or_bf16(out_type) && in_type == out_type) return fp16_sums;
+    if (is_fp16_or_bf16(out_type)) return in_type != VELTDataTypeFloat32 && !has_sum_axes;
+    if (out_type == VELTDataTypeBoolean) return in_type == VELTDataTypeBoolean;
     return !is_floating(out_type) && !is_floating(in_type);
   };
   return can_sum_in_output_type() ? out_type : data_type_of<float>;
@@ -27,96 +28,155 @@ VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool h
 // element, each term is multiplied by the factor, and the sum is stored without conversion.
 class row_accumulator {
  public:
-  static constexpr size_t capacity = 1024;
+  static constexpr size_t capacity = 1024;         // maximum number of output elements that are computed at once
 
   row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
                   const copy_options& copy_settings, bool sums_start_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
     // Quantized integers are only converted with their scale and bias if the output is a floating-point type.
-    copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
-                         sums_start_from_output ? copy_settings.factor : 1, false, true};
-    term_conversion_ = {in_type, sum_type, options};
-    single_term_conversion_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
-    options.accumulate = true;
-    accumulating_conversion_ = {in_type, sum_type, options};
-    if (!sums_start_from_output) sum_scaling_ = {sum_type, sum_type, {{}, copy_settings.factor}};
-    sum_to_output_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !sums_start_from_output}};
-    output_to_sum_ = {out_type, sum_type, {{}, 1, true}};
+    const quantization in_quantization = is_floating(out_type) ? copy_settings.source_quantization : quantization{};
+    const float term_factor = sums_start_from_output ? copy_settings.factor : 1;
+    copy_options term_options = {
+        .source_quantization = in_quantization, .factor = term_factor, .accumulate = false, .round_product = true};
+    term_conversion_ = {in_type, sum_type, term_options};
+    term_options.accumulate = true;
+    accumulating_conversion_ = {in_type, sum_type, term_options};
+    single_term_conversion_ = {
+        in_type, sum_type, {.source_quantization = in_quantization, .round_product = true, .adds_zero = true}};
+
+    output_to_sum_ = {out_type, sum_type, {.source_quantization = {}, .accumulate = true}};
+    if (!sums_start_from_output)
+      sum_scaling_ = {sum_type, sum_type, {.source_quantization = {}, .factor = copy_settings.factor}};
+    const bool adds_sum_to_output = copy_settings.accumulate && !sums_start_from_output;
+    sum_to_output_ = {sum_type, out_type, {.source_quantization = {}, .accumulate = adds_sum_to_output}};
   }
 
-  // Computes at most `capacity` equally spaced output elements. Strides are in bytes.
-  void compute_outputs(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
-                       ptrdiff_t in_stride) const {
-    const size_t out_element_size = sum_to_output_.destination_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(out_element_size);
-    const bool is_packed_output = out_stride == packed_stride;
-    alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], packed_out[capacity * sizeof(uint64_t)];
-    if (!is_packed_output && (sums_start_from_output_ || sum_to_output_.accumulates()))
-      copy_segments(out_element_size, output_count, out, out_stride, packed_out, packed_stride);
-    std::byte* const out_row = is_packed_output ? out : packed_out;
-    const bool has_single_terms = term_nest_.rank == 0 && !sums_start_from_output_;
-    std::byte* const sums = has_single_terms && sum_to_output_.is_plain_copy() ? out_row : buffer;
-    if (has_single_terms) convert_single_terms(output_count, in, in_stride, sums);
-    else add_terms(output_count, in, in_stride, sums, out_row);
-    if (!sum_scaling_.is_plain_copy()) sum_scaling_.convert(output_count, sums, sums);
-    if (sums != out_row) sum_to_output_.convert(output_count, sums, out_row);
-    if (!is_packed_output) copy_segments(out_element_size, output_count, packed_out, packed_stride, out, out_stride);
+  // Computes equally spaced output elements. Strides are in bytes.
+  void compute_row(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                   ptrdiff_t in_stride) const {
+    for (size_t first = 0; first < output_count; first += capacity) {
+      const auto first_output = static_cast<ptrdiff_t>(first);
+      compute_outputs(std::min(capacity, output_count - first), out + first_output * out_stride, out_stride,
+                      in + first_output * in_stride, in_stride);
+    }
   }
 
  private:
+  // Memory for the terms, sums or results of `capacity` output elements of any type.
+  struct alignas(64) element_buffer { std::byte data[capacity * sizeof(uint64_t)]; };
+
+  // Computes at most `capacity` equally spaced output elements.
+  void compute_outputs(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                       ptrdiff_t in_stride) const {
+    const size_t element_size = sum_to_output_.destination_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(element_size);
+    if (out_stride == packed_stride) return compute_packed_outputs(output_count, out, in, in_stride);
+    element_buffer packed_out;
+    const bool reads_old_output = sums_start_from_output_ || sum_to_output_.accumulates();
+    if (reads_old_output) copy_segments(element_size, output_count, out, out_stride, packed_out.data, packed_stride);
+    compute_packed_outputs(output_count, packed_out.data, in, in_stride);
+    copy_segments(element_size, output_count, packed_out.data, packed_stride, out, out_stride);
+  }
+
+  // Computes at most `capacity` contiguous output elements.
+  void compute_packed_outputs(size_t output_count, std::byte* out, const std::byte* in, ptrdiff_t in_stride) const {
+    element_buffer buffer;
+    std::byte* sums = buffer.data;
+    const bool has_single_terms = term_nest_.rank == 0 && !sums_start_from_output_;
+    if (has_single_terms) {
+      const bool are_sums_results = sum_to_output_.is_plain_copy();
+      if (are_sums_results) sums = out;
+      convert_single_terms(output_count, in, in_stride, sums);
+    } else {
+      add_terms(output_count, in, in_stride, sums, out);
+    }
+    if (!sum_scaling_.is_plain_copy()) sum_scaling_.convert(output_count, sums, sums);
+    if (sums != out) sum_to_output_.convert(output_count, sums, out);
+  }
+
   // Computes sums of one term. Reads all terms before it writes the first sum, because the output may overlap the input
   // if it has smaller strides.
   void convert_single_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
-    alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
-    const size_t in_element_size = single_term_conversion_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
-    if (in_stride != packed_stride)
-      copy_segments(in_element_size, output_count, in, in_stride, packed_terms, packed_stride);
-    single_term_conversion_.convert(output_count, in_stride != packed_stride ? packed_terms : in, sums);
+    const size_t element_size = single_term_conversion_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(element_size);
+    if (in_stride == packed_stride) return single_term_conversion_.convert(output_count, in, sums);
+    element_buffer packed_terms;
+    copy_segments(element_size, output_count, in, in_stride, packed_terms.data, packed_stride);
+    single_term_conversion_.convert(output_count, packed_terms.data, sums);
   }
 
+  // Computes sums of several terms, or sums that start from the old output.
   void add_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
+    auto* const fp32_sums = reinterpret_cast<float*>(sums);
+    const bool has_few_long_sums = output_count < 8 && term_nest_.rank != 0 && term_nest_.size[0] >= 16;
     const auto add_terms_in_range = [&](range term_range) {
-      if (term_range.begin == 0 && sums_start_from_output_) output_to_sum_.convert(output_count, old_output, sums);
-      if (output_count < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
-        complete_one_sum_at_a_time(output_count, in, in_stride, term_range, reinterpret_cast<float*>(sums));
+      const bool is_first_range = term_range.begin == 0;
+      if (is_first_range && sums_start_from_output_) output_to_sum_.convert(output_count, old_output, sums);
+      if (is_fp32 && has_few_long_sums) complete_one_sum_at_a_time(output_count, in, in_stride, term_range, fp32_sums);
       else add_one_term_to_each_sum(output_count, in, in_stride, term_range, sums);
     };
-    if (is_fp32)
-      return accumulate_sums(reinterpret_cast<float*>(sums), output_count, term_nest_.run_count(), add_terms_in_range);
+    if (is_fp32) return accumulate_sums(fp32_sums, output_count, term_nest_.run_count(), add_terms_in_range);
     std::memset(sums, 0, output_count * accumulating_conversion_.destination_size());
     add_terms_in_range(all_runs(term_nest_));
   }
 
-  // Adds the first term to each sum, then the second term to each sum, and so on. If the terms of a sum are contiguous,
-  // but the terms of adjacent sums aren't, blocks of terms are transposed first.
+  // Adds the first term to each sum, then the second term to each sum, and so on.
   void add_one_term_to_each_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                 std::byte* sums) const {
-    const size_t in_element_size = accumulating_conversion_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
-    constexpr size_t buffer_size = 0x4000;
-    alignas(64) std::byte buffer[buffer_size];
-    for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t count) {
-      const std::byte* in_row = in + loop_offsets[0] * packed_stride;
-      const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
-      if (in_stride == packed_stride) {
-        for (; count != 0; --count, in_row += term_stride) accumulating_conversion_.convert(output_count, in_row, sums);
-      } else if (term_stride == packed_stride && count > 1 && in_stride > 0) {
-        const size_t terms_per_block = buffer_size / (output_count * in_element_size);
-        for (size_t first = 0; first < count; first += terms_per_block) {
-          const size_t block_terms = std::min(terms_per_block, count - first);
-          transpose_2d(in_element_size, block_terms, output_count, in_row + first * in_element_size,
-                       static_cast<size_t>(in_stride / packed_stride), buffer, output_count);
-          for (size_t k = 0; k < block_terms; ++k)
-            accumulating_conversion_.convert(output_count, buffer + k * output_count * in_element_size, sums);
-        }
-      } else {
-        for (; count != 0; --count, in_row += term_stride) {
-          copy_segments(in_element_size, output_count, in_row, in_stride, buffer, packed_stride);
-          accumulating_conversion_.convert(output_count, buffer, sums);
-        }
+    const auto packed_stride = static_cast<ptrdiff_t>(accumulating_conversion_.source_size());
+    if (in_stride == packed_stride) return add_contiguous_rows(output_count, in, term_range, sums);
+    const bool are_terms_of_a_sum_contiguous = term_nest_.stride[0][0] == 1 && term_nest_.size[0] > 1;
+    if (are_terms_of_a_sum_contiguous && in_stride > 0)
+      return add_transposed_terms(output_count, in, static_cast<size_t>(in_stride), term_range, sums);
+    add_strided_rows(output_count, in, in_stride, term_range, sums);
+  }
+
+  // Adds terms if those of adjacent sums are contiguous.
+  void add_contiguous_rows(size_t output_count, const std::byte* in, range term_range, std::byte* sums) const {
+    const auto element_size = static_cast<ptrdiff_t>(accumulating_conversion_.source_size());
+    for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
+      const std::byte* row = in + loop_offsets[0] * element_size;
+      for (size_t k = 0; k < term_count; ++k) {
+        accumulating_conversion_.convert(output_count, row, sums);
+        row += term_nest_.stride[0][0] * element_size;
+      }
+    });
+  }
+
+  // Adds terms if those of one sum are contiguous, but those of adjacent sums aren't. Transposes blocks of terms first,
+  // so that the terms of adjacent sums become contiguous.
+  void add_transposed_terms(size_t output_count, const std::byte* in, size_t in_stride, range term_range,
+                            std::byte* sums) const {
+    const size_t element_size = accumulating_conversion_.source_size();
+    const size_t row_bytes = output_count * element_size;
+    alignas(64) std::byte block[size_t{1} << 14];  // small enough to stay in L1
+    const size_t max_block_terms = sizeof block / row_bytes;
+    for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
+      const std::byte* const terms = in + loop_offsets[0] * static_cast<ptrdiff_t>(element_size);
+      for (size_t first = 0; first < term_count; first += max_block_terms) {
+        const size_t block_terms = std::min(max_block_terms, term_count - first);
+        transpose_2d(element_size, block_terms, output_count, terms + first * element_size, in_stride / element_size,
+                     block, output_count);
+        for (size_t k = 0; k < block_terms; ++k)
+          accumulating_conversion_.convert(output_count, block + k * row_bytes, sums);
+      }
+    });
+  }
+
+  // Adds terms with any strides.
+  void add_strided_rows(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
+                        std::byte* sums) const {
+    const size_t element_size = accumulating_conversion_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(element_size);
+    element_buffer packed_row;
+    for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
+      const std::byte* row = in + loop_offsets[0] * packed_stride;
+      for (size_t k = 0; k < term_count; ++k) {
+        copy_segments(element_size, output_count, row, in_stride, packed_row.data, packed_stride);
+        accumulating_conversion_.convert(output_count, packed_row.data, sums);
+        row += term_nest_.stride[0][0] * packed_stride;
       }
     });
   }
@@ -125,30 +185,44 @@ class row_accumulator {
   // `add_one_term_to_each_sum`.
   void complete_one_sum_at_a_time(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                                   float* sums) const {
-    const size_t in_element_size = accumulating_conversion_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
-    alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
-    float fp32_terms[capacity];
-    for (size_t i = 0; i < output_count; ++i, in += in_stride)
-      for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t count) {
-        const std::byte* first_term = in + loop_offsets[0] * packed_stride;
-        const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
-        for (size_t first = 0; first < count; first += capacity) {
-          const size_t chunk_size = std::min(capacity, count - first);
-          if (term_stride != packed_stride)
-            copy_segments(in_element_size, chunk_size, first_term, term_stride, packed_terms, packed_stride);
-          term_conversion_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, fp32_terms);
-          for (size_t k = 0; k < chunk_size; ++k) sums[i] += fp32_terms[k];
-          first_term += static_cast<ptrdiff_t>(chunk_size) * term_stride;
-        }
+    const auto element_size = static_cast<ptrdiff_t>(term_conversion_.source_size());
+    const ptrdiff_t term_stride = term_nest_.stride[0][0] * element_size;
+    for (size_t i = 0; i < output_count; ++i) {
+      const std::byte* const first_term = in + static_cast<ptrdiff_t>(i) * in_stride;
+      for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
+        sums[i] = add_terms_to_sum(sums[i], term_count, first_term + loop_offsets[0] * element_size, term_stride);
       });
+    }
+  }
+
+  // Adds equally spaced terms to a sum, and returns the new sum.
+  float add_terms_to_sum(float sum, size_t term_count, const std::byte* terms, ptrdiff_t term_stride) const {
+    const size_t element_size = term_conversion_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(element_size);
+    element_buffer packed_terms;
+    float fp32_terms[capacity];
+    for (size_t first = 0; first < term_count; first += capacity) {
+      const size_t chunk_size = std::min(capacity, term_count - first);
+      const std::byte* chunk = terms + static_cast<ptrdiff_t>(first) * term_stride;
+      if (term_stride != packed_stride) {
+        copy_segments(element_size, chunk_size, chunk, term_stride, packed_terms.data, packed_stride);
+        chunk = packed_terms.data;
+      }
+      term_conversion_.convert(chunk_size, chunk, fp32_terms);
+      for (size_t k = 0; k < chunk_size; ++k) sum += fp32_terms[k];
+    }
+    return sum;
   }
 
   loop_nest<1> term_nest_;
   VELTDataType sum_type_;
   bool sums_start_from_output_;
-  element_conversion term_conversion_, single_term_conversion_, accumulating_conversion_, sum_scaling_, sum_to_output_,
-      output_to_sum_;
+  // Conversions from the input to the type of the sums. The first one converts sums of one term, the second one terms
+  // that are added afterwards, and the third one adds terms to the sums.
+  element_conversion single_term_conversion_, term_conversion_, accumulating_conversion_;
+  element_conversion output_to_sum_;               // adds old output elements to the sums
+  element_conversion sum_scaling_;                 // multiplies sums by the factor
+  element_conversion sum_to_output_;
 };
 
 // Chooses the axis for the innermost loop over output elements, which are computed row by row along this axis:
@@ -156,34 +230,84 @@ class row_accumulator {
 // - an axis that is contiguous in the input, if it has at least 16 elements, or any length if each sum has many terms
 // - otherwise, of the axes with at least 64 elements, the one with the smallest output stride
 // - otherwise, the longest axis
+//
+// Returns the rank of the nest if all axes have an output stride of 0.
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
-  const size_t min_size = term_nest.size[0] > max_fp32_terms ? 1 : 16;
-  const auto priority = [&](size_t k) {
-    const auto size = static_cast<ptrdiff_t>(output_nest.size[k]);
-    return size >= 64 ? std::pair(true, -std::abs(output_nest.stride[0][k])) : std::pair(false, size);
+  const auto& [out_strides, in_strides] = output_nest.stride;
+  const size_t min_contiguous_size = term_nest.size[0] > max_fp32_terms ? 1 : 16;
+  for (size_t k = 0; k < output_nest.rank; ++k)
+    if (out_strides[k] != 0 && in_strides[k] == 1 && output_nest.size[k] >= min_contiguous_size) return k;
+
+  const auto is_better_axis = [&](size_t a, size_t b) {
+    constexpr size_t min_long_size = 64;
+    const bool is_a_long = output_nest.size[a] >= min_long_size;
+    const bool is_b_long = output_nest.size[b] >= min_long_size;
+    if (is_a_long && is_b_long) return std::abs(out_strides[a]) < std::abs(out_strides[b]);
+    return output_nest.size[a] > output_nest.size[b];
   };
   size_t best_axis = output_nest.rank;
   for (size_t k = 0; k < output_nest.rank; ++k) {
-    if (output_nest.stride[0][k] == 0) continue;
-    if (output_nest.stride[1][k] == 1 && output_nest.size[k] >= min_size) return k;
-    if (best_axis == output_nest.rank || priority(k) > priority(best_axis)) best_axis = k;
+    if (out_strides[k] == 0) continue;
+    if (best_axis == output_nest.rank || is_better_axis(k, best_axis)) best_axis = k;
   }
   return best_axis;
 }
 
+// The loops over the output elements of a summed copy. `row_nest` visits the rows, and each row has `row_length`
+// elements. The strides within a row are in bytes.
+struct output_rows {
+  loop_nest<2> row_nest;
+  size_t row_length = 1;
+  ptrdiff_t out_stride = 0, in_stride = 0;
+  // The number of successive iterations of `row_nest` that add to the same output elements. A single thread must
+  // execute them.
+  size_t runs_per_output = 1;
+};
+
+// Splits the loops of `output_nest` into rows and the elements of a row. Leaves out axes with an output stride of 0 if
+// `has_accumulated_terms`, because `term_nest` contains them.
+output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest, bool has_accumulated_terms,
+                             size_t out_element_size, size_t in_element_size) {
+  const auto& [out_strides, in_strides] = output_nest.stride;
+  output_rows rows;
+  const size_t row_axis = choose_inner_axis(output_nest, term_nest);
+  if (row_axis < output_nest.rank) {
+    rows.row_length = output_nest.size[row_axis];
+    rows.out_stride = out_strides[row_axis] * static_cast<ptrdiff_t>(out_element_size);
+    rows.in_stride = in_strides[row_axis] * static_cast<ptrdiff_t>(in_element_size);
+  }
+  // The axes with an output stride of 0 become the innermost loops.
+  for (size_t k = 0; k < output_nest.rank; ++k) {
+    if (out_strides[k] != 0 || has_accumulated_terms) continue;
+    rows.row_nest.add_dimension(output_nest.size[k], {out_strides[k], in_strides[k]});
+    rows.runs_per_output *= output_nest.size[k];
+  }
+  for (size_t k = 0; k < output_nest.rank; ++k) {
+    if (out_strides[k] == 0 || k == row_axis) continue;
+    rows.row_nest.add_dimension(output_nest.size[k], {out_strides[k], in_strides[k]});
+  }
+  return rows;
+}
+
 // Splits the sums into about 64 chunks for threads, if there are at least 2^17 terms in total. If there are fewer than
 // 64 rows, divides rows into chunks of at least `min_columns` output elements.
-work_split split_sums(size_t row_count, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
-  work_split split = make_single_chunk(row_count, row_length);
-  constexpr size_t chunk_count = 64;
-  if (single_thread || row_count * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
-  if (row_count >= chunk_count) split.runs_per_chunk = (row_count - 1) / chunk_count + 1;
-  else {
+work_split split_sums(const output_rows& rows, size_t term_count, size_t min_columns, bool single_thread) {
+  constexpr size_t chunk_count = 64, min_parallel_terms = size_t{1} << 17;
+  const size_t row_count = rows.row_nest.run_count();
+  const size_t output_count = row_count * rows.row_length;
+  work_split split = make_single_chunk(row_count, rows.row_length);
+  if (single_thread || output_count * std::max<size_t>(term_count, 1) < min_parallel_terms) return split;
+  if (row_count >= chunk_count) {
+    split.runs_per_chunk = (row_count - 1) / chunk_count + 1;
+  } else {
+    const size_t chunk_length = (output_count / chunk_count / min_columns + 1) * min_columns;
     split.runs_per_chunk = 1;
-    split.run_chunk_length =
-        std::min(row_length, (row_length * row_count / chunk_count / min_columns + 1) * min_columns);
+    split.run_chunk_length = std::min(rows.row_length, chunk_length);
   }
-  split.parallel = split.runs_per_chunk < row_count || split.run_chunk_length < row_length;
+  split.parallel = split.runs_per_chunk < row_count || split.run_chunk_length < rows.row_length;
+  // Rows that add to the same output elements stay in one chunk.
+  const size_t outputs_per_chunk = (split.runs_per_chunk - 1) / rows.runs_per_output + 1;
+  split.runs_per_chunk = outputs_per_chunk * rows.runs_per_output;
   return split;
 }
 
@@ -193,55 +317,32 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
                      VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {
   const VELTDataType sum_type = choose_sum_type(out_type, in_type, sum_nest.rank != 0, fp16_sums);
-  const auto out_element_size = static_cast<ptrdiff_t>(element_bytes(out_type)),
-             in_element_size = static_cast<ptrdiff_t>(element_bytes(in_type));
-
   // Along output axes of stride 0, all input elements are added to the same output element. If possible, these axes are
   // summed up like those of `sum_nest`. This requires that the sums have the type of the output and are added to its
   // old elements.
-  const auto accumulates_in_output = [&](size_t k) { return output_nest.stride[0][k] == 0; };
+  const bool sums_start_from_output = sum_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
   loop_nest<1> term_nest = sum_nest;
-  const bool sums_start_from_output = term_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
-  if (sums_start_from_output)
-    for (size_t k = 0; k < output_nest.rank; ++k)
-      if (accumulates_in_output(k)) term_nest.add_dimension(output_nest.size[k], {output_nest.stride[1][k]});
+  for (size_t k = 0; k < output_nest.rank && sums_start_from_output; ++k)
+    if (output_nest.stride[0][k] == 0) term_nest.add_dimension(output_nest.size[k], {output_nest.stride[1][k]});
   merge_dimensions(term_nest);
+
+  const size_t out_element_size = element_bytes(out_type);
+  const size_t in_element_size = element_bytes(in_type);
+  const output_rows rows =
+      plan_output_rows(output_nest, term_nest, sums_start_from_output, out_element_size, in_element_size);
+  // If the input is contiguous along the rows, each chunk must contain many columns, since long contiguous reads are
+  // fastest.
+  const bool has_contiguous_rows = rows.in_stride == static_cast<ptrdiff_t>(in_element_size);
+  const size_t min_columns = has_contiguous_rows ? row_accumulator::capacity : 16;
+  const work_split split = split_sums(rows, term_nest.run_count(), min_columns, threads == 1);
+
   const row_accumulator accumulator(term_nest, sum_type, out_type, in_type, copy_settings, sums_start_from_output);
-
-  // `outer_nest` loops over the rows of output elements. Its innermost loops are the axes with an output stride of 0
-  // that `accumulator` doesn't sum up. A single thread must execute these loops, because they add to the same output
-  // elements.
-  const size_t inner_axis = choose_inner_axis(output_nest, term_nest);
-  const bool has_inner_axis = inner_axis < output_nest.rank;
-  const size_t inner_size = has_inner_axis ? output_nest.size[inner_axis] : 1;
-  const ptrdiff_t out_stride = has_inner_axis ? output_nest.stride[0][inner_axis] * out_element_size : 0,
-                  in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_element_size : 0;
-  loop_nest<2> outer_nest;
-  size_t runs_per_output = 1;
-  for (const bool adds_accumulated_axes : {true, false})
-    for (size_t k = 0; k < output_nest.rank; ++k) {
-      if (k == inner_axis || accumulates_in_output(k) != adds_accumulated_axes ||
-          (adds_accumulated_axes && sums_start_from_output))
-        continue;
-      outer_nest.add_dimension(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
-      if (adds_accumulated_axes) runs_per_output *= output_nest.size[k];
-    }
-
-  // If the input is contiguous along the inner axis, each chunk must contain many columns, since long contiguous reads
-  // are fastest.
-  const size_t min_columns = in_stride == in_element_size ? row_accumulator::capacity : 16;
-  work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
-  split.runs_per_chunk = (split.runs_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
-  for_each_chunk(split, inner_size, threads, [&](range rows, size_t column, size_t count) {
-    for_each_run(outer_nest, rows, [&](const auto& run_offsets, size_t) {
-      for (size_t i = column; i < column + count; i += row_accumulator::capacity)
-        accumulator.compute_outputs(
-            std::min(row_accumulator::capacity, column + count - i),
-            static_cast<std::byte*>(out) + run_offsets[0] * out_element_size + static_cast<ptrdiff_t>(i) * out_stride,
-            out_stride,
-            static_cast<const std::byte*>(in) + run_offsets[1] * in_element_size +
-                static_cast<ptrdiff_t>(i) * in_stride,
-            in_stride);
+  for_each_chunk(split, rows.row_length, threads, [&](range chunk_rows, size_t first_column, size_t column_count) {
+    const auto column = static_cast<ptrdiff_t>(first_column);
+    for_each_run(rows.row_nest, chunk_rows, [&](const auto& row_offsets, size_t) {
+      std::byte* const out_row = element_ptr(out, out_type, row_offsets[0]) + column * rows.out_stride;
+      const std::byte* const in_row = element_ptr(in, in_type, row_offsets[1]) + column * rows.in_stride;
+      accumulator.compute_row(column_count, out_row, rows.out_stride, in_row, rows.in_stride);
     });
   });
 }
