@@ -18,49 +18,72 @@ bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescripto
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
 }
 
+bool has_simple_layout(const VELTNDArrayDescriptor& tensor) {
+  constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
+                                        VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
+  return std::ranges::find(layouts, tensor.layout) != std::end(layouts);
+}
+
+// Whether a tensor has at least one and at most `max_count` elements.
+bool has_few_elements(const VELTNDArrayDescriptor& tensor, size_t rank, size_t max_count) {
+  size_t max_remaining_count = max_count;          // maximum for the product of the sizes that follow
+  for (size_t k = 0; k < rank; ++k) {
+    if (tensor.size[k] == 0 || tensor.size[k] > max_remaining_count) return false;
+    max_remaining_count /= tensor.size[k];
+  }
+  return true;
+}
+
+constexpr size_t max_small_rank = 3;
+
 // Whether `copy_small_tensor` can copy this tensor. The tensor must have at most 256 KB, and both descriptors must have
 // the same type and simple layouts.
 bool can_copy_without_filter(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
-  constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
-                                        VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
-  const auto is_simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
+  constexpr size_t max_small_bytes = size_t{1} << 18;
+  if (rank > max_small_rank) return false;
   const size_t element_size = get_data_size(dest.data_type);
-  if (dest.flags != 0 || dest.data_type != src.data_type ||
-      (element_size != 1 && element_size != 2 && element_size != 4) || !dest.data || !src.data ||
-      !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
-    return false;
-  size_t max_remaining_elements = 0x40000 / element_size;  // maximum for the product of the sizes that follow
-  for (size_t k = 0; k < rank; ++k) {
-    if (dest.size[k] == 0 || dest.size[k] > max_remaining_elements) return false;
-    max_remaining_elements /= dest.size[k];
-  }
-  return true;
+  const bool has_word_size = element_size == 1 || element_size == 2 || element_size == 4;
+  if (!has_word_size) return false;
+  return dest.flags == 0 && dest.data_type == src.data_type && dest.data && src.data && has_simple_layout(dest) &&
+         has_simple_layout(src) && have_equal_sizes(dest, src, rank) &&
+         has_few_elements(dest, rank, max_small_bytes / element_size);
 }
 
 // Copies a small tensor. In all layouts that `can_copy_without_filter` accepts, the first dimension has the smallest
 // stride.
 void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, size_t rank) {
-  copy_axis axes[3];
-  size_t out_stride = 1, in_stride = 1;            // strides of contiguous elements, if a stride is 0
+  copy_axis axes[max_small_rank];
+  size_t packed_out_stride = 1, packed_in_stride = 1;
   for (size_t k = 0; k < rank; ++k) {
-    out_stride = dest.stride[k] ? dest.stride[k] : out_stride;
-    in_stride = src.stride[k] ? src.stride[k] : in_stride;
-    axes[k] = {dest.size[k], static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)};
-    out_stride *= dest.size[k];
-    in_stride *= dest.size[k];
+    // A stride of 0 in a descriptor means that the elements are contiguous.
+    const size_t out_stride = dest.stride[k] != 0 ? dest.stride[k] : packed_out_stride;
+    const size_t in_stride = src.stride[k] != 0 ? src.stride[k] : packed_in_stride;
+    axes[k] = {.size = dest.size[k],
+               .out_stride = static_cast<ptrdiff_t>(out_stride),
+               .in_stride = static_cast<ptrdiff_t>(in_stride)};
+    packed_out_stride = out_stride * dest.size[k];
+    packed_in_stride = in_stride * dest.size[k];
   }
+  // Copies elements as unsigned integers of the same size.
   constexpr VELTDataType word_types[] = {VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32};
   const VELTDataType word_type = word_types[std::countr_zero(element_bytes(dest.data_type))];
-  run_copy(plan_copy({axes, rank}), true, dest.data, word_type, src.data, word_type);
+  constexpr bool single_thread = true;
+  run_copy(plan_copy({axes, rank}), single_thread, dest.data, word_type, src.data, word_type);
 }
 
+// Copies `src` to `dest`. The index strings tell which dimensions correspond (see `create_copysum_filter`). Returns 0
+// on success, -2 if the tensors don't match, and -3 if a tensor has no data.
 int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest,
                      const char* input_indices, const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
+  constexpr float factor = 1, old_output_factor = 0;
   alignas(copysum_filter) std::byte filter_storage[sizeof(copysum_filter)];
-  const copysum_filter* const filter = create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, 1, 0,
-                                                             &dest, parameters, filter_storage);
+  const copysum_filter* const filter =
+      create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, factor, old_output_factor, &dest,
+                            parameters, filter_storage);
   if (!filter) return -2;
-  return apply_copysum_filter(*filter, 1, src.data, 0, dest.data, 0) == 0 ? 0 : -3;
+  constexpr size_t batch_size = 1, batch_stride = 0;
+  const int status = apply_copysum_filter(*filter, batch_size, src.data, batch_stride, dest.data, batch_stride);
+  return status == 0 ? 0 : -3;
 }
 
 }  // namespace
@@ -71,14 +94,18 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
   const size_t rank = get_rank(*dest);
   if (rank != get_rank(*src))
     return report_failure_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
-  if (rank <= 3 && can_copy_without_filter(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
+  if (can_copy_without_filter(*dest, *src, rank)) {
+    copy_small_tensor(*dest, *src, rank);
+    return 0;
+  }
 
   // A row-major matrix and a last-major matrix of equal sizes can be copied to each other as if both had the same
   // layout.
   VELTNDArrayDescriptor out = *dest, in = *src;
   const auto differ_only_in_matrix_layout = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
+    constexpr size_t matrix_rank = 2;
     return a.layout == VELTDataLayoutRowMajorMatrix && b.layout == VELTDataLayout2DLastMajor &&
-           have_equal_sizes(a, b, 2);
+           have_equal_sizes(a, b, matrix_rank);
   };
   if (differ_only_in_matrix_layout(out, in) || differ_only_in_matrix_layout(in, out))
     out.layout = in.layout = VELTDataLayout2DLastMajor;
@@ -98,10 +125,12 @@ int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescri
         "dimension of tensor is %zu\n",
         low, high, rank);
   if (rank > max_rank) return report_failure_with_errno<-2>("Unsupported layout: %d\n", static_cast<int>(dest->layout));
-  char input[] = "ijklmnpq", output[] = "ijklmnpq";
-  input[rank] = output[rank] = 0;
-  std::swap(output[low], output[high]);
-  return copy_with_filter("internal_transpose", output, *dest, input, *src, parameters);
+  // Index strings with one character for each dimension. Those of both axes are exchanged in the output.
+  char input_indices[] = "ijklmnpq", output_indices[] = "ijklmnpq";
+  input_indices[rank] = '\0';
+  output_indices[rank] = '\0';
+  std::swap(output_indices[low], output_indices[high]);
+  return copy_with_filter("internal_transpose", output_indices, *dest, input_indices, *src, parameters);
 }
 
 }  // namespace velt

@@ -32,8 +32,8 @@ bool check_permute_layer(const permute_layer_parameters* layer) {
     return log_error("VELT Permute Filter: illegal input descriptor");
   if (validate_ndarray_descriptor(layer->o_desc) != 0)
     return log_error("VELT Permute Filter: illegal output descriptor");
-  const size_t in_rank = descriptor_size_count(layer->i_desc.layout),
-               out_rank = descriptor_size_count(layer->o_desc.layout);
+  const size_t in_rank = descriptor_size_count(layer->i_desc.layout);
+  const size_t out_rank = descriptor_size_count(layer->o_desc.layout);
   if (in_rank != out_rank)
     return log_error(
         "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
@@ -47,13 +47,15 @@ bool check_permute_layer(const permute_layer_parameters* layer) {
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_permute_layer(layer)) return nullptr;
   text<16> in_indices, out_indices;  // index strings with one digit for each dimension
-  for (size_t i = 0; i < descriptor_size_count(layer->i_desc.layout); ++i) {
+  const size_t rank = descriptor_size_count(layer->i_desc.layout);
+  for (size_t i = 0; i < rank; ++i) {
     in_indices.append("%zu", i);
     out_indices.append("%zu", size_t{layer->permutation[i]});
   }
   const text<48> name("in_%s -> out_%s", in_indices.c_str(), out_indices.c_str());
-  return create_copysum_filter(name.c_str(), "in", in_indices.c_str(), "out", out_indices.c_str(), &layer->i_desc, 1, 0,
-                               &layer->o_desc, parameters);
+  constexpr float factor = 1, old_output_factor = 0;
+  return create_copysum_filter(name.c_str(), "in", in_indices.c_str(), "out", out_indices.c_str(), &layer->i_desc,
+                               factor, old_output_factor, &layer->o_desc, parameters);
 }
 
 }  // namespace velt

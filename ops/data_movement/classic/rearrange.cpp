@@ -15,6 +15,20 @@ size_t find_rank_from_sizes(const VELTNDArrayDescriptor& tensor) {
   return static_cast<size_t>(std::ranges::find(tensor.size, 0u) - tensor.size);
 }
 
+bool has_shuffle_layout(const VELTNDArrayDescriptor& tensor) {
+  constexpr VELTDataLayout layouts[] = {VELTDataLayout3DFirstMajor, VELTDataLayout4DLastMajor,
+                                        VELTDataLayout4DFirstMajor, VELTDataLayout5DLastMajor,
+                                        VELTDataLayout5DFirstMajor};
+  return std::ranges::find(layouts, tensor.layout) != std::end(layouts);
+}
+
+// Whether the view that `ndarray_to_canonical` makes of a tensor lists the rows of a matrix before its columns. This is
+// the case for row-major matrices and for first-major layouts, which have odd codes.
+bool lists_rows_first(const VELTNDArrayDescriptor& tensor) {
+  const bool is_first_major = tensor.layout % 2 != 0;
+  return is_first_major || tensor.layout == VELTDataLayoutRowMajorMatrix;
+}
+
 }  // namespace
 
 int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
@@ -33,19 +47,19 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
   if (in.layout == VELTDataLayout3DLastMajor)
     return report_failure_with_errno("VELT Shuffle: input/output layouts should correspond to either VELTDataLayout3D- "
                                      "LastMajor or FirstMajor.");
-  constexpr VELTDataLayout layouts[] = {VELTDataLayout3DFirstMajor, VELTDataLayout4DLastMajor,
-                                        VELTDataLayout4DFirstMajor, VELTDataLayout5DLastMajor,
-                                        VELTDataLayout5DFirstMajor};
   view in_view, out_view;
-  if (std::ranges::count(layouts, in.layout) == 0 || ndarray_to_last_major(in, in_view) != 0 ||
-      ndarray_to_last_major(out, out_view) != 0 || in_view.rank != rank)
-    return report_failure_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
+  const bool is_supported = has_shuffle_layout(in) && ndarray_to_last_major(in, in_view) == 0 &&
+                            ndarray_to_last_major(out, out_view) == 0 && in_view.rank == rank;
+  if (!is_supported) return report_failure_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
   if (type > space_to_batch) return -1;
+
+  constexpr bool single_thread = false;
+  const int status =
+      shuffle_channels(type, with_reversed_dimensions(out_view), with_reversed_dimensions(in_view), single_thread);
+  if (status == 0) return 0;
   const bool moves_channels_to_space = type == pixel_shuffle || type == depth_to_space;
-  return shuffle_channels(type, with_reversed_dimensions(out_view), with_reversed_dimensions(in_view), false) == 0
-             ? 0
-             : report_failure_with_errno(moves_channels_to_space ? "VELT Shuffle: input and output sizes are not valid"
-                                                                 : "VELT Shuffle: input and output sizes do not match");
+  return report_failure_with_errno(moves_channels_to_space ? "VELT Shuffle: input and output sizes are not valid"
+                                                           : "VELT Shuffle: input and output sizes do not match");
 }
 
 int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
@@ -60,9 +74,8 @@ int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in
         "less than two.");
   if (!std::equal(in_view.size, in_view.size + in_view.rank, out_view.size))
     return report_failure_with_errno("VELT Band Part: input and output sizes do not match.");
-  // `copy_band` expects matrices with rows as the first of two dimensions. First-major layouts, which have odd codes,
-  // and row-major matrices have this order. All other layouts list columns first.
-  const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
+  // `copy_band` expects matrices with rows as the first of two dimensions.
+  const bool rows_first = lists_rows_first(in);
   copy_band(lower, upper, rows_first ? out_view : with_reversed_dimensions(out_view),
             rows_first ? in_view : with_reversed_dimensions(in_view));
   return 0;
