@@ -264,9 +264,9 @@ struct output_rows {
   size_t runs_per_output = 1;
 };
 
-// Splits the loops of `output_nest` into rows and the elements of a row. Leaves out axes with an output stride of 0 if
-// `has_accumulated_terms`, because `term_nest` contains them.
-output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest, bool has_accumulated_terms,
+// Splits the loops of `output_nest` into rows and the elements of a row. `sums_accumulated_axes` tells that `term_nest`
+// contains the axes with an output stride of 0, so that the rows don't need them.
+output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest, bool sums_accumulated_axes,
                              size_t out_element_size, size_t in_element_size) {
   const auto& [out_strides, in_strides] = output_nest.stride;
   output_rows rows;
@@ -278,7 +278,7 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
   }
   // The axes with an output stride of 0 become the innermost loops.
   for (size_t k = 0; k < output_nest.rank; ++k) {
-    if (out_strides[k] != 0 || has_accumulated_terms) continue;
+    if (out_strides[k] != 0 || sums_accumulated_axes) continue;
     rows.row_nest.add_dimension(output_nest.size[k], {out_strides[k], in_strides[k]});
     rows.runs_per_output *= output_nest.size[k];
   }
@@ -322,8 +322,11 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   // old elements.
   const bool sums_start_from_output = sum_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
   loop_nest<1> term_nest = sum_nest;
-  for (size_t k = 0; k < output_nest.rank && sums_start_from_output; ++k)
-    if (output_nest.stride[0][k] == 0) term_nest.add_dimension(output_nest.size[k], {output_nest.stride[1][k]});
+  if (sums_start_from_output) {
+    const auto& [out_strides, in_strides] = output_nest.stride;
+    for (size_t k = 0; k < output_nest.rank; ++k)
+      if (out_strides[k] == 0) term_nest.add_dimension(output_nest.size[k], {in_strides[k]});
+  }
   merge_dimensions(term_nest);
 
   const size_t out_element_size = element_bytes(out_type);
