@@ -27,14 +27,17 @@ view to_strided_view(const pad_tensor_view& tensor, const void* data) {
 // and returns its code.
 int make_view_in_layout_order(const VELTNDArrayDescriptor& tensor, view& result) {
   const int status = ndarray_to_last_major(tensor, result);
-  return status == 0 && tensor.layout == first_major_layout(result.rank) ? ndarray_to_canonical(tensor, result)
-                                                                         : status;
+  if (status != 0) return status;
+  const bool is_first_major = tensor.layout == first_major_layout(result.rank);
+  return is_first_major ? ndarray_to_canonical(tensor, result) : 0;
 }
 
 using pad_amount_array = std::array<pad_amount, max_rank>;
-pad_amount_array get_pad_amounts(const velt_graph_pad_params& params) {
+
+// Returns the border sizes in the order of the layer's descriptors, unlike `velt_graph_pad_params::get_pad_amounts`.
+pad_amount_array pad_amounts_in_layout_order(const velt_graph_pad_params& params) {
   pad_amount_array result;
-  for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {params.lpad[k], params.rpad[k]};
+  for (size_t k = 0; k < params.input.ndim; ++k) result[k] = {.before = params.lpad[k], .after = params.rpad[k]};
   return result;
 }
 
@@ -44,56 +47,82 @@ const padding_filter& as_padding_filter(const filter_record& filter) {
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-bool check_padding_layer(const padding_layer_parameters& layer) {
+constexpr size_t max_padded_rank = 4;
+
+bool has_supported_layout(const VELTNDArrayDescriptor& tensor) {
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector,     VELTDataLayout1DLastMajor,
                                         VELTDataLayoutColumnMajorMatrix, VELTDataLayout2DLastMajor,
                                         VELTDataLayoutImageCHW,   VELTDataLayout3DLastMajor,
                                         VELTDataLayoutConvolutionWeightsOIHW, VELTDataLayout4DLastMajor};
+  return std::ranges::find(layouts, tensor.layout) != std::end(layouts);
+}
+
+bool has_supported_type(const VELTNDArrayDescriptor& tensor) {
+  const bool has_whole_bytes = whole_byte_types::index_of(tensor.data_type) < whole_byte_types::size;
+  return has_whole_bytes && tensor.data_type <= VELTDataTypeUInt32;  // uint64 and bool have larger codes
+}
+
+// Returns the border sizes in the order of the layer's descriptors.
+pad_amount_array get_pad_amounts(const padding_layer_parameters& layer, size_t rank) {
+  pad_amount_array result;
+  for (size_t k = 0; k < rank; ++k)
+    result[k] = {.before = layer.padding_size[k][0], .after = layer.padding_size[k][1]};
+  return result;
+}
+
+bool check_padded_sizes(const padding_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
-  const size_t rank = in.layout == 0 ? max_rank : layout_rank(in.layout);
-  if (rank > 4) return log_error("VELT Padding Create: Padding is not supported beyond 4-D tensors.");
-  if (layer.padding_mode > pad_symmetric) return log_error("VELT Padding Create: Undefined padding mode.");
-  if (std::ranges::count(layouts, in.layout) == 0) return log_error("VELT Padding Create: Unsupported data layout.");
-  if ((out.layout == 0 ? max_rank : layout_rank(out.layout)) != rank)
-    return log_error("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
-  const auto get_pad_amount = [&](size_t d) { return pad_amount{layer.padding_size[d][0], layer.padding_size[d][1]}; };
-  for (size_t d = 0; d < rank; ++d)
-    if (!can_pad(layer.padding_mode, in.size[d], get_pad_amount(d)))
+  const pad_amount_array amounts = get_pad_amounts(layer, rank);
+  for (size_t k = 0; k < rank; ++k)
+    if (!can_pad(layer.padding_mode, in.size[k], amounts[k]))
       return log_error("VELT Padding Create: Input dimension is too small for the padding size.");
-  for (size_t d = 0; d < rank; ++d) {
-    const auto border_size = checked_add(get_pad_amount(d).before, get_pad_amount(d).after);
-    const auto size = checked_add(border_size, uint64_t{in.size[d]});
-    if (size != out.size[d] || *border_size > UINT32_MAX)
+  for (size_t k = 0; k < rank; ++k) {
+    const auto border_size = checked_add(amounts[k].before, amounts[k].after);
+    const auto padded_size = checked_add(border_size, uint64_t{in.size[k]});
+    if (padded_size != out.size[k] || *border_size > UINT32_MAX)
       return log_error("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.",
-                       d);
+                       k);
   }
+  return true;
+}
+
+bool check_padding_layer(const padding_layer_parameters& layer) {
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
+  const size_t rank = descriptor_size_count(in.layout);
+  if (rank > max_padded_rank) return log_error("VELT Padding Create: Padding is not supported beyond 4-D tensors.");
+  if (layer.padding_mode > pad_symmetric) return log_error("VELT Padding Create: Undefined padding mode.");
+  if (!has_supported_layout(in)) return log_error("VELT Padding Create: Unsupported data layout.");
+  if (descriptor_size_count(out.layout) != rank)
+    return log_error("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
+  if (!check_padded_sizes(layer, rank)) return false;
   if (validate_ndarray_descriptor(in) != 0) return log_error("VELT Padding Create: input descriptor is illegal");
   if (validate_ndarray_descriptor(out) != 0) return log_error("VELT Padding Create: output descriptor is illegal");
-  const auto is_supported = [](VELTDataType type) { return type < 0x40021 && dispatch_by_type(type, [](auto) {}); };
-  if (!is_supported(in.data_type) || !is_supported(out.data_type))
+  if (!has_supported_type(in) || !has_supported_type(out))
     return log_error("VELT Padding Create: Unsupported data type.");
-  return in.data_type == out.data_type || log_error("VELT Padding Create: I/O data type mismatch.");
+  if (in.data_type != out.data_type) return log_error("VELT Padding Create: I/O data type mismatch.");
+  return true;
 }
 
 }  // namespace
 
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
+  if (!check_padding_layer(*layer)) return nullptr;
   view in, out;
-  if (!check_padding_layer(*layer) || make_view_in_layout_order(layer->i_desc, in) != 0 ||
-      make_view_in_layout_order(layer->o_desc, out) != 0)
-    return nullptr;
+  if (make_view_in_layout_order(layer->i_desc, in) != 0) return nullptr;
+  if (make_view_in_layout_order(layer->o_desc, out) != 0) return nullptr;
   void* const storage = filter_alloc(parameters, sizeof(padding_filter));
   if (!storage) return report_failure_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
   auto* const filter = new (storage) padding_filter{};
   filter->type = filter_type::padding;
   if (parameters) filter->parameters = *parameters;
-  pad_amount_array amounts;
-  for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
-  // the descriptor lists the innermost dimension first, but `pad_make_params` expects the outermost one first
+
+  // The descriptors list the innermost dimension first, but `pad_make_params` expects the outermost one first.
+  pad_amount_array amounts = get_pad_amounts(*layer, in.rank);
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
+  constexpr bool is_static = true;
   filter->params = pad_make_params(layer->padding_mode, layer->padding_value, with_reversed_dimensions(out),
-                                   with_reversed_dimensions(in), std::span(amounts).first(in.rank), true);
+                                   with_reversed_dimensions(in), std::span(amounts).first(in.rank), is_static);
   return filter;
 }
 
@@ -108,15 +137,19 @@ int apply_padding(const filter_record& record, const filter_call& call) {
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
   if (call.batch_size > 1 && call.out_stride == 0)
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
-  view in = to_strided_view(params.input, call.in), out = to_strided_view(params.output, call.out);
-  const pad_amount_array amounts = get_pad_amounts(params);
+  view in = to_strided_view(params.input, call.in);
+  view out = to_strided_view(params.output, call.out);
+  if (call.batch_size != 1) {
+    in = add_batch_dimension(in, call.batch_size, call.in_stride);
+    out = add_batch_dimension(out, call.batch_size, call.out_stride);
+  }
+  const pad_amount_array amounts = pad_amounts_in_layout_order(params);
   // The constant is sign-extended to 8 bytes, because elements may be 64-bit integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
-  if (call.batch_size != 1)
-    in = add_batch_dimension(in, call.batch_size, call.in_stride),
-    out = add_batch_dimension(out, call.batch_size, call.out_stride);
   return pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value);
 }
+
+// --- Gradients -----------------------------------------------------------------------------------------------
 
 bool has_expected_sizes(const view& tensor, const pad_tensor_view& expected) {
   return tensor.rank == expected.ndim && std::equal(tensor.size, tensor.size + tensor.rank, expected.size);
@@ -126,8 +159,11 @@ view make_packed_view(const view& tensor, VELTDataType type, void* data) {
   view result = tensor;
   result.data_type = type;
   result.data = data;
-  ptrdiff_t stride = 1;
-  for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) result.stride[k] = stride;
+  ptrdiff_t packed_stride = 1;
+  for (size_t k = 0; k < tensor.rank; ++k) {
+    result.stride[k] = packed_stride;
+    packed_stride *= static_cast<ptrdiff_t>(tensor.size[k]);
+  }
   return result;
 }
 
@@ -137,12 +173,74 @@ int copy_or_accumulate(const view& out, const view& in, bool accumulate) {
   options.accumulate = accumulate;
   const element_conversion conversion(in.data_type, out.data_type, options);
   if (!nest || !conversion) return -1;
-  run_copy(*nest, 1, out.data, in.data, conversion);
+  constexpr size_t threads = 1;
+  run_copy(*nest, threads, out.data, in.data, conversion);
   return 0;
 }
 
-// Computes the gradient of the padding layer's input. If the border repeats or mirrors input elements, first adds the
-// gradient of each border element to that of its input element. Then copies the gradient without the border.
+// The gradients of a batch, and how the layer pads its input. The views describe the first batch item.
+struct padding_gradients {
+  view in_delta = {}, out_delta = {};
+  size_t in_delta_stride, out_delta_stride;        // distances between batch items, in elements
+  size_t batch_size;
+  pad_amount_array amounts;
+  bool accumulate;                                 // whether to add to the old contents of `in_delta`
+
+  void advance_to_next_item() {
+    advance_data(in_delta, static_cast<ptrdiff_t>(in_delta_stride));
+    advance_data(out_delta, static_cast<ptrdiff_t>(out_delta_stride));
+  }
+};
+
+// Copies the part of `out_delta` that is inside the border to `in_delta`, or adds it.
+int copy_inner_gradient(const view& in_delta, const view& out_delta, const padding_gradients& gradients) {
+  view inner = out_delta;
+  for (size_t k = 0; k < in_delta.rank; ++k) {
+    advance_data(inner, static_cast<ptrdiff_t>(gradients.amounts[k].before) * inner.stride[k]);
+    inner.size[k] = in_delta.size[k];
+  }
+  return copy_or_accumulate(in_delta, inner, gradients.accumulate);
+}
+
+// Computes the gradient if the border is constant, so that its elements don't depend on the input.
+int backpropagate_constant_border(padding_gradients& gradients) {
+  // The gradients of batch items may overlap in memory. They must be added in order then.
+  const bool are_items_separate = spanned_elements(gradients.in_delta) <= gradients.in_delta_stride;
+  if (gradients.batch_size != 1 && are_items_separate)
+    return copy_inner_gradient(
+        add_batch_dimension(gradients.in_delta, gradients.batch_size, gradients.in_delta_stride),
+        add_batch_dimension(gradients.out_delta, gradients.batch_size, gradients.out_delta_stride), gradients);
+  for (size_t i = 0; i < gradients.batch_size; ++i) {
+    if (copy_inner_gradient(gradients.in_delta, gradients.out_delta, gradients) != 0) return -1;
+    gradients.advance_to_next_item();
+  }
+  return 0;
+}
+
+// Computes the gradient if the border repeats or mirrors input elements. First adds the gradient of each border element
+// to that of its input element, in a copy of the output's gradient.
+int backpropagate_copied_border(padding_gradients& gradients, uint32_t mode, const filter_parameters& parameters) {
+  const VELTDataType in_type = gradients.in_delta.data_type;
+  const VELTDataType out_type = gradients.out_delta.data_type;
+  const bool must_sum_in_fp32 =
+      (is_fp16_or_bf16(in_type) || is_fp16_or_bf16(out_type)) && !accumulates_in_16_bits(parameters);
+  const VELTDataType sum_type = must_sum_in_fp32 ? data_type_of<float> : out_type;
+  const call_scratch scratch(parameters, element_count(gradients.out_delta), element_bytes(sum_type));
+  if (!scratch.data) return -1;
+
+  const view sums = make_packed_view(gradients.out_delta, sum_type, scratch.data);
+  const std::span amounts = std::span(gradients.amounts).first(sums.rank);
+  constexpr bool accumulate_sums = false;
+  for (size_t i = 0; i < gradients.batch_size; ++i) {
+    if (copy_or_accumulate(sums, gradients.out_delta, accumulate_sums) != 0) return -1;
+    if (accumulate_border_gradient(sums, amounts, mode) != 0) return -1;
+    if (copy_inner_gradient(gradients.in_delta, sums, gradients) != 0) return -1;
+    gradients.advance_to_next_item();
+  }
+  return 0;
+}
+
+// Computes the gradient of the padding layer's input.
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const padding_filter& filter = as_padding_filter(record);
   const velt_graph_pad_params& params = filter.params;
@@ -154,53 +252,27 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   if (gradients.bias_delta) return report_failure("VELT Padding filter has no bias: bias_delta must be NULL.");
   if (call.batch_size > 1 && gradients.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
   if (call.batch_size > 1 && gradients.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
-  view in, out;
-  if (make_view_in_layout_order(*gradients.in_delta, in) != 0 ||
-      make_view_in_layout_order(*gradients.out_delta, out) != 0 || !has_expected_sizes(in, params.input) ||
-      !has_expected_sizes(out, params.output))
-    return fail("the gradients' sizes are not those of the layer");
 
-  const pad_amount_array amounts = get_pad_amounts(params);
-  const bool copies_border_from_input = params.mode != pad_constant;
-  const bool must_sum_in_fp32 = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
-                                !accumulates_in_16_bits(filter.parameters);
-  const VELTDataType sum_type = must_sum_in_fp32 ? data_type_of<float> : out.data_type;
-  const call_scratch scratch(filter.parameters, copies_border_from_input ? element_count(out) : 0,
-                             element_bytes(sum_type));
-  if (copies_border_from_input && !scratch.data) return -1;
-  // Processes batch items one after the other, because the scratch buffer has the size of one item, and because the
-  // gradients of several items may overlap in memory and must be added in order.
-  size_t copied_item_count = call.batch_size;
-  if (!copies_border_from_input && copied_item_count != 1 && spanned_elements(in) <= gradients.in_delta_stride) {
-    in = add_batch_dimension(in, copied_item_count, gradients.in_delta_stride),
-    out = add_batch_dimension(out, copied_item_count, gradients.out_delta_stride);
-    copied_item_count = 1;
-  }
-  for (size_t i = 0; i < copied_item_count; ++i) {
-    view out_gradient = out;
-    if (copies_border_from_input) {
-      out_gradient = make_packed_view(out, sum_type, scratch.data);
-      if (copy_or_accumulate(out_gradient, out, false) != 0 ||
-          accumulate_border_gradient(out_gradient, std::span(amounts).first(out.rank), params.mode) != 0)
-        return -1;
-    }
-    for (size_t k = 0; k < in.rank; ++k) {
-      advance_data(out_gradient, static_cast<ptrdiff_t>(amounts[k].before) * out_gradient.stride[k]);
-      out_gradient.size[k] = in.size[k];
-    }
-    if (copy_or_accumulate(in, out_gradient, is_accumulated_gradient(gradients.in_delta)) != 0) return -1;
-    advance_data(in, static_cast<ptrdiff_t>(gradients.in_delta_stride));
-    advance_data(out, static_cast<ptrdiff_t>(gradients.out_delta_stride));
-  }
-  return 0;
+  padding_gradients batch = {.in_delta_stride = gradients.in_delta_stride,
+                             .out_delta_stride = gradients.out_delta_stride,
+                             .batch_size = call.batch_size,
+                             .amounts = pad_amounts_in_layout_order(params),
+                             .accumulate = is_accumulated_gradient(gradients.in_delta)};
+  const bool fits_layer = make_view_in_layout_order(*gradients.in_delta, batch.in_delta) == 0 &&
+                          make_view_in_layout_order(*gradients.out_delta, batch.out_delta) == 0 &&
+                          has_expected_sizes(batch.in_delta, params.input) &&
+                          has_expected_sizes(batch.out_delta, params.output);
+  if (!fits_layer) return fail("the gradients' sizes are not those of the layer");
+  if (params.mode == pad_constant) return backpropagate_constant_border(batch);
+  return backpropagate_copied_border(batch, params.mode, filter.parameters);
 }
 
 void append_layer_summary(const filter_record& record, text<200>& summary) {
   const velt_graph_pad_params& params = as_padding_filter(record).params;
   summary.append("M:%d I:", static_cast<int>(params.mode));
-  for (size_t k = 0; k < 4; ++k) summary.append(" %zu", params.input.size[k]);
+  for (size_t k = 0; k < max_padded_rank; ++k) summary.append(" %zu", params.input.size[k]);
   summary.append(" P:");
-  for (size_t k = 0; k < 4; ++k) summary.append(" [%u %u]", params.lpad[k], params.rpad[k]);
+  for (size_t k = 0; k < max_padded_rank; ++k) summary.append(" [%u %u]", params.lpad[k], params.rpad[k]);
 }
 
 }  // namespace

@@ -18,64 +18,93 @@ struct tile_operands {
   std::array<int64_t, max_rank> repeat_counts{};
 };
 
+bool load_view(const VELTNDArrayDescriptor& tensor, view& result) {
+  return validate_ndarray_descriptor(tensor) == 0 && ndarray_to_canonical(tensor, result) == 0 && tensor.data;
+}
+
+// Stores how often the output repeats the input along each dimension. Returns false if the output's size isn't a
+// multiple of the input's size.
+bool compute_repeat_counts(tile_operands& tensors) {
+  const view &in = tensors.in, &out = tensors.out;
+  if (in.rank != out.rank) return false;
+  for (size_t k = 0; k < in.rank; ++k) {
+    if (out.size[k] % in.size[k] != 0) return false;
+    tensors.repeat_counts[k] = static_cast<int64_t>(out.size[k] / in.size[k]);
+  }
+  return true;
+}
+
 bool load_and_check_operands(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out,
                              tile_operands& tensors) {
-  if (validate_ndarray_descriptor(in) != 0 || validate_ndarray_descriptor(out) != 0 ||
-      ndarray_to_canonical(in, tensors.in) != 0 || ndarray_to_canonical(out, tensors.out) != 0 || !in.data ||
-      !out.data)
+  if (!load_view(in, tensors.in) || !load_view(out, tensors.out))
     return log_error("VELT Tile: descriptor is illegal");
   if (in.data_type != out.data_type) return log_error("VELT Tile: data type check failed\n");
-  const view &in_view = tensors.in, &out_view = tensors.out;
-  bool is_multiple = in_view.rank == out_view.rank;
-  for (size_t k = 0; is_multiple && k < in_view.rank; ++k) {
-    is_multiple = out_view.size[k] % in_view.size[k] == 0;
-    tensors.repeat_counts[k] = static_cast<int64_t>(out_view.size[k] / in_view.size[k]);
-  }
-  return is_multiple || log_error("VELT Tile: output tensor size is not a multiple of input\n");
+  if (!compute_repeat_counts(tensors)) return log_error("VELT Tile: output tensor size is not a multiple of input\n");
+  return true;
+}
+
+// A row of equally spaced input elements, and their first copies in the output. Strides are in elements.
+template <class T> struct gradient_row {
+  T* in_delta;
+  const T* out_delta;
+  size_t size;
+  ptrdiff_t in_stride, out_stride;
+};
+
+constexpr size_t max_gradient_row = 256;           // the sums of a row stay in L1
+
+// Computes the gradients of a row: the sums of the gradients of all copies. `repeat_nest` has the offsets of the copies
+// from the first one. `uses_precise_sums` avoids rounding errors if there are many copies.
+template <class T>
+void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_nest, bool accumulate,
+                       bool uses_precise_sums) {
+  std::array<float, max_gradient_row> sums;
+  const auto in_element = [&](size_t i) -> T& { return row.in_delta[static_cast<ptrdiff_t>(i) * row.in_stride]; };
+  const auto add_copies_in_range = [&](range copies) {
+    const bool is_first_range = copies.begin == 0;
+    if (is_first_range)
+      for (size_t i = 0; i < row.size; ++i) sums[i] = accumulate ? to_float(in_element(i)) : 0;
+    for_each_run(repeat_nest, copies, [&](const auto& repeat_offsets, size_t) {
+      const T* const copy = row.out_delta + repeat_offsets[0];
+      for (size_t i = 0; i < row.size; ++i) sums[i] += to_float(copy[static_cast<ptrdiff_t>(i) * row.out_stride]);
+    });
+  };
+  if (uses_precise_sums) accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
+  else add_copies_in_range(all_runs(repeat_nest));
+  for (size_t i = 0; i < row.size; ++i) in_element(i) = from_float<T>(sums[i]);
 }
 
 // Computes the gradient of a tile operation's input: the gradient of each element is the sum of the gradients of all
 // its copies.
-template <class T, bool uses_precise_sums> void sum_gradients_of_copies(const tile_operands& tensors, bool accumulate) {
-  const auto& [in, out, reps] = tensors;
-  T* const in_delta = static_cast<T*>(in.data);
-  const T* const out_delta = static_cast<const T*>(out.data);
-  loop_nest<2> nest;
+template <class T> int compute_tile_gradient(const tile_operands& tensors, bool accumulate) {
+  const view &in = tensors.in, &out = tensors.out;
+  loop_nest<2> row_nest;                           // visits the input's elements and their first copies
   loop_nest<1> repeat_nest;
   for (size_t k = 0; k < in.rank; ++k) {
-    nest.add_dimension(in.size[k], {in.stride[k], out.stride[k]});
-    repeat_nest.add_dimension(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
+    row_nest.add_dimension(in.size[k], {in.stride[k], out.stride[k]});
+    const ptrdiff_t copy_stride = static_cast<ptrdiff_t>(in.size[k]) * out.stride[k];
+    repeat_nest.add_dimension(static_cast<size_t>(tensors.repeat_counts[k]), {copy_stride});
   }
-  merge_dimensions(nest);
-  const size_t inner_axis = find_inner_dimension(nest), inner_size = nest.size[inner_axis];
-  const ptrdiff_t in_stride = nest.stride[0][inner_axis], out_stride = nest.stride[1][inner_axis];
-  nest.remove_dimension(inner_axis);
-  std::array<float, 256> sums;
-  for_each_run(nest, all_runs(nest), [&](const auto& run_offsets, size_t) {
-    for (size_t first = 0; first < inner_size; first += sums.size()) {
-      const size_t count = std::min(sums.size(), inner_size - first);
-      const auto inner_offset = static_cast<ptrdiff_t>(first);
-      T* const in_row = in_delta + run_offsets[0] + inner_offset * in_stride;
-      const T* const out_row = out_delta + run_offsets[1] + inner_offset * out_stride;
-      const auto add_copies_in_range = [&](range repetitions) {
-        for (size_t i = 0; i < count && repetitions.begin == 0; ++i)
-          sums[i] = accumulate ? to_float(in_row[static_cast<ptrdiff_t>(i) * in_stride]) : 0;
-        for_each_run(repeat_nest, repetitions, [&](const auto& repeat_offsets, size_t) {
-          for (size_t i = 0; i < count; ++i)
-            sums[i] += to_float(out_row[repeat_offsets[0] + static_cast<ptrdiff_t>(i) * out_stride]);
-        });
-      };
-      if constexpr (uses_precise_sums)
-        accumulate_sums(sums.data(), count, repeat_nest.run_count(), add_copies_in_range);
-      else add_copies_in_range(all_runs(repeat_nest));
-      for (size_t i = 0; i < count; ++i) in_row[static_cast<ptrdiff_t>(i) * in_stride] = from_float<T>(sums[i]);
-    }
-  });
-}
+  merge_dimensions(row_nest);
+  const size_t inner_axis = find_inner_dimension(row_nest);
+  const size_t inner_size = row_nest.size[inner_axis];
+  const ptrdiff_t in_stride = row_nest.stride[0][inner_axis];
+  const ptrdiff_t out_stride = row_nest.stride[1][inner_axis];
+  row_nest.remove_dimension(inner_axis);
 
-template <class T> int compute_tile_gradient(const tile_operands& tensors, bool accumulate) {
-  const bool uses_precise_sums = element_count(tensors.out) / max_fp32_terms > element_count(tensors.in);
-  (uses_precise_sums ? sum_gradients_of_copies<T, true> : sum_gradients_of_copies<T, false>)(tensors, accumulate);
+  const bool uses_precise_sums = element_count(out) / max_fp32_terms > element_count(in);
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& row_offsets, size_t) {
+    for_each_subrange({0, inner_size}, max_gradient_row, [&](range elements) {
+      const auto first = static_cast<ptrdiff_t>(elements.begin);
+      const gradient_row<T> row = {
+          .in_delta = static_cast<T*>(in.data) + row_offsets[0] + first * in_stride,
+          .out_delta = static_cast<const T*>(out.data) + row_offsets[1] + first * out_stride,
+          .size = elements.end - elements.begin,
+          .in_stride = in_stride,
+          .out_stride = out_stride};
+      sum_row_of_copies(row, repeat_nest, accumulate, uses_precise_sums);
+    });
+  });
   return 0;
 }
 
