@@ -4,6 +4,9 @@
 
 #include "graph/runtime/op_call.h"
 
+#include <optional>
+#include <span>
+
 namespace velt {
 
 // These functions execute the operations `one_hot` and `non_zero`. `out` is a view of the output, and `in` or `indices`
@@ -22,6 +25,13 @@ int deduce_range_1d_n_elements_length(const ShapeCall& call);
 
 // Returns a pointer to the first element of a tensor, or null if the tensor is empty.
 const void* first_element_ptr(const GraphInternal& context, const IR::SerializedTensor& tensor);
+
+// Reads the first element of an integer input. Returns nullopt if the input has no elements, no data or another type.
+template <class Call> std::optional<int64_t> read_int_input(const Call& call, size_t input_index) {
+  int64_t value = 0;
+  if (!read_ints(call.context, call.input(input_index), std::span(&value, 1))) return std::nullopt;
+  return value;
+}
 
 // Fills `out` with a single value. `element` points to this value, which has the type of `out`.
 void fill_view(const view& out, const void* element, bool single_thread = true);

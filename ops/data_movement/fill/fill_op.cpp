@@ -14,16 +14,16 @@ namespace velt::graph_compiler::op {
 
 int fill_base::check_value_type() {
   const VELTDataType type = output("output")->data_type;
-  if (value ? !numeric_constant::is_supported_type(type) : element_bytes(type) == 0)
-    return reject(*this, error, "Unsupported dtype");
-  return value || input("value")->data_type == type
-             ? 0
-             : reject(*this, error, kind + " requires value and output types to match");
+  const bool is_supported = value ? numeric_constant::is_supported_type(type) : element_bytes(type) != 0;
+  if (!is_supported) return reject(*this, error, "Unsupported dtype");
+  if (!value && input("value")->data_type != type)
+    return reject(*this, error, kind + " requires value and output types to match");
+  return 0;
 }
 
 std::string fill_base::format_call(std::string_view name, const std::string& shape_text) const {
-  return output("output")->name() + " = " + std::string(name) + "(" + shape_text + ", value=" +
-         (value ? value->to_string() : std::string(input("value")->name())) + ")";
+  const std::string value_text = value ? value->to_string() : std::string(input("value")->name());
+  return output("output")->name() + " = " + std::string(name) + "(" + shape_text + ", value=" + value_text + ")";
 }
 
 uint32_t fill_base::get_value_bits() const { return value ? value->to_raw_bits(output("output")->data_type) : 0; }
@@ -45,31 +45,34 @@ int fill::validate() {
   for (size_t i = 0; i < shape.size(); ++i)
     if (shape[i] <= 0)
       return reject(*this, error, "shape[" + std::to_string(i) + "] is non-positive: needs to be positive");
-  const int status = infer_and_check_shape(
-      *this, *out, QEF::shape_rules::fill,
-      shape_input ? QEF::int_span::unknown_values(size_t(shape_input->num_elements())) : QEF::int_span(shape));
-  return status ? status : check_value_type();
+  const QEF::int_span sizes = shape_input ? QEF::int_span::unknown_values(size_t(shape_input->num_elements()))
+                                          : QEF::int_span(shape);
+  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::fill, sizes)) return status;
+  return check_value_type();
+}
+
+// Whether a value is a constant, or the size of a tensor that can be read directly.
+static bool is_replaceable_size(const Subgraph& block, const Tensor* size) {
+  if (size->num_elements() != 1) return false;
+  if (size->is_constant()) return size->data_type == VELTDataTypeInt32;
+  const auto size_source = find_shape_element(block, size);
+  return size_source && size_source->index->is_constant();
 }
 
 // Returns the operation that concatenates the values of the input "shape", if each of them is a constant or the size of
 // some tensor. Otherwise returns null.
 const Operation* fill::find_replaceable_shape_concat() const {
   const Tensor* shape_input = find_input("shape");
-  if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner ||
-      find_sole_user(output("output"), "reshape"))
-    return nullptr;
+  if (!shape_input || storage_root(shape_input)->is_function_input || shape_input->owner != owner) return nullptr;
+  // A `reshape` that follows can absorb this operation instead.
+  if (find_sole_user(output("output"), "reshape")) return nullptr;
   const Operation* concatenation = owner->find_sole_producer(shape_input);
-  const auto is_replaceable = [this](const auto& entry) {
-    const Tensor* size = entry.second;
-    if (size->num_elements() != 1) return false;
-    if (size->is_constant()) return size->data_type == VELTDataTypeInt32;
-    const auto size_source = find_shape_element(*owner, size);
-    return size_source && size_source->index->is_constant();
-  };
-  const bool can_replace =
-      concatenation && concatenation->kind == "concat" && concatenation->inputs().size() == output("output")->rank() &&
-      concatenation->inputs().size() <= max_rank && std::ranges::all_of(concatenation->inputs(), is_replaceable);
-  return can_replace ? concatenation : nullptr;
+  if (!concatenation || concatenation->kind != "concat") return nullptr;
+  const size_t size_count = concatenation->inputs().size();
+  if (size_count != output("output")->rank() || size_count > max_rank) return nullptr;
+  for (const auto& [name, size] : concatenation->inputs())
+    if (!is_replaceable_size(*owner, size)) return nullptr;
+  return concatenation;
 }
 
 bool fill::apply_fusion() {
@@ -78,12 +81,16 @@ bool fill::apply_fusion() {
   replacement->attributes = attributes;
   replacement->value = value;
   if (!value) replacement->set_input("value", input("value"));
-  for (const auto& [name, size_tensor] : concatenation->inputs()) {
+  for (const auto& [name, size] : concatenation->inputs()) {
     const std::string suffix = std::to_string(replacement->from_shape.size());
-    const auto size_source = size_tensor->is_constant() ? std::nullopt : find_shape_element(*owner, size_tensor);
-    replacement->set_input("input" + suffix, size_source ? size_source->tensor : static_cast<Tensor*>(size_tensor));
-    if (size_source) replacement->set_input("index" + suffix, size_source->index);
-    replacement->from_shape.push_back(size_source.has_value());
+    replacement->from_shape.push_back(!size->is_constant());
+    if (size->is_constant()) {
+      replacement->set_input("input" + suffix, size);
+      continue;
+    }
+    const auto size_source = find_shape_element(*owner, size);
+    replacement->set_input("input" + suffix, size_source->tensor);
+    replacement->set_input("index" + suffix, size_source->index);
   }
   replace_producer(std::move(replacement), "output", output("output"));
   return true;
@@ -94,11 +101,11 @@ TensorSet fill::shape_input_names() const { return find_inputs(*this, {"shape"})
 int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_fill_params params{};
   std::ranges::copy(shape, params.shape);
-  params.shape_from_input = find_input("shape") != nullptr;
+  params.shape_from_input = find_input("shape") ? 1 : 0;
   params.value = get_value_bits();
   params.value_type = output("output")->data_type;
-  return emit_kernel_call(builder, *this, ir_tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
-                          {"output"}, {"shape?", "value?"});
+  const uint32_t kernel = value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"shape?", "value?"});
 }
 
 // --- fill_like -----------------------------------------------------------------------------------------------------
@@ -116,17 +123,17 @@ int fill_like::validate() {
 
 int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* out = output("output");
-  const bool is_dynamic = out->has_dynamic_shape();
   velt_graph_fill_params params{};
-  if (!is_dynamic) std::ranges::copy(out->shape, params.shape);
-  params.shape_from_input = is_dynamic;
   params.value = get_value_bits();
   params.value_type = out->data_type;
-  if (is_dynamic)
+  if (out->has_dynamic_shape()) {
+    params.shape_from_input = 1;
     return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, params, {"output"},
                             {"input", "value?"});
-  return emit_kernel_call(builder, *this, ir_tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
-                          {"output"}, {"value?"});
+  }
+  std::ranges::copy(out->shape, params.shape);
+  const uint32_t kernel = value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"value?"});
 }
 
 // --- fill_like_concatenated_shapes -----------------------------------------------------------------------------------
@@ -134,9 +141,11 @@ int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensor
 std::string fill_like_concatenated_shapes::to_string() const {
   std::string sizes;
   for (size_t i = 0; i < from_shape.size(); ++i) {
-    const std::string suffix = std::to_string(i), tensor(input("input" + suffix)->name());
-    sizes += i ? ", " : "";
-    sizes += from_shape[i] ? "shape(" + tensor + ")[" + std::string(input("index" + suffix)->name()) + "]" : tensor;
+    const std::string suffix = std::to_string(i);
+    const std::string tensor(input("input" + suffix)->name());
+    if (i != 0) sizes += ", ";
+    if (from_shape[i]) sizes += "shape(" + tensor + ")[" + std::string(input("index" + suffix)->name()) + "]";
+    else sizes += tensor;
   }
   return format_call("fill_like", "from=(" + sizes + ")");
 }
@@ -144,20 +153,21 @@ std::string fill_like_concatenated_shapes::to_string() const {
 int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
 int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
   velt_graph_fill_concat_params params{};
-  for (size_t i = 0; i < from_shape.size(); ++i) {
-    call.inputs.push_back(ir_tensors.at(input("input" + std::to_string(i))));
-    params.from_shape[i] = from_shape[i];
-  }
-  for (size_t i = 0; i < from_shape.size(); ++i)
-    if (from_shape[i]) call.inputs.push_back(ir_tensors.at(input("index" + std::to_string(i))));
   params.value = get_value_bits();
   params.rank = static_cast<int32_t>(from_shape.size());
   params.value_type = output("output")->data_type;
-  params.value_from_input = !value;
+  params.value_from_input = value ? 0 : 1;
+  for (size_t i = 0; i < from_shape.size(); ++i) params.from_shape[i] = from_shape[i] ? 1 : 0;
+
+  // The inputs of the serialized operation: "input0", "input1", ..., then all indices, then the value.
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
+  const auto add_input = [&](const std::string& name) { call.inputs.push_back(ir_tensors.at(input(name))); };
+  for (size_t i = 0; i < from_shape.size(); ++i) add_input("input" + std::to_string(i));
+  for (size_t i = 0; i < from_shape.size(); ++i)
+    if (from_shape[i]) add_input("index" + std::to_string(i));
+  if (!value) add_input("value");
   call.set_parameters(params);
-  if (!value) call.inputs.push_back(ir_tensors.at(input("value")));
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -19,48 +19,74 @@ bool is_at_most_32_bits(VELTDataType type) {
   return element_bytes(type) != 0 && element_bytes(type) <= sizeof(uint32_t);
 }
 
+
+// Returns the number of inputs that supply sizes of a `fill` or `make_list`.
+size_t count_shape_inputs(const velt_graph_fill_params& params) {
+  if (!params.is_list) return params.shape_from_input;
+  return size_t{params.init_length_from_input} + params.elem_shape_from_input;
+}
+
+// Returns the index of the input that determines size k of the output. It has the size itself, or if from_shape[k] is
+// set, the dimension of input k whose size is used.
+size_t find_size_input(const velt_graph_fill_concat_params& params, size_t k) {
+  if (!params.from_shape[k]) return k;
+  const auto is_set = [](int32_t flag) { return flag != 0; };
+  const auto preceding_dimension_inputs = std::count_if(params.from_shape, params.from_shape + k, is_set);
+  return static_cast<size_t>(params.rank + preceding_dimension_inputs);
+}
+
 }  // namespace
 
 static bool is_valid_operation(const velt_graph_fill_params& params, const Operands& operands) {
-  const size_t shape_input_count =
-      params.is_list ? size_t{params.init_length_from_input == 1} + (params.elem_shape_from_input == 1)
-                     : params.shape_from_input == 1;
-  return params.init_length_from_input <= 1 && params.elem_shape_from_input <= 1 && params.shape_from_input <= 1 &&
-         operands.input_count() >= shape_input_count + (operands.op.kernel_id == KERNEL_MISC_FILL_DYNAMIC_VALUE);
+  if (params.init_length_from_input > 1 || params.elem_shape_from_input > 1 || params.shape_from_input > 1)
+    return false;
+  const size_t value_input_count = operands.op.kernel_id == KERNEL_MISC_FILL_DYNAMIC_VALUE ? 1 : 0;
+  return operands.input_count() >= count_shape_inputs(params) + value_input_count;
 }
 
 static bool is_valid_operation(const velt_graph_fill_concat_params& params, const Operands& operands) {
-  if (params.rank < 0 || params.rank > 8 || operands.output().rank != static_cast<uint32_t>(params.rank)) return false;
+  if (params.rank < 0 || params.rank > static_cast<int32_t>(max_rank)) return false;
   const auto rank = static_cast<size_t>(params.rank);
-  size_t shape_input_count = rank;
-  for (size_t k = 0; k < rank; ++k) shape_input_count += params.from_shape[k] != 0;
-  if (operands.input_count() < shape_input_count + (params.value_from_input != 0)) return false;
-  for (size_t k = 0, next_index_input = rank; k < rank; ++k)
-    if (!is_int32(operands, operands.input(params.from_shape[k] ? next_index_input++ : k))) return false;
+  if (operands.output().rank != rank) return false;
+  size_t min_input_count = rank;
+  for (size_t k = 0; k < rank; ++k)
+    if (params.from_shape[k]) ++min_input_count;
+  if (params.value_from_input) ++min_input_count;
+  if (operands.input_count() < min_input_count) return false;
+  for (size_t k = 0; k < rank; ++k)
+    if (!is_int32(operands, operands.input(find_size_input(params, k)))) return false;
   return true;
 }
 
 static bool is_valid_operation(const velt_graph_one_hot_params& params, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
-  return params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank && operands.input().rank + 1 == rank &&
-         operands.input_count() > size_t{params.size_from_input != 0} &&
-         is_at_most_32_bits(operands.type_of(operands.output()));
+  if (params.axis < 0 || static_cast<uint32_t>(params.axis) >= rank) return false;
+  if (operands.input().rank + 1 != rank) return false;
+  const size_t min_input_count = params.size_from_input ? 2 : 1;
+  return operands.input_count() >= min_input_count && is_at_most_32_bits(operands.type_of(operands.output()));
+}
+
+// Checks a range whose start, end and step are constants or inputs.
+static bool has_valid_range_inputs(const velt_graph_range_1d_params& params, const Operands& operands) {
+  size_t expected_input_count = 0;
+  for (const uint8_t is_input : {params.start_from_input, params.end_from_input, params.step_from_input})
+    if (is_input) ++expected_input_count;
+  if (operands.input_count() != expected_input_count) return false;
+  for (size_t i = 0; i < expected_input_count; ++i)
+    if (operands.type_of(operands.input(i)) != params.type) return false;
+  return true;
 }
 
 static bool is_valid_operation(const velt_graph_range_1d_params& params, const Operands& operands) {
-  const uint32_t kernel = operands.op.kernel_id;
   if (operands.output().rank != 1 || operands.type_of(operands.output()) != params.type) return false;
-  if (kernel == KERNEL_RANGE_1D_GATHER_SHAPE)
-    return params.type == VELTDataTypeInt32 && operands.input_count() == 2 && is_int32(operands, operands.input(1));
-  if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return params.type == VELTDataTypeInt32 && operands.input_count() == 1;
-  if (params.type != VELTDataTypeFloat16 && params.type != VELTDataTypeFloat32 && params.type != VELTDataTypeInt32)
-    return false;
-  const size_t bound_input_count = size_t{params.start_from_input != 0} + (params.end_from_input != 0) +
-                                   (params.step_from_input != 0);
-  if (operands.input_count() != bound_input_count) return false;
-  for (size_t i = 0; i < bound_input_count; ++i)
-    if (operands.type_of(operands.input(i)) != params.type) return false;
-  return true;
+  switch (operands.op.kernel_id) {
+    case KERNEL_RANGE_1D_GATHER_SHAPE:
+      return params.type == VELTDataTypeInt32 && operands.input_count() == 2 && is_int32(operands, operands.input(1));
+    case KERNEL_RANGE_1D_N_ELEMENTS: return params.type == VELTDataTypeInt32 && operands.input_count() == 1;
+    default:
+      return is_one_of(params.type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt32}) &&
+             has_valid_range_inputs(params, operands);
+  }
 }
 
 const void* first_element_ptr(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -112,14 +138,17 @@ bool append_sizes_from_input(const ShapeCall& call, size_t input_index, int64_t 
 
 // Infers the shape of the tensor that holds a new list: the length of the list, followed by the shape of its elements.
 int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& params, shape& result) {
+  constexpr size_t length_input = 0;
+  const size_t elem_shape_input = params.init_length_from_input ? 1 : 0;
+  constexpr int64_t min_size = 1;
   if (params.init_length_from_input) {
-    if (!append_sizes_from_input(call, 0, 1, result))
+    if (!append_sizes_from_input(call, length_input, min_size, result))
       return call.fail(error, "VELT fill for make_list: init_length must have strictly positive entries");
   } else if (params.init_length <= 0 || !result.add(params.init_length)) {
     return call.fail(error, "VELT fill: init_length must have strictly positive entries");
   }
   if (params.elem_shape_from_input) {
-    if (!append_sizes_from_input(call, params.init_length_from_input, 1, result))
+    if (!append_sizes_from_input(call, elem_shape_input, min_size, result))
       return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
     for (const int32_t size : leading_positive_sizes(params.elem_shape)) result.add(size);
@@ -135,9 +164,11 @@ int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& params
   }
   if (call.input().rank > 1 && shape_rules::count_elements(input_sizes(call).sizes()) != 1)
     return call.fail(error, "VELT fill: input shape must have rank 1");
-  return append_sizes_from_input(call, 0, 0, result)
-             ? 0
-             : call.fail(error, "VELT fill: input shape must have positive entries");
+  constexpr size_t shape_input = 0;
+  constexpr int64_t min_size = 0;
+  if (!append_sizes_from_input(call, shape_input, min_size, result))
+    return call.fail(error, "VELT fill: input shape must have positive entries");
+  return 0;
 }
 
 template <class Params> int fill_with_constant_value(const OpCall& call) {
@@ -157,40 +188,40 @@ int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
 
 int deduce_fill_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_fill_params>(call);
-  const size_t shape_input_count = params.is_list ? params.init_length_from_input + params.elem_shape_from_input
-                                                  : params.shape_from_input;
-  for (size_t i = 0; i < shape_input_count; ++i)
+  for (size_t i = 0; i < count_shape_inputs(params); ++i)
     if (!call.are_input_values_known(i)) return mark_sizes_unknown(call);
   shape result;
   if (const int status = infer_fill_shape(call, params, result)) return status;
-  const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
-  for (size_t i = 0; i < result.rank && i < call.output().rank; ++i)
-    if (declared[i] >= 0 && declared[i] != result[i])
-      return call.fail(error, ("VELT fill: dimension " + std::to_string(i) +
-                           " of output does not have dynamic size, but the supplied shape input does not match the "
-                           "corresponding output shape at this dimension")
-                              .c_str());
+  const int64_t* declared_sizes = get_tensor_declared_sizes(call.context, call.output());
+  for (size_t i = 0; i < result.rank && i < call.output().rank; ++i) {
+    const bool is_static = declared_sizes[i] >= 0;
+    if (!is_static || declared_sizes[i] == result[i]) continue;
+    const std::string message = "VELT fill: dimension " + std::to_string(i) +
+                                " of output does not have dynamic size, but the supplied shape input does not match "
+                                "the corresponding output shape at this dimension";
+    return call.fail(error, message.c_str());
+  }
   return write_output_shape(call, {}, result);
 }
 
 int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_fill_concat_params>(call);
-  const auto rank = static_cast<size_t>(params.rank);
   shape result;
-  for (size_t k = 0, next_index_input = rank; k < rank; ++k) {
-    const size_t input_index = params.from_shape[k] ? next_index_input++ : k;
-    if (!call.are_input_values_known(input_index)) return mark_sizes_unknown(call);
-    int64_t index_or_size;
-    if (!call.read_input_ints(input_index, {&index_or_size, 1})) return -1;
-    if (params.from_shape[k]) {
-      const shape sizes = input_sizes(call, k);
-      if (sizes.rank == 0) return -1;
-      // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
-      index_or_size = sizes[shape_rules::normalize_axis(index_or_size, sizes.rank).value_or(0)];
-    } else if (index_or_size < 0) {
-      return call.fail(error, "VELT fill: input shape must have positive entries");
+  for (size_t k = 0; k < static_cast<size_t>(params.rank); ++k) {
+    const size_t size_input = find_size_input(params, k);
+    if (!call.are_input_values_known(size_input)) return mark_sizes_unknown(call);
+    const auto value = read_int_input(call, size_input);
+    if (!value) return -1;
+    if (!params.from_shape[k]) {
+      if (*value < 0) return call.fail(error, "VELT fill: input shape must have positive entries");
+      result.add(*value);
+      continue;
     }
-    result.add(index_or_size);
+    const shape sizes = input_sizes(call, k);
+    if (sizes.rank == 0) return -1;
+    // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
+    const size_t dimension = shape_rules::normalize_axis(*value, sizes.rank).value_or(0);
+    result.add(sizes[dimension]);
   }
   return write_output_shape(call, {}, result);
 }

@@ -1,5 +1,5 @@
 #include "foundation/index_types.h"
-#include "foundation/loop_nest.h"
+#include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/fill/fill_exec.h"
 #include "qef/shape_rule_parts.h"
@@ -18,16 +18,43 @@ template <class Word> struct raw_elements { const Word* data; Word nonzero_mask;
 // Calls execute(elements) with the elements of `tensor`, read as unsigned integers. Returns false if the tensor's type
 // isn't supported.
 bool with_raw_elements(const view& tensor, auto&& execute) {
-  const auto execute_with_mask = [&]<class Word>(Word mask) {
-    return execute(raw_elements<Word>{static_cast<const Word*>(tensor.data), mask});
+  const auto execute_with_mask = [&]<class Word>(Word nonzero_mask) {
+    execute(raw_elements<Word>{.data = static_cast<const Word*>(tensor.data), .nonzero_mask = nonzero_mask});
+    return true;
   };
   switch (tensor.data_type) {
-    case VELTDataTypeFloat16: return execute_with_mask(uint16_t{0x7fff}), true;
-    case VELTDataTypeFloat32: return execute_with_mask(0x7fffffffu), true;
-    case VELTDataTypeInt32: return execute_with_mask(~uint32_t{0}), true;
-    case VELTDataTypeBoolean: return execute_with_mask(uint8_t{0xff}), true;
+    case VELTDataTypeFloat16: return execute_with_mask(uint16_t{0x7fff});
+    case VELTDataTypeFloat32: return execute_with_mask(uint32_t{0x7fffffff});
+    case VELTDataTypeInt32: return execute_with_mask(uint32_t{0xffffffff});
+    case VELTDataTypeBoolean: return execute_with_mask(uint8_t{0xff});
     default: return false;
   }
+}
+
+// The number of elements that are searched at once.
+template <class Word> constexpr size_t block_size = 64 / sizeof(Word);
+
+// Whether all elements of a block are 0. The elements must be contiguous.
+template <class Word> bool is_zero_block(const Word* elements, Word nonzero_mask) {
+  Word combined_bits = 0;
+  for (size_t i = 0; i < block_size<Word>; ++i) combined_bits |= elements[i];
+  return (combined_bits & nonzero_mask) == 0;
+}
+
+// Stores the columns of a row's non-zero elements in `found_columns`, and returns their number. Only searches the
+// columns in a range, which has at most `block_size` columns.
+template <class Word>
+size_t find_non_zero_columns(const Word* row, ptrdiff_t stride, Word nonzero_mask, range columns,
+                             int32_t* found_columns) {
+  size_t found_count = 0;
+  for (size_t i = columns.begin; i < columns.end; ++i) {
+    // Stores each index without a branch, which would often be mispredicted. If the element is 0, the next index
+    // overwrites the stored one.
+    found_columns[found_count] = static_cast<int32_t>(i);
+    const bool is_non_zero = (row[static_cast<ptrdiff_t>(i) * stride] & nonzero_mask) != 0;
+    found_count += is_non_zero ? 1 : 0;
+  }
+  return found_count;
 }
 
 // Finds the non-zero elements, block by block in row-major order, and calls process_block(row, columns) for each block
@@ -35,32 +62,22 @@ bool with_raw_elements(const view& tensor, auto&& execute) {
 // the row, if all other dimensions are merged.
 template <class Word>
 void for_each_block_of_non_zeros(const view& tensor, const raw_elements<Word>& elements, auto&& process_block) {
-  const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
+  const size_t last_axis = tensor.rank - 1;
+  const size_t row_length = tensor.size[last_axis];
   const ptrdiff_t stride = tensor.stride[last_axis];
   loop_nest<1> row_nest;
   for (size_t k = last_axis; k-- > 0;) row_nest.add_dimension(tensor.size[k], {tensor.stride[k]});
-  if (row_length == 0) return;
   size_t row = 0;
-  for_each_run(row_nest, all_runs(row_nest), [&](const auto& run_offsets, size_t) {
-    const Word* const row_data = elements.data + run_offsets[0];
-    constexpr size_t block_size = 64 / sizeof(Word);
-    std::array<int32_t, block_size> columns;
-    for (size_t first = 0; first < row_length; first += block_size) {
-      const size_t end = std::min(row_length, first + block_size);
-      if (stride == 1 && end - first == block_size) {
-        Word combined_bits = 0;
-        for (size_t i = 0; i < block_size; ++i) combined_bits |= row_data[first + i];
-        if (!(combined_bits & elements.nonzero_mask)) continue;
-      }
-      // Stores each index without a branch, which would often be mispredicted. If the element is 0, the next index
-      // overwrites the stored one.
-      size_t non_zero_count = 0;
-      for (size_t i = first; i < end; ++i) {
-        columns[non_zero_count] = static_cast<int32_t>(i);
-        non_zero_count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.nonzero_mask) != 0;
-      }
-      process_block(row, std::span<const int32_t>(columns).first(non_zero_count));
-    }
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& row_offsets, size_t) {
+    const Word* const row_data = elements.data + row_offsets[0];
+    std::array<int32_t, block_size<Word>> found_columns;
+    for_each_subrange({0, row_length}, block_size<Word>, [&](range columns) {
+      const bool is_contiguous_block = stride == 1 && columns.end - columns.begin == block_size<Word>;
+      if (is_contiguous_block && is_zero_block(row_data + columns.begin, elements.nonzero_mask)) return;
+      const size_t found_count =
+          find_non_zero_columns(row_data, stride, elements.nonzero_mask, columns, found_columns.data());
+      process_block(row, std::span<const int32_t>(found_columns).first(found_count));
+    });
     ++row;
   });
 }
@@ -77,27 +94,48 @@ template <class Word> size_t count_non_zero(const view& tensor, const raw_elemen
   return count;
 }
 
+// Writes the coordinates of non-zero elements of a tensor as rows of `out`.
+class coordinate_writer {
+ public:
+  coordinate_writer(const view& out, const view& tensor) : out_(out), tensor_(tensor) {}
+
+  // Writes the coordinates of elements in the same row of the tensor. `row` is the index of this row, if all dimensions
+  // except the last one are merged. Writes nothing if `out` has too few rows.
+  void write(size_t row, std::span<const int32_t> columns) {
+    const size_t first_out_row = element_count_;
+    element_count_ += columns.size();
+    if (element_count_ > out_.size[0]) return;
+    const ptrdiff_t row_stride = out_.stride[0], axis_stride = out_.stride[1];
+    int32_t* const out_rows = static_cast<int32_t*>(out_.data) + static_cast<ptrdiff_t>(first_out_row) * row_stride;
+    const auto coordinate = [=](size_t i, size_t axis) -> int32_t& {
+      return out_rows[static_cast<ptrdiff_t>(i) * row_stride + static_cast<ptrdiff_t>(axis) * axis_stride];
+    };
+    const size_t last_axis = tensor_.rank - 1;
+    for (size_t i = 0; i < columns.size(); ++i) coordinate(i, last_axis) = columns[i];
+    size_t remaining_index = row;
+    for (size_t k = last_axis; k-- > 0;) {
+      const auto row_index = static_cast<int32_t>(remaining_index % tensor_.size[k]);
+      for (size_t i = 0; i < columns.size(); ++i) coordinate(i, k) = row_index;
+      remaining_index /= tensor_.size[k];
+    }
+  }
+  size_t element_count() const { return element_count_; }  // including elements for which `out` has no row
+
+ private:
+  const view &out_, &tensor_;
+  size_t element_count_ = 0;
+};
+
 }  // namespace
 
-// Writes the coordinates of each non-zero element as a row of `out`.
 int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
   if (out.size[1] != in.rank) return -1;
-  auto* const first_coordinate = static_cast<int32_t*>(out.data);
-  size_t written_count = 0;
+  coordinate_writer writer(out, in);
   const bool is_supported = with_raw_elements(in, [&](const auto& elements) {
-    for_each_block_of_non_zeros(in, elements, [&](size_t row, std::span<const int32_t> columns) {
-      int32_t* out_row = first_coordinate + static_cast<ptrdiff_t>(written_count) * out.stride[0];
-      written_count += columns.size();
-      if (written_count > out.size[0]) return;
-      std::array<int32_t, max_rank> row_indices;
-      const size_t last_axis = in.rank - 1;
-      for (size_t k = last_axis; k-- > 0; row /= in.size[k]) row_indices[k] = static_cast<int32_t>(row % in.size[k]);
-      for (size_t k = 0; k < last_axis; ++k, out_row += out.stride[1])
-        for (size_t i = 0; i < columns.size(); ++i) out_row[static_cast<ptrdiff_t>(i) * out.stride[0]] = row_indices[k];
-      for (size_t i = 0; i < columns.size(); ++i) out_row[static_cast<ptrdiff_t>(i) * out.stride[0]] = columns[i];
-    });
+    for_each_block_of_non_zeros(
+        in, elements, [&](size_t row, std::span<const int32_t> columns) { writer.write(row, columns); });
   });
-  return is_supported && written_count == out.size[0] ? 0 : -1;
+  return is_supported && writer.element_count() == out.size[0] ? 0 : -1;
 }
 
 int deduce_non_zero_shape(const ShapeCall& call) {
@@ -106,16 +144,17 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   // If the elements aren't known yet, the upper bound for the number of non-zero elements is the number of all
   // elements.
   if (!call.are_input_values_known(0)) {
-    const int64_t count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
-    const int status = write_output_shape(call, {}, {count, sizes.rank});
-    // Returns 2 because the output's size depends on values that are only known when the operation is executed.
-    return status ? status : 2;
+    constexpr int depends_on_execution = 2;        // see `ShapeCall`
+    const int64_t max_count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
+    const int status = write_output_shape(call, {}, {max_count, sizes.rank});
+    return status != 0 ? status : depends_on_execution;
   }
   for (const int64_t size : sizes.sizes())
     if (!can_hold_indices(VELTDataTypeInt32, size)) return call.fail(unsupported, index_type_too_small);
   const view in = make_tensor_view(call.context, call.input());
   int64_t non_zero_count = 0;
-  if (in.rank != 0 && element_count(in) != 0) {
+  const bool has_elements = in.rank != 0 && element_count(in) != 0;
+  if (has_elements) {
     if (!in.data) return -1;
     with_raw_elements(
         in, [&](const auto& elements) { non_zero_count = static_cast<int64_t>(count_non_zero(in, elements)); });

@@ -11,9 +11,10 @@ namespace velt::graph_compiler::op {
 // --- one_hot -------------------------------------------------------------------------------------------------------
 
 std::string one_hot::to_string() const {
-  const Tensor* size = find_input("one_hot_vector_size");
-  return output("output")->name() + " = one_hot(indices=" + input("indices")->name() + ", one_hot_vector_size=" +
-         (size ? std::string(size->name()) : std::to_string(one_hot_vector_size)) + ", axis=" + std::to_string(axis) +
+  const Tensor* size_input = find_input("one_hot_vector_size");
+  const std::string size_text = size_input ? std::string(size_input->name()) : std::to_string(one_hot_vector_size);
+  return output("output")->name() + " = one_hot(indices=" + input("indices")->name() +
+         ", one_hot_vector_size=" + size_text + ", axis=" + std::to_string(axis) +
          ", on_value=" + on_value.to_string() + ", off_value=" + off_value.to_string() + ")";
 }
 
@@ -29,18 +30,23 @@ int one_hot::validate() {
                                       VELTDataTypeInt32}))
     return reject(*this, unsupported, "one_hot only supports int8, uint8, int16, uint16 and int32 indices");
   if (!numeric_constant::is_supported_type(out->data_type)) return reject(*this, error, "Unsupported dtype");
-  return infer_and_check_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices),
-                               has_size_input ? QEF::unknown_value : one_hot_vector_size, axis);
+  const int64_t vector_size = has_size_input ? QEF::unknown_value : one_hot_vector_size;
+  return infer_and_check_shape(*this, *out, QEF::shape_rules::one_hot, shape_of(*indices), vector_size, axis);
 }
 
 TensorSet one_hot::shape_input_names() const { return find_inputs(*this, {"one_hot_vector_size"}); }
 
 int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const Tensor* size = find_input("one_hot_vector_size");
+  const bool has_size_input = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
-  const velt_graph_one_hot_params params{axis, size ? 0 : one_hot_vector_size, size != nullptr,
-                                         has_single_thread_option(*this), {}, type, on_value.to_raw_bits(type),
-                                         off_value.to_raw_bits(type)};
+  const velt_graph_one_hot_params params = {.axis = axis,
+                                            .one_hot_vector_size = has_size_input ? 0 : one_hot_vector_size,
+                                            .size_from_input = has_size_input,
+                                            .single_thread = has_single_thread_option(*this),
+                                            .padding = {},
+                                            .value_type = type,
+                                            .on_value = on_value.to_raw_bits(type),
+                                            .off_value = off_value.to_raw_bits(type)};
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_MISC_ONE_HOT, params, {"output"},
                           {"indices", "one_hot_vector_size?"});
 }

@@ -23,16 +23,20 @@ template <class T> T bound_from_raw_bits(uint32_t raw_bits) {
 // false if an input has no data.
 template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T>& bounds) {
   const auto& params = op_params<velt_graph_range_1d_params>(call);
-  size_t next_input = 0;
-  const auto read_bound = [&](uint32_t raw_bits, bool is_input, T& bound) {
-    if (!is_input) return bound = bound_from_raw_bits<T>(raw_bits), true;
-    const void* data = first_element_ptr(call.context, call.input(next_input++));
-    if (data) std::memcpy(&bound, data, sizeof bound);
-    return data != nullptr;
-  };
-  return read_bound(params.start, params.start_from_input, bounds.start) &&
-         read_bound(params.end, params.end_from_input, bounds.end) &&
-         read_bound(params.step, params.step_from_input, bounds.step);
+  bounds = {.start = bound_from_raw_bits<T>(params.start),
+            .end = bound_from_raw_bits<T>(params.end),
+            .step = bound_from_raw_bits<T>(params.step)};
+  T* input_bounds[3];
+  size_t input_count = 0;
+  if (params.start_from_input) input_bounds[input_count++] = &bounds.start;
+  if (params.end_from_input) input_bounds[input_count++] = &bounds.end;
+  if (params.step_from_input) input_bounds[input_count++] = &bounds.step;
+  for (size_t i = 0; i < input_count; ++i) {
+    const void* data = first_element_ptr(call.context, call.input(i));
+    if (!data) return false;
+    std::memcpy(input_bounds[i], data, sizeof(T));
+  }
+  return true;
 }
 
 std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
@@ -44,9 +48,14 @@ std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
 // Returns the number of elements of a range with fp16 bounds. Rounds the quotient, its sum with 0.5 and the product to
 // fp16, but not the difference of the bounds.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
-  const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
-  const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));
-  if (step == 0 || !std::isfinite(length) || to_float(to_half(distance * step)) < 0) return std::nullopt;
+  const auto round_to_fp16 = [](float x) { return to_float(to_half(x)); };
+  const float distance = to_float(bounds.end) - to_float(bounds.start);
+  const float step = to_float(bounds.step);
+  const float quotient = round_to_fp16(std::fabs(distance / step));
+  const float length = round_to_fp16(quotient + 0.5f);
+  if (step == 0 || !std::isfinite(length)) return std::nullopt;
+  const bool has_wrong_direction = round_to_fp16(distance * step) < 0;
+  if (has_wrong_direction) return std::nullopt;
   return static_cast<int64_t>(length);
 }
 
@@ -57,13 +66,16 @@ int write_range_length(const ShapeCall& call, std::optional<int64_t> length) {
 
 template <class T> int deduce_range_length(const ShapeCall& call) {
   range_bounds<T> bounds;
-  return read_bounds(call, bounds) ? write_range_length(call, range_length(bounds)) : -1;
+  if (!read_bounds(call, bounds)) return -1;
+  return write_range_length(call, range_length(bounds));
 }
 
 // Reads the constant start and step of a range from the serialized operation. The range ends at the size of a tensor.
 // This size isn't known here, so `end` is set to 0.
 range_bounds<int32_t> read_start_and_step(const velt_graph_range_1d_params& params) {
-  return {bound_from_raw_bits<int32_t>(params.start), 0, bound_from_raw_bits<int32_t>(params.step)};
+  return {.start = bound_from_raw_bits<int32_t>(params.start),
+          .end = 0,
+          .step = bound_from_raw_bits<int32_t>(params.step)};
 }
 
 int deduce_range_length_for_end(const ShapeCall& call, int64_t end) {
@@ -74,9 +86,13 @@ int deduce_range_length_for_end(const ShapeCall& call, int64_t end) {
 
 void write_range(const view& out, const range_bounds<int32_t>& bounds) {
   auto* const values = static_cast<int32_t*>(out.data);
-  const auto start = static_cast<uint32_t>(bounds.start), step = static_cast<uint32_t>(bounds.step);
-  for (size_t i = 0; i < out.size[0]; ++i)
-    values[static_cast<ptrdiff_t>(i) * out.stride[0]] = static_cast<int32_t>(start + step * static_cast<uint32_t>(i));
+  // Computes unsigned, because a product can overflow int32 even if the result fits.
+  const auto start = static_cast<uint32_t>(bounds.start);
+  const auto step = static_cast<uint32_t>(bounds.step);
+  for (size_t i = 0; i < out.size[0]; ++i) {
+    const uint32_t value = start + step * static_cast<uint32_t>(i);
+    values[static_cast<ptrdiff_t>(i) * out.stride[0]] = static_cast<int32_t>(value);
+  }
 }
 // Writes the range start, start + step, ... Element i is computed as start + i * step in fp32, after i was rounded to
 // the output's type.
@@ -84,7 +100,8 @@ template <class T> void write_range(const view& out, const range_bounds<T>& boun
   auto* const values = static_cast<T*>(out.data);
   const float start = to_float(bounds.start), step = to_float(bounds.step);
   for (size_t i = 0; i < out.size[0]; ++i) {
-    const float rounded_index = to_float(from_float<T>(static_cast<float>(i))), product = rounded_index * step;
+    const float rounded_index = to_float(from_float<T>(static_cast<float>(i)));
+    const float product = rounded_index * step;
     values[static_cast<ptrdiff_t>(i) * out.stride[0]] = from_float<T>(product + start);
   }
 }
@@ -130,12 +147,14 @@ int deduce_range_1d_length(const ShapeCall& call) {
 }
 
 int deduce_range_1d_gather_shape_length(const ShapeCall& call) {
-  if (!call.are_input_values_known(1)) return mark_sizes_unknown(call);
-  int64_t index;
+  constexpr size_t index_input = 1;
+  if (!call.are_input_values_known(index_input)) return mark_sizes_unknown(call);
   const QEF::shape sizes = input_sizes(call);
-  if (sizes.rank == 0 || !call.read_input_ints(1, {&index, 1})) return -1;
+  const auto index = read_int_input(call, index_input);
+  if (sizes.rank == 0 || !index) return -1;
   // An index that is out of range selects dimension 0. The `gather` that this operation replaces does the same.
-  return deduce_range_length_for_end(call, sizes[shape_rules::normalize_axis(index, sizes.rank).value_or(0)]);
+  const size_t dimension = shape_rules::normalize_axis(*index, sizes.rank).value_or(0);
+  return deduce_range_length_for_end(call, sizes[dimension]);
 }
 
 int deduce_range_1d_n_elements_length(const ShapeCall& call) {

@@ -10,10 +10,12 @@
 namespace velt::graph_compiler::op {
 
 std::string range_1d::to_string() const {
-  std::string text;
-  for (const auto& [name, value] : bounds())
-    text += (text.empty() ? "" : ", ") + (value ? value->to_string() : std::string(input(name)->name()));
-  return output("output")->name() + " = range_1d(" + text + ")";
+  std::string bounds_text;
+  for (const auto& [name, value] : bounds()) {
+    if (!bounds_text.empty()) bounds_text += ", ";
+    bounds_text += value ? value->to_string() : std::string(input(name)->name());
+  }
+  return output("output")->name() + " = range_1d(" + bounds_text + ")";
 }
 
 int range_1d::validate() {
@@ -40,12 +42,14 @@ static Tensor* find_counted_tensor(const Subgraph& block, const Tensor* count_te
 }
 
 std::optional<shape_element> range_1d::find_end_in_shape() const {
-  if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
+  const bool is_only_end_input = start && step && !end;
+  if (!is_only_end_input || output("output")->data_type != VELTDataTypeInt32) return std::nullopt;
   const Tensor* end_tensor = input("end");
   if (const auto size_source = find_shape_element(*owner, end_tensor)) return size_source;
-  Tensor* tensor_with_count =
-      storage_root(end_tensor)->is_function_input ? nullptr : find_counted_tensor(*owner, end_tensor);
-  return tensor_with_count ? std::optional(shape_element{tensor_with_count, nullptr}) : std::nullopt;
+  if (storage_root(end_tensor)->is_function_input) return std::nullopt;
+  Tensor* counted_tensor = find_counted_tensor(*owner, end_tensor);
+  if (!counted_tensor) return std::nullopt;
+  return shape_element{.tensor = counted_tensor, .index = nullptr};
 }
 
 bool range_1d::apply_fusion() {
@@ -73,11 +77,16 @@ int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors
   const auto to_raw_bits = [&](const std::optional<numeric_constant>& value) {
     return value ? value->to_raw_bits(bound_type) : 0;
   };
-  return emit_kernel_call(
-      builder, *this, ir_tensors, KERNEL_RANGE_1D_GENERIC,
-      velt_graph_range_1d_params{type, to_raw_bits(start), to_raw_bits(end), to_raw_bits(step), !start, !end, !step, 0},
-      {"output"},
-      {"start?", "end?", "step?"});
+  const velt_graph_range_1d_params params = {.type = type,
+                                             .start = to_raw_bits(start),
+                                             .end = to_raw_bits(end),
+                                             .step = to_raw_bits(step),
+                                             .start_from_input = !start,
+                                             .end_from_input = !end,
+                                             .step_from_input = !step,
+                                             .padding = 0};
+  return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RANGE_1D_GENERIC, params, {"output"},
+                          {"start?", "end?", "step?"});
 }
 
 // --- range_1d_like -------------------------------------------------------------------------------------------------
@@ -89,20 +98,23 @@ std::string range_1d_like::to_string() const {
 }
 
 int range_1d_like::validate() {
-  return output("output")->data_type == VELTDataTypeInt32
-             ? 0
-             : reject(*this, unsupported, "range_1d_like only supports int32 type");
+  if (output("output")->data_type == VELTDataTypeInt32) return 0;
+  return reject(*this, unsupported, "range_1d_like only supports int32 type");
 }
 
 TensorSet range_1d_like::shape_input_names() const { return find_inputs(*this, {"index"}); }
 
 int range_1d_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const Tensor* index = find_input("index");
-  const auto to_raw_bits = [](int32_t value) { return static_cast<uint32_t>(value); };
-  return emit_kernel_call(
-      builder, *this, ir_tensors, index ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS,
-      velt_graph_range_1d_params{VELTDataTypeInt32, to_raw_bits(start), 0, to_raw_bits(step), 0, 1, 0, 0}, {"output"},
-      {"end", "index?"});
+  const velt_graph_range_1d_params params = {.type = VELTDataTypeInt32,
+                                             .start = static_cast<uint32_t>(start),
+                                             .end = 0,
+                                             .step = static_cast<uint32_t>(step),
+                                             .start_from_input = false,
+                                             .end_from_input = true,
+                                             .step_from_input = false,
+                                             .padding = 0};
+  const uint32_t kernel = find_input("index") ? KERNEL_RANGE_1D_GATHER_SHAPE : KERNEL_RANGE_1D_N_ELEMENTS;
+  return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"end", "index?"});
 }
 
 }  // namespace velt::graph_compiler::op
