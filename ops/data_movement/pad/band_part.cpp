@@ -11,60 +11,73 @@ namespace velt {
 namespace {
 
 // A row of a matrix, whose elements are `stride` bytes apart.
-struct strided_row { std::byte* data; ptrdiff_t stride; };
+struct strided_row {
+  std::byte* data;
+  ptrdiff_t stride;
+  std::byte* element(size_t column) const { return data + static_cast<ptrdiff_t>(column) * stride; }
+};
 
-void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out,
-                   size_t first_index) {
-  const auto find_first_element = [&](const strided_row& row) {
-    return row.data + static_cast<ptrdiff_t>(first_index) * row.stride;
-  };
+void copy_elements(size_t element_size, range columns, const strided_row& in, const strided_row& out) {
+  if (columns.begin == columns.end) return;
+  const size_t count = columns.end - columns.begin;
   const auto packed_stride = static_cast<ptrdiff_t>(element_size);
-  if (count == 0) return;
-  if (in.stride == packed_stride && out.stride == packed_stride)
-    std::memcpy(find_first_element(out), find_first_element(in), count * element_size);
-  else copy_segments(element_size, count, find_first_element(in), in.stride, find_first_element(out), out.stride);
+  const std::byte* const first_in = in.element(columns.begin);
+  std::byte* const first_out = out.element(columns.begin);
+  if (in.stride == packed_stride && out.stride == packed_stride) std::memcpy(first_out, first_in, count * element_size);
+  else copy_segments(element_size, count, first_in, in.stride, first_out, out.stride);
 }
 
-void zero_elements(size_t element_size, size_t count, const strided_row& out, size_t first_index) {
-  static constexpr uint64_t zero = 0;
-  std::byte* const first_element = out.data + static_cast<ptrdiff_t>(first_index) * out.stride;
-  if (count == 0) return;
-  if (out.stride == static_cast<ptrdiff_t>(element_size)) std::memset(first_element, 0, count * element_size);
-  else copy_segments(element_size, count, reinterpret_cast<const std::byte*>(&zero), 0, first_element, out.stride);
+void zero_elements(size_t element_size, range columns, const strided_row& out) {
+  if (columns.begin == columns.end) return;
+  const size_t count = columns.end - columns.begin;
+  std::byte* const first_out = out.element(columns.begin);
+  if (out.stride == static_cast<ptrdiff_t>(element_size)) {
+    std::memset(first_out, 0, count * element_size);
+    return;
+  }
+  static constexpr std::byte zero[sizeof(uint64_t)] = {};
+  constexpr ptrdiff_t repeated = 0;                // the source stride, so that all elements are copied from `zero`
+  copy_segments(element_size, count, zero, repeated, first_out, out.stride);
+}
+
+// Returns the columns of a row that belong to the band (see `copy_band`).
+range find_band_columns(size_t row_index, size_t column_count, int32_t lower_bandwidth, int32_t upper_bandwidth) {
+  const auto row = static_cast<int64_t>(row_index);
+  const auto max_column = static_cast<int64_t>(column_count);
+  const int64_t begin = lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, max_column);
+  const int64_t end = upper_bandwidth < 0 ? max_column : std::min(row + upper_bandwidth + 1, max_column);
+  return {static_cast<size_t>(begin), static_cast<size_t>(std::max(begin, end))};
 }
 
 }  // namespace
 
 void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in, bool single_thread) {
-  const size_t element_size = element_bytes(out.data_type), row_axis = out.rank - 2, column_axis = out.rank - 1;
-  const auto element_stride = static_cast<ptrdiff_t>(element_size);
+  const size_t row_axis = out.rank - 2, column_axis = out.rank - 1;
   const size_t column_count = out.size[column_axis];
-  const auto signed_column_count = static_cast<int64_t>(column_count);
+  const size_t element_size = element_bytes(out.data_type);
+  const auto element_stride = static_cast<ptrdiff_t>(element_size);
+  const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
   loop_nest<2> row_nest;
   for (size_t k = column_axis; k-- > 0;) row_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
-  const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
+
   work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
-  split.run_chunk_length = column_count;
-  for_each_chunk(split, column_count, size_t{single_thread}, [&](range chunk, size_t, size_t) {
-    auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
+  split.run_chunk_length = column_count;           // a chunk consists of whole rows
+  const size_t max_threads = single_thread ? 1 : 0;
+  for_each_chunk(split, column_count, max_threads, [&](range chunk, size_t, size_t) {
+    size_t row_index = chunk.begin % out.size[row_axis];
     // Each inner loop iterates over the rows of one matrix, since the rows are the innermost dimension of `row_nest`.
-    for_each_inner_loop(row_nest, chunk, [&](const auto& loop_offsets, size_t count) {
-      strided_row out_row{element_ptr(out, loop_offsets[0]), out.stride[column_axis] * element_stride},
-          in_row{element_ptr(in, loop_offsets[1]), in.stride[column_axis] * element_stride};
-      for (; count != 0; --count, ++row) {
-        const int64_t first_band_column =
-                          lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_column_count),
-                      end_band_column = upper_bandwidth < 0 ? signed_column_count
-                                                            : std::min(row + upper_bandwidth + 1, signed_column_count);
-        const auto band_begin = static_cast<size_t>(first_band_column),
-                   band_end = static_cast<size_t>(std::max(first_band_column, end_band_column));
-        zero_elements(element_size, band_begin, out_row, 0);
-        if (!in_place) copy_elements(element_size, band_end - band_begin, in_row, out_row, band_begin);
-        zero_elements(element_size, column_count - band_end, out_row, band_end);
+    for_each_inner_loop(row_nest, chunk, [&](const auto& loop_offsets, size_t row_count) {
+      strided_row out_row{element_ptr(out, loop_offsets[0]), out.stride[column_axis] * element_stride};
+      strided_row in_row{element_ptr(in, loop_offsets[1]), in.stride[column_axis] * element_stride};
+      for (size_t i = 0; i < row_count; ++i) {
+        const range band = find_band_columns(row_index + i, column_count, lower_bandwidth, upper_bandwidth);
+        zero_elements(element_size, {0, band.begin}, out_row);
+        if (!in_place) copy_elements(element_size, band, in_row, out_row);
+        zero_elements(element_size, {band.end, column_count}, out_row);
         out_row.data += out.stride[row_axis] * element_stride;
         in_row.data += in.stride[row_axis] * element_stride;
       }
-      row = 0;
+      row_index = 0;                               // the next inner loop begins with the first row of a matrix
     });
   });
 }
