@@ -194,11 +194,7 @@ struct padding_gradients {
 
 // Copies the part of `out_delta` that is inside the border to `in_delta`, or adds it.
 int copy_inner_gradient(const view& in_delta, const view& out_delta, const padding_gradients& gradients) {
-  view inner = out_delta;
-  for (size_t k = 0; k < in_delta.rank; ++k) {
-    advance_data(inner, static_cast<ptrdiff_t>(gradients.amounts[k].before) * inner.stride[k]);
-    inner.size[k] = in_delta.size[k];
-  }
+  const view inner = remove_border(out_delta, gradients.amounts);
   return copy_or_accumulate(in_delta, inner, gradients.accumulate);
 }
 

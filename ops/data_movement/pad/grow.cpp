@@ -268,12 +268,13 @@ bool has_valid_padded_sizes(const view& out, const view& in, std::span<const pad
 
 }  // namespace
 
-view remove_border(view tensor, std::span<const pad_amount> amounts) {
+view remove_border(const view& tensor, std::span<const pad_amount> amounts) {
+  view inner = tensor;
   for (size_t k = 0; k < tensor.rank; ++k) {
-    tensor.size[k] -= amounts[k].before + amounts[k].after;
-    advance_data(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
+    inner.size[k] -= amounts[k].before + amounts[k].after;
+    advance_data(inner, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
   }
-  return tensor;
+  return inner;
 }
 
 int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,

@@ -31,7 +31,7 @@ constexpr bool can_pad(uint32_t mode, uint64_t size, const pad_amount& amount) {
 
 // Returns a view of the elements of a padded tensor that are inside its border. amounts[k] is the size of the border in
 // dimension k.
-view remove_border(view tensor, std::span<const pad_amount> amounts);
+view remove_border(const view& tensor, std::span<const pad_amount> amounts);
 
 // Pads `in` with a border of amounts[k] elements before and after dimension k, and writes the result to `out`. `value`
 // points to the constant for `pad_constant`, which has the output's type. Returns 0 on success. Returns -1 and writes

@@ -4,50 +4,90 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 namespace velt {
+namespace {
+
+// The operands of a shuffle. A small image has fewer pixels than a large image, and more channels or images.
+struct shuffled_images { const view &large, &small; };
+
+// Returns the side length of the blocks of pixels that `shuffle_channels` moves channels to or from. Returns nullopt if
+// the sizes of the images don't match.
+std::optional<size_t> find_block_size(const shuffled_images& images) {
+  const auto& [large, small] = images;
+  const size_t channel_axis = large.rank - 3, row_axis = large.rank - 2, column_axis = large.rank - 1;
+  if (small.size[column_axis] == 0) return std::nullopt;
+  const size_t block_size = large.size[column_axis] / small.size[column_axis];
+  const auto block_area = checked_mul(block_size, block_size);
+  if (block_size == 0 || !block_area) return std::nullopt;
+  const bool are_sizes_valid = checked_mul(small.size[column_axis], block_size) == large.size[column_axis] &&
+                               checked_mul(small.size[row_axis], block_size) == large.size[row_axis] &&
+                               checked_mul(large.size[channel_axis], *block_area) == small.size[channel_axis] &&
+                               std::equal(large.size, large.size + channel_axis, small.size);
+  if (!are_sizes_valid) return std::nullopt;
+  return block_size;
+}
+
+}  // namespace
 
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
-  const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;
-  const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
   if (out.rank < 3 || out.rank != in.rank) return -1;
-  const size_t channel_axis = out.rank - 3, row_axis = channel_axis + 1, column_axis = channel_axis + 2;
-  const size_t block_size =
-      small_images.size[column_axis] == 0 ? 0 : large_images.size[column_axis] / small_images.size[column_axis];
-  const auto block_area = checked_mul(block_size, block_size);
-  if (block_size == 0 || !block_area ||
-      checked_mul(small_images.size[column_axis], block_size) != large_images.size[column_axis] ||
-      checked_mul(small_images.size[row_axis], block_size) != large_images.size[row_axis] ||
-      checked_mul(large_images.size[channel_axis], *block_area) != small_images.size[channel_axis] ||
-      !std::equal(out.size, out.size + channel_axis, in.size))
-    return -1;
+  const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;
+  const shuffled_images images = {.large = to_large_images ? out : in, .small = to_large_images ? in : out};
+  const auto found_block_size = find_block_size(images);
+  if (!found_block_size) return -1;
 
-  const auto signed_block_size = static_cast<ptrdiff_t>(block_size),
-             channel_count = static_cast<ptrdiff_t>(large_images.size[channel_axis]);
+  const auto& [large, small] = images;
+  const size_t channel_axis = out.rank - 3, row_axis = out.rank - 2, column_axis = out.rank - 1;
+  const size_t block_size = *found_block_size;
+  const auto signed_block_size = static_cast<ptrdiff_t>(block_size);
+  const auto channel_count = static_cast<ptrdiff_t>(large.size[channel_axis]);
+  // The pixels of a block in a large image are channels of a small image. These are the distances between the channels
+  // for adjacent columns, adjacent rows, and the same pixel in adjacent channels of the large image.
+  const ptrdiff_t small_channel_stride = small.stride[channel_axis];
   const bool is_channel_major = kind == pixel_shuffle || kind == pixel_unshuffle;
-  // Adjacent pixels of a large image are different channels of one pixel of a small image. This is the distance between
-  // these channels.
-  const ptrdiff_t pixel_stride = small_images.stride[channel_axis] * (is_channel_major ? 1 : channel_count);
+  const ptrdiff_t block_column_stride = is_channel_major ? small_channel_stride : small_channel_stride * channel_count;
+  const ptrdiff_t block_row_stride = block_column_stride * signed_block_size;
+  const ptrdiff_t channel_stride =
+      is_channel_major ? small_channel_stride * signed_block_size * signed_block_size : small_channel_stride;
+
   std::array<copy_axis, max_rank + 2> axes;
   size_t axis_count = 0;
-  const auto add_axis = [&](size_t size, ptrdiff_t large_image_stride, ptrdiff_t small_image_stride) {
-    axes[axis_count++] = to_large_images ? copy_axis{size, large_image_stride, small_image_stride}
-                                         : copy_axis{size, small_image_stride, large_image_stride};
+  const auto add_axis = [&](size_t size, ptrdiff_t large_stride, ptrdiff_t small_stride) {
+    axes[axis_count] = {.size = size,
+                        .out_stride = to_large_images ? large_stride : small_stride,
+                        .in_stride = to_large_images ? small_stride : large_stride};
+    ++axis_count;
   };
-  for (size_t k = 0; k < channel_axis; ++k) add_axis(out.size[k], large_images.stride[k], small_images.stride[k]);
-  add_axis(large_images.size[channel_axis], large_images.stride[channel_axis],
-           small_images.stride[channel_axis] * (is_channel_major ? signed_block_size * signed_block_size : 1));
-  add_axis(small_images.size[row_axis], large_images.stride[row_axis] * signed_block_size,
-           small_images.stride[row_axis]);
-  add_axis(block_size, large_images.stride[row_axis], pixel_stride * signed_block_size);
-  add_axis(small_images.size[column_axis], large_images.stride[column_axis] * signed_block_size,
-           small_images.stride[column_axis]);
-  add_axis(block_size, large_images.stride[column_axis], pixel_stride);
+  for (size_t k = 0; k < channel_axis; ++k) add_axis(large.size[k], large.stride[k], small.stride[k]);
+  add_axis(large.size[channel_axis], large.stride[channel_axis], channel_stride);
+  add_axis(small.size[row_axis], large.stride[row_axis] * signed_block_size, small.stride[row_axis]);
+  add_axis(block_size, large.stride[row_axis], block_row_stride);
+  add_axis(small.size[column_axis], large.stride[column_axis] * signed_block_size, small.stride[column_axis]);
+  add_axis(block_size, large.stride[column_axis], block_column_stride);
   return run_copy(plan_copy(std::span(axes).first(axis_count)), single_thread, out.data, out.data_type, in.data,
                   in.data_type);
 }
 
 namespace {
+
+bool is_valid_shuffle(const shuffled_images& images, std::span<const uint64_t> block_sizes,
+                      std::span<const pad_amount> amounts) {
+  const auto& [large, small] = images;
+  if (large.rank < 2 || large.rank != small.rank || large.size[1] != small.size[1]) return false;
+  if (block_sizes.size() + 2 < large.rank || amounts.size() < large.rank) return false;
+  std::optional<uint64_t> small_image_count = large.size[0];
+  for (size_t k = 2; k < large.rank; ++k) {
+    const uint64_t block_size = block_sizes[k - 2];
+    const auto border_size = checked_add(amounts[k].before, amounts[k].after);
+    const auto padded_size = checked_add(border_size, uint64_t{large.size[k]});
+    if (block_size == 0 || !padded_size) return false;
+    if (checked_mul(uint64_t{small.size[k]}, block_size) != padded_size) return false;
+    small_image_count = checked_mul(small_image_count, block_size);
+  }
+  return small_image_count == small.size[0];
+}
 
 // A small image consists of every `block_size`-th pixel of a large image that has a border, beginning with pixel
 // `offset_in_block`. A `pixel_range` describes, along one dimension, which pixels of the small image are inside the
@@ -56,29 +96,46 @@ namespace {
 struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
 pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t block_size, uint64_t offset_in_block,
                              uint64_t border_before) {
-  const uint64_t border_pixels =
-      border_before <= offset_in_block ? 0 : (border_before - offset_in_block - 1) / block_size + 1;
+  const bool is_first_pixel_inside = border_before <= offset_in_block;
+  const uint64_t border_pixels = is_first_pixel_inside ? 0 : (border_before - offset_in_block - 1) / block_size + 1;
   const uint64_t first_pixel = border_pixels * block_size + offset_in_block - border_before;
-  const uint64_t count = first_pixel < large_size
-                             ? std::min((large_size - first_pixel - 1) / block_size + 1, small_size - border_pixels)
-                             : 0;
-  return {count ? first_pixel : 0, border_pixels, count};
+  if (first_pixel >= large_size)
+    return {.first_in_large_image = 0, .first_in_small_image = border_pixels, .count = 0};
+  const uint64_t max_count = (large_size - first_pixel - 1) / block_size + 1;
+  const uint64_t count = std::min(max_count, small_size - border_pixels);
+  return {.first_in_large_image = count == 0 ? 0 : first_pixel, .first_in_small_image = border_pixels, .count = count};
 }
 
-bool is_valid_shuffle(const view& large_images, const view& small_images, std::span<const uint64_t> block_sizes,
-                      std::span<const pad_amount> amounts) {
-  std::optional<uint64_t> batch_size = large_images.size[0];
-  bool is_valid = large_images.rank >= 2 && large_images.rank == small_images.rank &&
-                  large_images.size[1] == small_images.size[1] && block_sizes.size() + 2 >= large_images.rank &&
-                  amounts.size() >= large_images.rank;
-  for (size_t k = 2; is_valid && k < large_images.rank; ++k) {
+// Corresponding pixels of a batch of large images and of a batch of small images. There is a batch of small images for
+// each position in a block of pixels.
+struct pixel_selection {
+  view large_pixels;                               // every `block_size`-th pixel of the large images
+  view small_images;                               // the small images with these pixels
+  std::array<pad_amount, max_rank> border{};       // the pixels of the small images that are in no large image
+};
+
+// Returns the pixels at one position in all blocks. Positions are numbered in row-major order.
+pixel_selection select_pixels(const shuffled_images& images, size_t block_position,
+                              std::span<const uint64_t> block_sizes, std::span<const pad_amount> amounts) {
+  const auto& [large, small] = images;
+  const size_t batch_size = large.size[0];
+  pixel_selection selection = {.large_pixels = large, .small_images = small};
+  selection.small_images.size[0] = batch_size;
+  advance_data(selection.small_images, static_cast<ptrdiff_t>(block_position * batch_size) * small.stride[0]);
+  size_t remaining_position = block_position;
+  for (size_t k = large.rank; k-- > 2;) {
     const uint64_t block_size = block_sizes[k - 2];
-    const auto border = checked_add(amounts[k].before, amounts[k].after);
-    const auto size = checked_add(border, uint64_t{large_images.size[k]});
-    batch_size = checked_mul(batch_size, block_size);
-    is_valid = block_size != 0 && size && checked_mul(uint64_t{small_images.size[k]}, block_size) == size;
+    const uint64_t offset_in_block = remaining_position % block_size;
+    remaining_position /= block_size;
+    const pixel_range pixels =
+        find_pixel_range(large.size[k], small.size[k], block_size, offset_in_block, amounts[k].before);
+    advance_data(selection.large_pixels, static_cast<ptrdiff_t>(pixels.first_in_large_image) * large.stride[k]);
+    selection.large_pixels.size[k] = pixels.count;
+    selection.large_pixels.stride[k] *= static_cast<ptrdiff_t>(block_size);
+    selection.border[k] = {.before = pixels.first_in_small_image,
+                           .after = small.size[k] - pixels.first_in_small_image - pixels.count};
   }
-  return is_valid && batch_size == small_images.size[0];
+  return selection;
 }
 
 }  // namespace
@@ -86,35 +143,22 @@ bool is_valid_shuffle(const view& large_images, const view& small_images, std::s
 int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> block_sizes,
                   std::span<const pad_amount> amounts, bool single_thread) {
   const bool to_large_images = kind == batch_to_space;
-  const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
-  if (!is_valid_shuffle(large_images, small_images, block_sizes, amounts)) return -1;
-  const size_t rank = large_images.rank,
-               block_count = large_images.size[0] == 0 ? 0 : small_images.size[0] / large_images.size[0];
-  for (size_t block_index = 0; block_index < block_count; ++block_index) {
-    view large_slice = large_images, small_slice = small_images;
-    small_slice.size[0] = large_images.size[0];
-    advance_data(small_slice, static_cast<ptrdiff_t>(block_index * large_images.size[0]) * small_images.stride[0]);
-    std::array<pad_amount, max_rank> border{};         // zeros before and after the pixels of the small image
-    size_t remaining_index = block_index;
-    for (size_t k = rank; k-- > 2;) {
-      const uint64_t block_size = block_sizes[k - 2];
-      const auto [first_pixel, border_pixels, count] = find_pixel_range(
-          large_images.size[k], small_images.size[k], block_size, remaining_index % block_size, amounts[k].before);
-      remaining_index /= block_size;
-      advance_data(large_slice, static_cast<ptrdiff_t>(first_pixel) * large_images.stride[k]);
-      large_slice.size[k] = count;
-      large_slice.stride[k] *= static_cast<ptrdiff_t>(block_size);
-      border[k] = {border_pixels, small_images.size[k] - border_pixels - count};
-      if (!to_large_images) continue;
-      advance_data(small_slice, static_cast<ptrdiff_t>(border_pixels) * small_images.stride[k]);
-      small_slice.size[k] = count;
+  const shuffled_images images = {.large = to_large_images ? out : in, .small = to_large_images ? in : out};
+  if (!is_valid_shuffle(images, block_sizes, amounts)) return -1;
+  const size_t batch_size = images.large.size[0];
+  const size_t position_count = batch_size == 0 ? 0 : images.small.size[0] / batch_size;
+  for (size_t position = 0; position < position_count; ++position) {
+    const auto [large_pixels, small_images, border] = select_pixels(images, position, block_sizes, amounts);
+    const auto border_amounts = std::span(border).first(out.rank);
+    int status = 0;
+    if (to_large_images) {
+      const view small_pixels = remove_border(small_images, border_amounts);
+      status = run_copy(plan_copy(large_pixels, small_pixels).value(), single_thread, large_pixels.data,
+                        large_pixels.data_type, small_pixels.data, small_pixels.data_type);
+    } else {
+      constexpr uint64_t zero = 0;
+      status = pad_tensor(small_images, large_pixels, border_amounts, pad_constant, &zero, single_thread);
     }
-    const uint64_t zero = 0;
-    const auto crop = to_large_images ? plan_copy(large_slice, small_slice) : std::nullopt;
-    const int status = to_large_images ? run_copy(*crop, single_thread, large_slice.data, large_slice.data_type,
-                                                  small_slice.data, small_slice.data_type)
-                                       : pad_tensor(small_slice, large_slice, std::span(border).first(rank),
-                                                    pad_constant, &zero, single_thread);
     if (status != 0) return status;
   }
   return 0;
