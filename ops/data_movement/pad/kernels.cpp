@@ -37,21 +37,37 @@ struct pad_amount_list {
   size_t count = 0;
   std::span<const int64_t> as_span() const { return std::span(values).first(count); }
 };
+
+// Reads the input "pad" of a padding. Returns nullopt if it has values for more than `rank` dimensions, or no data.
 std::optional<pad_amount_list> read_pad_amount_list(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                                     size_t rank) {
   const TensorShape vector_shape = get_tensor_shape(context, tensor);
-  if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 || vector_shape.sizes[0] % 2 != 0 ||
-      vector_shape.sizes[0] > static_cast<int64_t>(2 * rank))
-    return std::nullopt;
+  if (vector_shape.rank != 1) return std::nullopt;
+  const int64_t count = vector_shape.sizes[0];
+  if (count < 0 || count % 2 != 0 || count > static_cast<int64_t>(2 * rank)) return std::nullopt;
   pad_amount_list amount_list;
-  amount_list.count = static_cast<size_t>(vector_shape.sizes[0]);
-  if (amount_list.count != 0 && !read_ints(context, tensor, std::span(amount_list.values).first(amount_list.count)))
-    return std::nullopt;
+  amount_list.count = static_cast<size_t>(count);
+  const auto values = std::span(amount_list.values).first(amount_list.count);
+  if (!values.empty() && !read_ints(context, tensor, values)) return std::nullopt;
   return amount_list;
 }
 
+// Returns the border sizes of all dimensions as a list, with the size before and after each dimension.
+pad_amount_list make_pad_amount_list(const std::array<pad_amount, max_rank>& amounts, size_t rank) {
+  pad_amount_list amount_list;
+  amount_list.count = 2 * rank;
+  for (size_t k = 0; k < rank; ++k) {
+    amount_list.values[2 * k] = static_cast<int64_t>(amounts[k].before);
+    amount_list.values[2 * k + 1] = static_cast<int64_t>(amounts[k].after);
+  }
+  return amount_list;
+}
+
+constexpr size_t pad_amount_input = 1;             // index of the input "pad", if the operation has it
+
 template <class Call> bool has_pad_amount_input(const Call& call) {
-  return call.op.input_count > size_t{1} + op_params<velt_graph_pad_params>(call).has_pad_value;
+  const size_t other_input_count = op_params<velt_graph_pad_params>(call).has_pad_value ? 2 : 1;
+  return call.op.input_count > other_input_count;
 }
 
 // Reads the border sizes of all dimensions, from the serialized operation or from the input "pad". Returns false if a
@@ -61,11 +77,15 @@ bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, ma
     amounts = op_params<velt_graph_pad_params>(call).get_pad_amounts(rank);
     return true;
   }
-  const auto amount_list = read_pad_amount_list(call.context, call.input(1), rank);
+  const auto amount_list = read_pad_amount_list(call.context, call.input(pad_amount_input), rank);
   if (!amount_list) return false;
-  for (size_t i = 0, k = rank - amount_list->count / 2; k < rank; ++k, i += 2) {
-    if (amount_list->values[i] < 0 || amount_list->values[i + 1] < 0) return false;
-    amounts[k] = {static_cast<uint64_t>(amount_list->values[i]), static_cast<uint64_t>(amount_list->values[i + 1])};
+  const size_t padded_dimension_count = amount_list->count / 2;
+  const size_t first_padded_dimension = rank - padded_dimension_count;
+  for (size_t i = 0; i < padded_dimension_count; ++i) {
+    const int64_t before = amount_list->values[2 * i], after = amount_list->values[2 * i + 1];
+    if (before < 0 || after < 0) return false;
+    amounts[first_padded_dimension + i] = {.before = static_cast<uint64_t>(before),
+                                           .after = static_cast<uint64_t>(after)};
   }
   return true;
 }
@@ -74,9 +94,10 @@ bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, ma
 // Returns false if the tensor has no elements or can't be converted.
 bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& tensor, VELTDataType type, void* value) {
   const view in = make_tensor_view(context, tensor);
-  constexpr copy_axis single_element[] = {{1, 1, 1}};
-  return in.data && get_tensor_byte_size(context, tensor) > 0 &&
-         run_copy(plan_copy(single_element), true, value, type, in.data, in.data_type) == 0;
+  if (!in.data || get_tensor_byte_size(context, tensor) <= 0) return false;
+  constexpr bool single_thread = true;
+  const loop_nest<2> single_element = plan_copy({});
+  return run_copy(single_element, single_thread, value, type, in.data, in.data_type) == 0;
 }
 
 int execute_pad_op(const OpCall& call, const view& out, const view& in) {
@@ -93,19 +114,15 @@ int execute_pad_op(const OpCall& call, const view& out, const view& in) {
 
 int deduce_pad_shape(const ShapeCall& call) {
   const QEF::shape in_shape = input_sizes(call);
-  pad_amount_list amount_list;
-  if (has_pad_amount_input(call)) {
-    if (!call.are_input_values_known(1)) return mark_sizes_unknown(call);
-    const auto amounts = read_pad_amount_list(call.context, call.input(1), in_shape.rank);
-    if (!amounts) return -1;
-    amount_list = *amounts;
-  } else {
+  if (!has_pad_amount_input(call)) {
     const auto amounts = op_params<velt_graph_pad_params>(call).get_pad_amounts(in_shape.rank);
-    for (size_t k = 0; k < in_shape.rank; ++k)
-      for (const uint64_t amount : {amounts[k].before, amounts[k].after})
-        amount_list.values[amount_list.count++] = static_cast<int64_t>(amount);
+    const pad_amount_list amount_list = make_pad_amount_list(amounts, in_shape.rank);
+    return infer_output_shape(call, shape_rules::pad, in_shape, amount_list.as_span());
   }
-  return infer_output_shape(call, shape_rules::pad, in_shape, amount_list.as_span());
+  if (!call.are_input_values_known(pad_amount_input)) return mark_sizes_unknown(call);
+  const auto amount_list = read_pad_amount_list(call.context, call.input(pad_amount_input), in_shape.rank);
+  if (!amount_list) return -1;
+  return infer_output_shape(call, shape_rules::pad, in_shape, amount_list->as_span());
 }
 
 // --- Tiling ---------------------------------------------------------------------------------------------------------
@@ -116,16 +133,18 @@ using repeat_counts = std::array<int64_t, max_rank>;
 // input. Returns false if this fails.
 template <class Call> bool read_reps(const Call& call, repeat_counts& reps) {
   const size_t rank = call.input().rank;
-  if (call.op.input_count > 1) return rank == 0 || read_ints(call.context, call.input(1), std::span(reps).first(rank));
-  std::copy_n(op_params<velt_graph_tile_params>(call).reps, rank, reps.begin());
-  return true;
+  const bool has_reps_input = call.op.input_count > 1;
+  if (!has_reps_input) {
+    std::copy_n(op_params<velt_graph_tile_params>(call).reps, rank, reps.begin());
+    return true;
+  }
+  return rank == 0 || read_ints(call.context, call.input(1), std::span(reps).first(rank));
 }
 
 int execute_tile_op(const OpCall& call, const view& out, const view& in) {
   repeat_counts reps{};
-  return read_reps(call, reps) ? tile_tensor(out, in, std::span(reps).first(in.rank),
-                                             is_single_threaded<velt_graph_tile_params>(call))
-                               : -1;
+  if (!read_reps(call, reps)) return -1;
+  return tile_tensor(out, in, std::span(reps).first(in.rank), is_single_threaded<velt_graph_tile_params>(call));
 }
 
 int deduce_tile_shape(const ShapeCall& call) {
@@ -141,51 +160,57 @@ int deduce_tile_shape(const ShapeCall& call) {
 
 // --- Shuffles and bands ---------------------------------------------------------------------------------------------
 
-int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
-  const auto& params = op_params<velt_graph_shuffle_params>(call);
-  const auto report_invalid_sizes = [&] {
-    return call.fail(error, "VELT Shuffle: input and output sizes are not valid");
-  };
-  if (params.mode <= space_to_depth)
-    return shuffle_channels(params.mode, out, in, params.single_thread) == 0 ? 0 : report_invalid_sizes();
+constexpr size_t padded_images_input = 1;          // see `check_padded_images`
 
-  // The operation has a further input with memory for padded images. It isn't used here, because elements are copied
-  // directly to their positions. But graphs list it as an input, not as an output, so its memory must be allocated
-  // here.
-  if (ensure_capacity(writable_context(call), call.input(1)) != 0) return -1;
-  const view padded = make_tensor_view(call.context, call.input(1));
+// Operations that move pixels to or from the batch have a further input with memory for padded images. It isn't used
+// here, because elements are copied directly to their positions. But graphs list it as an input, not as an output, so
+// its memory must be allocated here. Returns 0, or logs an error and returns -1 if it has no data or isn't packed.
+int check_padded_images(const OpCall& call) {
+  if (ensure_capacity(writable_context(call), call.input(padded_images_input)) != 0) return -1;
+  const view padded = make_tensor_view(call.context, call.input(padded_images_input));
   if (!padded.data)
     return call.fail(error, "batch_to_space/space_to_batch kernels expect non-null padding tensors.");
   if (!is_packed(padded))
     return call.fail(error,
                      "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
                      "inputs/outputs are not contiguous.");
-  return shuffle_batch(params.mode, out, in, params.factors, params.pad_params.get_pad_amounts(out.rank),
-                       params.single_thread) == 0 ? 0 : report_invalid_sizes();
+  return 0;
+}
+
+int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
+  const auto& params = op_params<velt_graph_shuffle_params>(call);
+  const bool moves_channels = params.mode <= space_to_depth;
+  int status = 0;
+  if (moves_channels) {
+    status = shuffle_channels(params.mode, out, in, params.single_thread);
+  } else {
+    if (check_padded_images(call) != 0) return -1;
+    const auto amounts = params.pad_params.get_pad_amounts(out.rank);
+    status = shuffle_batch(params.mode, out, in, params.factors, amounts, params.single_thread);
+  }
+  if (status != 0) return call.fail(error, "VELT Shuffle: input and output sizes are not valid");
+  return 0;
 }
 
 int deduce_shuffle_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);
-  std::array<int64_t, 2 * max_rank> amount_values{};
-  const auto pad_amounts = params.pad_params.get_pad_amounts(in_shape.rank);
-  for (size_t k = 0; k < in_shape.rank; ++k) {
-    amount_values[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
-    amount_values[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
-  }
-  const std::span<const int64_t> amount_list(amount_values.data(), 2 * size_t{in_shape.rank});
-  QEF::shape result;
-  const std::string error_text = infer_shuffled_shape(params.mode, in_shape, params.factors, amount_list, result);
-  if (const int status = write_output_shape(call, error_text, result); status || params.mode <= space_to_depth)
-    return status;
+  const pad_amount_list amount_list =
+      make_pad_amount_list(params.pad_params.get_pad_amounts(in_shape.rank), in_shape.rank);
+  QEF::shape out_shape;
+  const std::string error_text =
+      infer_shuffled_shape(params.mode, in_shape, params.factors, amount_list.as_span(), out_shape);
+  if (const int status = write_output_shape(call, error_text, out_shape)) return status;
+  const bool moves_channels = params.mode <= space_to_depth;
+  if (moves_channels) return 0;
+
   QEF::shape padded_shape;
-  const std::string pad_error =
-      QEF::shape_rules::pad(params.mode == space_to_batch ? in_shape : result, amount_list, padded_shape);
-  const IR::SerializedTensor& padded_tensor = call.input(1);
-  SizeWriter padded_sizes(call.context, padded_tensor);
-  for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(padded_sizes.rank(), padded_shape.rank); ++k)
-    padded_sizes.set_if_dynamic(k, padded_shape[k]);
-  return pad_error.empty() ? 0 : -1;
+  const QEF::shape& unpadded_shape = params.mode == space_to_batch ? in_shape : out_shape;
+  if (!shape_rules::pad(unpadded_shape, amount_list.as_span(), padded_shape).empty()) return -1;
+  SizeWriter padded_sizes(call.context, call.input(padded_images_input));
+  const size_t common_rank = std::min<size_t>(padded_sizes.rank(), padded_shape.rank);
+  for (size_t k = 0; k < common_rank; ++k) padded_sizes.set_if_dynamic(k, padded_shape[k]);
+  return 0;
 }
 
 int execute_band_part_op(const OpCall& call, const view& out, const view& in) {

@@ -18,7 +18,7 @@ namespace velt::graph_compiler::op {
 // --- pad -----------------------------------------------------------------------------------------------------------
 
 pad_amount pad::get_pad_amount(size_t k) const {
-  return {static_cast<uint64_t>(pads[2 * k]), static_cast<uint64_t>(pads[2 * k + 1])};
+  return {.before = static_cast<uint64_t>(pads[2 * k]), .after = static_cast<uint64_t>(pads[2 * k + 1])};
 }
 
 bool pad::is_zero_constant_pad() const {
@@ -27,9 +27,12 @@ bool pad::is_zero_constant_pad() const {
 
 std::string pad::to_string() const {
   const Tensor* amounts = find_input("pad");
-  return output("output")->name() + " = pad(x=" + input("input")->name() + ", pad=" +
-         (amounts ? "[" + amounts->name() + "]" : format_list(pads, ",")) + ", mode=" +
-         (mode == pad_constant ? "constant" : mode == pad_replicate ? "replicate" : "reflect") + ")";
+  const std::string amounts_text = amounts ? "[" + amounts->name() + "]" : format_list(pads, ",");
+  const char* mode_name = "reflect";
+  if (mode == pad_constant) mode_name = "constant";
+  if (mode == pad_replicate) mode_name = "replicate";
+  return output("output")->name() + " = pad(x=" + input("input")->name() + ", pad=" + amounts_text +
+         ", mode=" + mode_name + ")";
 }
 
 int pad::validate() {
@@ -39,16 +42,36 @@ int pad::validate() {
   const QEF::shape sizes = shape_of(*in);
   if (find_input("pad"))
     return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, QEF::int_span::unknown_values(pads.size()));
-  const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
-    for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)
-      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), get_pad_amount(k)))
-        return reject(*this, unsupported,
-                     "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
-    if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
-      return reject(*this, unsupported, name + " pad expects pad length is twice as many as input and output rank");
+    if (const int status = check_copied_border()) return status;
   }
   return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
+}
+
+// Checks a border that mirrors or repeats elements.
+int pad::check_copied_border() {
+  const Tensor *in = input("input"), *out = output("output");
+  const std::string mode_name = mode == pad_reflect ? "reflect" : "replicate";
+  for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k) {
+    const bool is_static = in->shape[k] >= 0;
+    if (is_static && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), get_pad_amount(k)))
+      return reject(*this, unsupported,
+                   "pad size for dim " + std::to_string(k) + " is too big for " + mode_name + " mode");
+  }
+  if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
+    return reject(*this, unsupported, mode_name + " pad expects pad length is twice as many as input and output rank");
+  return 0;
+}
+
+// Whether two borders that mirror or repeat elements can be merged along a dimension of `size` elements. The size is
+// negative if it is dynamic.
+static bool can_merge_copied_borders(int64_t size, const pad_amount& first, const pad_amount& second, uint32_t mode) {
+  const pad_amount combined = {.before = first.before + second.before, .after = first.after + second.after};
+  if (combined == pad_amount{}) return true;
+  const bool extend_same_side =
+      (first.before != 0 && second.before != 0) || (first.after != 0 && second.after != 0);
+  if (mode == pad_reflect && extend_same_side) return false;
+  return size >= 0 && can_pad(mode, static_cast<uint64_t>(size), combined);
 }
 
 // Two successive pads can be merged if
@@ -64,15 +87,8 @@ pad* pad::find_mergeable_consumer() const {
   const Tensor* in = input("input");
   if (in->data_type != output("output")->data_type) return nullptr;
   if (mode == pad_constant) return consumer->constant_value == constant_value ? consumer : nullptr;
-  for (size_t k = 0; k < in->rank(); ++k) {
-    const pad_amount own_amount = get_pad_amount(k), consumer_amount = consumer->get_pad_amount(k);
-    const pad_amount combined{own_amount.before + consumer_amount.before, own_amount.after + consumer_amount.after};
-    const bool extend_same_side =
-        (own_amount.before && consumer_amount.before) || (own_amount.after && consumer_amount.after);
-    const bool is_input_long_enough =
-        combined == pad_amount{} || (in->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(in->shape[k]), combined));
-    if (!is_input_long_enough || (mode == pad_reflect && extend_same_side)) return nullptr;
-  }
+  for (size_t k = 0; k < in->rank(); ++k)
+    if (!can_merge_copied_borders(in->shape[k], get_pad_amount(k), consumer->get_pad_amount(k), mode)) return nullptr;
   return consumer;
 }
 
@@ -88,17 +104,18 @@ TensorSet pad::shape_input_names() const { return find_inputs(*this, {"pad"}); }
 
 int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
-  const bool has_value = find_input("pad_value");
+  const bool is_static = !in->has_dynamic_shape() && !out->has_dynamic_shape();
+  const bool has_value_input = find_input("pad_value");
   std::vector<pad_amount> amounts;
   for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_pad_amount(k));
-  const uint32_t value = has_value ? 0 : numeric_constant(constant_value).to_raw_bits(out->data_type);
-  velt_graph_pad_params params = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
-  params.has_pad_value = has_value;
+  const uint32_t value = has_value_input ? 0 : numeric_constant(constant_value).to_raw_bits(out->data_type);
+  velt_graph_pad_params params = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, is_static);
+  params.has_pad_value = has_value_input;
   params.single_thread = has_single_thread_option(*this);
-  const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
-                          : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
-                                                            : KERNEL_PAD_GENERIC;
+
+  uint32_t kernel = KERNEL_PAD_GENERIC;
+  if (!is_static || find_input("pad")) kernel = KERNEL_PAD_DYNAMIC_GENERIC;
+  if (mode == pad_replicate) kernel = KERNEL_PAD_REPLICATE;
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
   set_large_params(call, params);
   builder.add_operation(std::move(call));
@@ -112,7 +129,10 @@ std::string tile::to_string() const {
 }
 
 int tile::validate() {
-  const auto fail = [&](uint32_t severity, const char* text) { return reject(*this, severity, text), -1; };
+  const auto fail = [&](uint32_t severity, const char* text) {
+    reject(*this, severity, text);
+    return -1;
+  };
   const Tensor *in = input("input"), *out = output("output");
   if (in->rank() != out->rank()) return fail(error, "tile requires input and output ranks to match");
   if (in->rank() > max_rank) return fail(unsupported, "tile rank exceeds maximum supported dimension");
@@ -136,11 +156,13 @@ int tile::validate() {
 bool tile::find_fusion() {
   const Tensor *in = input("input"), *out = output("output");
   const Operation* consumer = find_sole_user(out);
-  if (!dynamic_cast<const binary_arithmetic*>(consumer) && !dynamic_cast<const ternary_arithmetic*>(consumer))
-    return false;
-  if (in->data_type != out->data_type || in->rank() == 0 || in->shape.back() != 1 || find_input("reps") ||
-      reps.back() < 2 || std::ranges::count(reps, 1) + 1 != static_cast<ptrdiff_t>(reps.size()))
-    return false;
+  const bool can_consumer_broadcast =
+      dynamic_cast<const binary_arithmetic*>(consumer) || dynamic_cast<const ternary_arithmetic*>(consumer);
+  if (!can_consumer_broadcast || in->data_type != out->data_type || find_input("reps")) return false;
+  if (in->rank() == 0 || in->shape.back() != 1) return false;
+  const auto unrepeated_dimensions = static_cast<size_t>(std::ranges::count(reps, 1));
+  const bool repeats_only_last_dimension = reps.back() > 1 && unrepeated_dimensions + 1 == reps.size();
+  if (!repeats_only_last_dimension) return false;
   return std::ranges::any_of(consumer->inputs(), [&](const auto& entry) {
     const Tensor* operand = entry.second;
     return operand != out && operand->rank() != 0 && operand->shape.back() == out->shape.back();

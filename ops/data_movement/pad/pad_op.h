@@ -29,6 +29,7 @@ class pad : public Operation {
 
  private:
   pad_amount get_pad_amount(size_t dimension) const;
+  int check_copied_border();
   // Returns the only consumer of the output, if it is a `pad` that can be merged with this one. Otherwise returns null.
   pad* find_mergeable_consumer() const;
 };

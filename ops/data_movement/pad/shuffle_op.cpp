@@ -43,6 +43,17 @@ int shuffle::validate() {
   return infer_and_check_shape(*this, *out, infer_shuffled_shape, mode, shape_of(*in), factors, paddings);
 }
 
+velt_graph_pad_params shuffle::make_pad_params() const {
+  const Tensor *in = input("input"), *padded = output("padded");
+  std::vector<pad_amount> amounts;
+  for (size_t k = 0; k < in->rank(); ++k)
+    amounts.push_back({.before = static_cast<uint64_t>(paddings[2 * k]),
+                       .after = static_cast<uint64_t>(paddings[2 * k + 1])});
+  constexpr uint32_t zero = 0;
+  const bool is_static = !in->has_dynamic_shape() && !padded->has_dynamic_shape();
+  return pad_make_params(pad_constant, zero, view_of(*padded), view_of(*in), amounts, is_static);
+}
+
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   velt_graph_shuffle_params params{};
@@ -59,13 +70,8 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   }
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (rearranges_batch()) {
-    const Tensor* padded = output("padded");
-    std::vector<pad_amount> amounts;
-    for (size_t k = 0; k < in->rank(); ++k)
-      amounts.push_back({static_cast<uint64_t>(paddings[2 * k]), static_cast<uint64_t>(paddings[2 * k + 1])});
-    params.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*in), amounts,
-                                        !in->has_dynamic_shape() && !padded->has_dynamic_shape());
-    call.inputs.push_back(ir_tensors.at(padded));
+    params.pad_params = make_pad_params();
+    call.inputs.push_back(ir_tensors.at(output("padded")));
   }
   set_large_params(call, params);
   builder.add_operation(std::move(call));
@@ -81,15 +87,16 @@ std::string band_part::to_string() const {
 
 int band_part::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  if ((!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean})) ||
-      in->data_type != out->data_type)
+  const bool is_supported_type =
+      is_floating(out->data_type) || is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean});
+  if (!is_supported_type || in->data_type != out->data_type)
     return reject(*this, unsupported, "band_part only supports fp32, fp16, bool and bf16 inputs.");
   return infer_and_check_shape(*this, *out, QEF::shape_rules::band_part, shape_of(*in));
 }
 
 int band_part::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_MISC_BAND_PART, {"output"}, {"input"});
-  set_kernel_params(call, *this, velt_graph_band_part_params{lower, upper});
+  set_kernel_params(call, *this, velt_graph_band_part_params{.lower = lower, .upper = upper});
   builder.add_operation(std::move(call));
   return 0;
 }

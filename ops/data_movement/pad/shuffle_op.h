@@ -2,6 +2,7 @@
 #pragma once
 
 #include "graph/compiler/operation.h"
+#include "ops/data_movement/pad/records.h"
 #include "ops/data_movement/pad/shuffle.h"
 
 #include <array>
@@ -26,6 +27,9 @@ class shuffle : public Operation {
   int validate() override;
   bool forwards_elements() const override { return true; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
+
+ private:
+  velt_graph_pad_params make_pad_params() const;  // for operations that move pixels to or from the batch
 };
 
 class band_part : public Operation {
