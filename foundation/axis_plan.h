@@ -45,21 +45,36 @@ constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t r
     const size_t axis = innermost == innermost_axis::first ? i : rank - 1 - i;
     std::array<ptrdiff_t, N> strides;
     for (size_t n = 0; n < N; ++n) strides[n] = operands[n].stride[axis];
-    (reduced_axes >> axis & 1 ? plan.reduced_nest : plan.group_nest).add_dimension(operands[0].size[axis], strides);
+    const bool is_reduced = (reduced_axes >> axis & 1) != 0;
+    loop_nest<N>& nest = is_reduced ? plan.reduced_nest : plan.group_nest;
+    nest.add_dimension(operands[0].size[axis], strides);
   }
-  for (loop_nest<N>* nest : {&plan.group_nest, &plan.reduced_nest}) remove_unit_dimensions(*nest);
+  remove_unit_dimensions(plan.group_nest);
   sort_by_output_stride(plan.group_nest);
   merge_dimensions(plan.group_nest);
+  remove_unit_dimensions(plan.reduced_nest);
   merge_dimensions(plan.reduced_nest);
   return plan;
+}
+
+// Splits contiguous groups into ranges for threads. A range has at least 2^16 elements and 64 groups, since short
+// contiguous accesses are slow. There are at most 8 ranges, or one for every 512 groups if that is more.
+constexpr work_split split_contiguous_groups(size_t group_count, size_t group_size, bool single_thread) {
+  constexpr size_t min_elements = size_t{1} << 16, min_groups = 64;
+  work_split split = make_single_chunk(1, group_count);
+  const size_t max_ranges = std::min({group_count * group_size / min_elements, group_count / min_groups,
+                                      std::max<size_t>(8, group_count / 512)});
+  if (single_thread || max_ranges < 2) return split;
+  split.run_chunk_length = chunk_length(group_count, max_ranges);
+  split.parallel = true;
+  return split;
 }
 
 // Splits the groups of a plan into ranges, and calls process_groups(range) for each range, on several threads. A group
 // consists of `group_size` elements that are reduced together. The size of a range depends on the strides of operand 0:
 // - If groups aren't contiguous, a range has about 2^12 to 2^16 elements, and a multiple of `group_count_multiple`
 //   groups.
-// - If groups are contiguous, there are at most 8 ranges, or one for every 512 groups if that is more. A range has at
-//   least 2^16 elements and 64 groups, since short contiguous accesses are slow.
+// - If groups are contiguous, see `split_contiguous_groups`.
 //
 //   for_each_group_range(plan, group_size, max_threads, [&](range groups) {
 //     for_each_inner_loop(plan.group_nest, groups, ...);
@@ -69,22 +84,22 @@ void for_each_group_range(const axis_plan<N>& plan, size_t group_size, size_t ma
                           size_t group_count_multiple = 1) {
   const size_t group_count = plan.group_nest.run_count();
   if (group_count == 0) return;
+  const bool single_thread = max_threads == 1;
   const bool are_groups_contiguous = plan.group_nest.rank != 0 && plan.group_nest.stride[0][0] == 1;
-  if (!are_groups_contiguous) {
-    work_split split = split_groups(group_count, 1, group_size, max_threads == 1);
-    split.runs_per_chunk = std::min(
-        group_count, (split.runs_per_chunk + group_count_multiple - 1) / group_count_multiple * group_count_multiple);
-    return for_each_chunk(split, 1, max_threads, [&](range groups, size_t, size_t) { process_groups(groups); });
+  if (are_groups_contiguous) {
+    // The groups are the elements of a single run, so a chunk is a part of this run.
+    const work_split split = split_contiguous_groups(group_count, group_size, single_thread);
+    for_each_chunk(split, group_count, max_threads, [&](range, size_t first_group, size_t count) {
+      process_groups(range{first_group, first_group + count});
+    });
+  } else {
+    // Each group is a run of its own.
+    constexpr size_t run_length = 1;
+    work_split split = split_groups(group_count, run_length, group_size, single_thread);
+    const size_t multiples_per_chunk = (split.runs_per_chunk + group_count_multiple - 1) / group_count_multiple;
+    split.runs_per_chunk = std::min(group_count, multiples_per_chunk * group_count_multiple);
+    for_each_chunk(split, run_length, max_threads, [&](range groups, size_t, size_t) { process_groups(groups); });
   }
-  work_split split = make_single_chunk(1, group_count);
-  const size_t max_chunks =
-      std::min({group_count * group_size >> 16, group_count / 64, std::max<size_t>(8, group_count / 512)});
-  if (max_threads != 1 && max_chunks > 1) {
-    split.run_chunk_length = chunk_length(group_count, max_chunks);
-    split.parallel = true;
-  }
-  for_each_chunk(split, group_count, max_threads,
-                 [&](range, size_t first, size_t count) { process_groups(range{first, first + count}); });
 }
 
 }  // namespace velt

@@ -13,10 +13,10 @@ namespace velt {
 // dimensions are shorter.
 template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   constexpr size_t min_inner_size = 8;
-  const auto sizes_begin = nest.size.begin(), sizes_end = sizes_begin + nest.rank,
-             first_long_size = std::find_if(sizes_begin, sizes_end, [](size_t size) { return size >= min_inner_size; });
-  return static_cast<size_t>(
-      (first_long_size == sizes_end ? std::max_element(sizes_begin, sizes_end) : first_long_size) - sizes_begin);
+  for (size_t k = 0; k < nest.rank; ++k)
+    if (nest.size[k] >= min_inner_size) return k;
+  const auto sizes_begin = nest.size.begin();
+  return static_cast<size_t>(std::max_element(sizes_begin, sizes_begin + nest.rank) - sizes_begin);
 }
 
 // Processes all elements of a loop nest on several threads. Each call process_loop(offsets, strides, run_length,
@@ -27,15 +27,16 @@ template <size_t N, class F>
 void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max_threads = 0) {
   const loop_nest<N>& nest = plan.nest;
   std::array<ptrdiff_t, N> run_strides{};
-  for (size_t i = 0; i < N && nest.rank != 0; ++i) run_strides[i] = nest.stride[i][0];
-  for_each_chunk(refine_split(plan.split, nest.run_length), nest.run_length, max_threads,
-                 [&](range runs, size_t run_offset, size_t run_length) {
-                   for_each_inner_loop(nest, runs, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
-                     for (size_t i = 0; i < N; ++i)
-                       if (!plan.is_broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);
-                     process_loop(std::as_const(offsets), run_strides, run_length, run_count);
-                   });
-                 });
+  if (nest.rank != 0)
+    for (size_t i = 0; i < N; ++i) run_strides[i] = nest.stride[i][0];
+  const auto process_chunk = [&](range runs, size_t run_offset, size_t run_length) {
+    for_each_inner_loop(nest, runs, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
+      for (size_t i = 0; i < N; ++i)
+        if (!plan.is_broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);
+      process_loop(std::as_const(offsets), run_strides, run_length, run_count);
+    });
+  };
+  for_each_chunk(refine_split(plan.split, nest.run_length), nest.run_length, max_threads, process_chunk);
 }
 
 }  // namespace velt

@@ -8,6 +8,7 @@
 //   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) { ... });
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <utility>
@@ -41,13 +42,19 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   }
 
   constexpr void remove_dimension(size_t dimension) {
-    for (; dimension + 1 < rank; ++dimension) {
-      size[dimension] = size[dimension + 1];
-      for (auto& operand_strides : stride) operand_strides[dimension] = operand_strides[dimension + 1];
+    for (size_t k = dimension; k + 1 < rank; ++k) {
+      size[k] = size[k + 1];
+      for (auto& operand_strides : stride) operand_strides[k] = operand_strides[k + 1];
     }
     --rank;
+    // Unused elements must be 0, because `operator==` compares them, too.
     size[rank] = 0;
     for (auto& operand_strides : stride) operand_strides[rank] = 0;
+  }
+
+  constexpr void swap_dimensions(size_t a, size_t b) {
+    std::swap(size[a], size[b]);
+    for (auto& operand_strides : stride) std::swap(operand_strides[a], operand_strides[b]);
   }
 
   // Returns the number of iterations, each of which processes one run of contiguous elements: the product of all sizes,
@@ -64,56 +71,78 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
 // Removes dimensions of size 1. If a dimension has size 0, the nest becomes empty.
 template <size_t N, size_t C> constexpr void remove_unit_dimensions(loop_nest<N, C>& nest) {
   for (size_t k = nest.rank; k-- > 0;) {
-    if (nest.size[k] == 0) { nest = {}; nest.run_length = 0; return; }
+    if (nest.size[k] == 0) {
+      nest = {};
+      nest.run_length = 0;
+      return;
+    }
     if (nest.size[k] == 1) nest.remove_dimension(k);
   }
 }
 
-// Sorts the dimensions by ascending output stride. Don't replace this exchange sort: it isn't stable, and compiled
-// graphs depend on the order in which it leaves dimensions with equal strides.
+// Sorts the dimensions by ascending output stride. Negative strides come last. Don't replace this exchange sort: it
+// isn't stable, and compiled graphs depend on the order in which it leaves dimensions with equal strides.
 template <size_t N> constexpr void sort_by_output_stride(loop_nest<N>& nest) {
+  const auto output_stride = [&](size_t k) { return static_cast<size_t>(nest.stride[0][k]); };
   for (size_t j = 0; j < nest.rank; ++j)
     for (size_t k = j + 1; k < nest.rank; ++k)
-      if (static_cast<size_t>(nest.stride[0][k]) < static_cast<size_t>(nest.stride[0][j])) {
-        std::swap(nest.size[j], nest.size[k]);
-        for (auto& operand_strides : nest.stride) std::swap(operand_strides[j], operand_strides[k]);
-      }
+      if (output_stride(k) < output_stride(j)) nest.swap_dimensions(j, k);
 }
 
-// Merges adjacent dimensions k and k + 1 if stride[k + 1] is size[k] * stride[k] in every operand.
+// Whether a single loop can replace the loops over dimensions k and k + 1: in every operand, stride[k + 1] is
+// size[k] * stride[k].
+template <size_t N, size_t C> constexpr bool can_merge_with_next(const loop_nest<N, C>& nest, size_t k) {
+  for (const auto& operand_strides : nest.stride) {
+    const size_t merged_stride = nest.size[k] * static_cast<size_t>(operand_strides[k]);
+    if (merged_stride != static_cast<size_t>(operand_strides[k + 1])) return false;
+  }
+  return true;
+}
+
+// Merges all adjacent dimensions for which `can_merge_with_next` is true.
 template <size_t N, size_t C> constexpr void merge_dimensions(loop_nest<N, C>& nest) {
-  const auto is_contiguous = [&](size_t j) {
-    for (const auto& operand_strides : nest.stride)
-      if (nest.size[j] * static_cast<size_t>(operand_strides[j]) != static_cast<size_t>(operand_strides[j + 1]))
-        return false;
-    return true;
-  };
-  for (size_t j = 0; j + 1 < nest.rank;) {
-    if (!is_contiguous(j)) { ++j; continue; }
-    nest.size[j + 1] *= nest.size[j];
-    for (auto& operand_strides : nest.stride) operand_strides[j + 1] = operand_strides[j];
-    nest.remove_dimension(j);
+  size_t k = 0;
+  while (k + 1 < nest.rank) {
+    if (!can_merge_with_next(nest, k)) {
+      ++k;
+      continue;
+    }
+    nest.size[k + 1] *= nest.size[k];
+    for (auto& operand_strides : nest.stride) operand_strides[k + 1] = operand_strides[k];
+    nest.remove_dimension(k);
   }
 }
 
-// Turns the innermost loop into a run of contiguous elements, which each iteration then processes at once. This is
-// possible if the output has stride 1 in this dimension, and each input has stride 1 or, with `allow_broadcast`, stride
-// 0. Returns which inputs are broadcast, that is, have one element for the whole run. If it isn't possible, runs still
+// Whether `split_off_run` can turn the innermost loop into a run of contiguous elements: the output has stride 1 in
+// this dimension, and each input has stride 1 or, with `allow_broadcast`, stride 0.
+template <size_t N> constexpr bool can_split_off_run(const loop_nest<N>& nest, bool allow_broadcast) {
+  if (nest.rank == 0 || nest.stride[0][0] != 1) return false;
+  for (size_t i = 1; i < N; ++i) {
+    const ptrdiff_t input_stride = nest.stride[i][0];
+    if (input_stride != 1 && !(input_stride == 0 && allow_broadcast)) return false;
+  }
+  return true;
+}
+
+// Turns the innermost loop into a run of contiguous elements, which each iteration then processes at once. Returns
+// which inputs are broadcast, that is, have one element for the whole run. If `can_split_off_run` is false, runs still
 // have a single element, and all inputs count as broadcast.
 template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_broadcast = true) {
+  const bool can_become_run = can_split_off_run(nest, allow_broadcast);
   std::array<bool, N> is_broadcast{};
-  bool can_become_run = nest.rank > 0 && nest.stride[0][0] == 1;
-  for (size_t i = 1; i < N && can_become_run; ++i) {
-    is_broadcast[i] = nest.stride[i][0] == 0;
-    can_become_run = nest.stride[i][0] == 1 || (is_broadcast[i] && allow_broadcast);
-  }
+  for (size_t i = 1; i < N; ++i) is_broadcast[i] = !can_become_run || nest.stride[i][0] == 0;
   if (can_become_run) {
     nest.run_length *= nest.size[0];
     nest.remove_dimension(0);
-  } else {
-    for (size_t i = 1; i < N; ++i) is_broadcast[i] = true;
   }
   return is_broadcast;
+}
+
+// Whether dimension k continues the run of contiguous elements in every operand.
+template <size_t N> constexpr bool continues_run(const loop_nest<N>& nest, size_t k) {
+  for (const auto& operand_strides : nest.stride)
+    if (operand_strides[k] != static_cast<ptrdiff_t>(nest.run_length)) return false;
+  return true;
 }
 
 // Merges dimensions into the run of contiguous elements that each iteration processes. A dimension is merged if its
@@ -121,15 +150,16 @@ template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& ne
 // their order. If a dimension has size 0, the nest becomes empty.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   remove_unit_dimensions(nest);
-  const auto is_contiguous = [&](size_t k) {
-    for (const auto& operand_strides : nest.stride)
-      if (operand_strides[k] != static_cast<ptrdiff_t>(nest.run_length)) return false;
-    return true;
-  };
-  for (bool has_merged = nest.run_length != 0; has_merged;) {
+  // A merged dimension makes the run longer, so a dimension that was skipped before may continue it now.
+  bool has_merged = nest.run_length != 0;
+  while (has_merged) {
     has_merged = false;
-    for (size_t k = 0; k < nest.rank;) {
-      if (!is_contiguous(k)) { ++k; continue; }
+    size_t k = 0;
+    while (k < nest.rank) {
+      if (!continues_run(nest, k)) {
+        ++k;
+        continue;
+      }
       nest.run_length *= nest.size[k];
       nest.remove_dimension(k);
       has_merged = true;
@@ -138,6 +168,23 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
 }
 
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
+
+// Moves from one run of contiguous elements to the next one, in the order of the loops. `index` has the run's index in
+// each dimension, and `offset` its offset in each operand. There must be a next run.
+template <size_t N, size_t C>
+[[gnu::always_inline]] constexpr void advance_to_next_run(const loop_nest<N, C>& nest, std::array<size_t, C>& index,
+                                                          std::array<ptrdiff_t, N>& offset) {
+  for (size_t k = 0;; ++k) {
+    ++index[k];
+    if (index[k] < nest.size[k]) {
+      for (size_t i = 0; i < N; ++i) offset[i] += nest.stride[i][k];
+      return;
+    }
+    // The loop over dimension k begins again, and the next outer loop advances.
+    index[k] = 0;
+    for (size_t i = 0; i < N; ++i) offset[i] -= static_cast<ptrdiff_t>(nest.size[k] - 1) * nest.stride[i][k];
+  }
+}
 
 // Calls process_run(offsets, run_length) for each run of contiguous elements whose index is in [runs.begin, runs.end).
 // Runs are numbered in the order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the
@@ -153,17 +200,12 @@ constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process
     remaining_index /= nest.size[k];
     for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(index[k]) * nest.stride[i][k];
   }
-  for (size_t run = runs.begin;;) {
+  size_t run = runs.begin;
+  while (true) {
     process_run(std::as_const(offset), nest.run_length);
-    if (++run == runs.end) return;
-    for (size_t k = 0;; ++k) {
-      if (++index[k] < nest.size[k]) {
-        for (size_t i = 0; i < N; ++i) offset[i] += nest.stride[i][k];
-        break;
-      }
-      index[k] = 0;
-      for (size_t i = 0; i < N; ++i) offset[i] -= static_cast<ptrdiff_t>(nest.size[k] - 1) * nest.stride[i][k];
-    }
+    ++run;
+    if (run == runs.end) return;
+    advance_to_next_run(nest, index, offset);
   }
 }
 
@@ -176,18 +218,16 @@ constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& pro
   const size_t runs_per_loop = nest.rank == 0 ? 1 : nest.size[0];
   loop_nest<N> outer_loops = nest;
   if (nest.rank != 0) outer_loops.remove_dimension(0);
-  size_t first_run_of_loop = runs.begin - runs.begin % runs_per_loop;
-  for_each_run(outer_loops, {runs.begin / runs_per_loop, (runs.end - 1) / runs_per_loop + 1},
-               [&](std::array<ptrdiff_t, N> offset, size_t) {
-                 const size_t first_iteration = first_run_of_loop < runs.begin ? runs.begin - first_run_of_loop : 0,
-                              end_iteration = runs.end - first_run_of_loop < runs_per_loop
-                                                  ? runs.end - first_run_of_loop
-                                                  : runs_per_loop;
-                 for (size_t i = 0; i < N; ++i)
-                   offset[i] += static_cast<ptrdiff_t>(first_iteration) * nest.stride[i][0];
-                 process_loop(std::as_const(offset), end_iteration - first_iteration);
-                 first_run_of_loop += runs_per_loop;
-               });
+  const range loops{runs.begin / runs_per_loop, (runs.end - 1) / runs_per_loop + 1};
+  size_t first_iteration = runs.begin % runs_per_loop;       // 0 for all loops except the first one
+  size_t remaining_runs = runs.end - runs.begin;
+  for_each_run(outer_loops, loops, [&](std::array<ptrdiff_t, N> offset, size_t) {
+    const size_t run_count = std::min(remaining_runs, runs_per_loop - first_iteration);
+    for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first_iteration) * nest.stride[i][0];
+    process_loop(std::as_const(offset), run_count);
+    remaining_runs -= run_count;
+    first_iteration = 0;
+  });
 }
 
 }  // namespace velt
