@@ -38,7 +38,10 @@ class precise_sums {
   // Computes all sums over a range of terms. Calls add_terms(range) for successive parts of `terms_per_part` terms;
   // `add_terms` adds them to `sums`. At the end, `sums` has the totals.
   template <class F> void sum_in_parts(range terms, size_t terms_per_part, F&& add_terms) const {
-    for_each_subrange(terms, terms_per_part, [&](range part_terms) { add_terms(part_terms), add_sums_to_totals(); });
+    for_each_subrange(terms, terms_per_part, [&](range part_terms) {
+      add_terms(part_terms);
+      add_sums_to_totals();
+    });
     store_totals();
   }
 
@@ -60,19 +63,21 @@ template <class F>
 void accumulate_sums(float* sums, size_t sum_count, size_t term_count, F&& add_terms, size_t max_partial_sums = 1) {
   constexpr size_t terms_per_partial_sum = 1024;
   std::fill_n(sums, sum_count * max_partial_sums, 0.0f);
-  const auto call_add_terms = [&](range term_range, size_t partial_sum_count) {
-    if constexpr (std::is_invocable_v<F, range, size_t>) add_terms(term_range, partial_sum_count);
-    else add_terms(term_range);
+  const auto call_add_terms = [&](range terms, size_t partial_sum_count) {
+    if constexpr (std::is_invocable_v<F, range, size_t>) add_terms(terms, partial_sum_count);
+    else add_terms(terms);
   };
   if (term_count <= max_fp32_terms) return call_add_terms(range{0, term_count}, 1);
   double totals[max_sums];
   const precise_sums accumulator(sums, sum_count, totals);
-  for (range term_range; term_range.begin < term_count; term_range.begin = term_range.end) {
+  size_t first_term = 0;
+  while (first_term < term_count) {
     const size_t partial_sum_count =
-        std::clamp<size_t>((term_count - term_range.begin) / terms_per_partial_sum, 1, max_partial_sums);
-    term_range.end = std::min(term_range.begin + partial_sum_count * terms_per_partial_sum, term_count);
-    call_add_terms(term_range, partial_sum_count);
+        std::clamp<size_t>((term_count - first_term) / terms_per_partial_sum, 1, max_partial_sums);
+    const size_t end_term = std::min(first_term + partial_sum_count * terms_per_partial_sum, term_count);
+    call_add_terms(range{first_term, end_term}, partial_sum_count);
     accumulator.add_sums_to_totals(partial_sum_count);
+    first_term = end_term;
   }
   accumulator.store_totals();
 }

@@ -33,11 +33,27 @@ struct work_split {
 // is added, because a thread may be interrupted or share its core, and then all threads wait for its last chunk. This
 // makes more than one chunk per thread the better choice in most cases.
 constexpr size_t estimate_time_of_chunks(size_t chunk_count, size_t thread_count) {
-  return ((chunk_count - 1) / thread_count + 1) * 2 + (thread_count > 1);
+  const size_t chunks_per_thread = (chunk_count - 1) / thread_count + 1;
+  const size_t delay = thread_count > 1 ? 1 : 0;
+  return chunks_per_thread * 2 + delay;
 }
 
 constexpr work_split make_single_chunk(size_t run_count, size_t run_length) {
-  return {false, run_count, run_count, run_length};
+  return {.run_count = run_count, .runs_per_chunk = run_count, .run_chunk_length = run_length};
+}
+
+constexpr bool has_several_chunks(const work_split& split, size_t run_length) {
+  return split.runs_per_chunk < split.run_count || split.run_chunk_length < run_length;
+}
+
+// `equal_chunk_length` returns the length of chunks that split a length into `chunk_count` equal parts, and
+// `count_chunks` the number of chunks that a length consists of. The last chunk may be shorter. The length must not be
+// 0.
+constexpr size_t equal_chunk_length(size_t total_length, size_t chunk_count) {
+  return (total_length - 1) / chunk_count + 1;
+}
+constexpr size_t count_chunks(size_t total_length, size_t chunk_length) {
+  return (total_length - 1) / chunk_length + 1;
 }
 
 // Splits elementwise operations of graphs into chunks of about 2^20 elements, or 2^16 for transcendental functions.
@@ -46,14 +62,14 @@ constexpr work_split split_elementwise_work(size_t run_count, size_t run_length,
   work_split split = make_single_chunk(run_count, run_length);
   split.single_thread = single_thread;
   if (single_thread) return split;
-  const unsigned log2_chunk_size = is_transcendental ? 16 : 20;
-  const size_t chunk_size = size_t{1} << log2_chunk_size;
-  if (run_length >= chunk_size) {
+  const size_t max_chunk_size = size_t{1} << (is_transcendental ? 16 : 20);
+  const size_t total_elements = run_length * run_count;
+  if (run_length >= max_chunk_size) {
     split.parallel = true;
-    split.run_chunk_length = (run_length - 1) / (((run_length - 1) >> log2_chunk_size) + 1) + 1;
-  } else if (run_length * run_count > chunk_size) {
+    split.run_chunk_length = equal_chunk_length(run_length, count_chunks(run_length, max_chunk_size));
+  } else if (total_elements > max_chunk_size) {
     split.parallel = true;
-    split.runs_per_chunk = (run_count - 1) / (((run_length * run_count - 1) >> log2_chunk_size) + 1) + 1;
+    split.runs_per_chunk = equal_chunk_length(run_count, count_chunks(total_elements, max_chunk_size));
   }
   return split;
 }
@@ -62,35 +78,41 @@ constexpr work_split split_elementwise_work(size_t run_count, size_t run_length,
 // multiple of 16 elements. If possible, the last chunk also has at least 16 elements, because single elements may take
 // a slower code path with other rounding.
 constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
-  size_t length = ((run_length - 1) / max_chunks / 16 + 1) * 16;
-  while (length < run_length && run_length % length - 1 < 15) length += 16;
+  constexpr size_t granularity = 16;
+  size_t length = ((run_length - 1) / max_chunks / granularity + 1) * granularity;
+  while (length < run_length) {
+    const size_t last_chunk_length = run_length % length;
+    const bool is_last_chunk_too_short = last_chunk_length != 0 && last_chunk_length < granularity;
+    if (!is_last_chunk_too_short) break;
+    length += granularity;
+  }
   return std::min(length, run_length);
 }
 
 // The runs of contiguous elements that a classic layer processes, in groups. One thread processes the runs of a group
 // in order. If `can_split_runs` is set and there are fewer groups than threads, runs may be split at multiples of 16
 // elements.
-//
-// `split_filter_work` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
-// transcendental functions.
 struct grouped_runs {
   size_t group_count = 1, runs_per_group = 1, run_length = 1;
   bool can_split_runs = false;
 };
+// Splits the work of a classic layer into one chunk per thread. Work of less than 2^20 elements, or 2^16 for
+// transcendental functions, isn't split.
 constexpr work_split split_filter_work(const grouped_runs& work, bool is_transcendental, size_t thread_count) {
   work_split split = make_single_chunk(work.group_count * work.runs_per_group, work.run_length);
   const size_t min_parallel_size = size_t{1} << (is_transcendental ? 16 : 20);
   if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
-  const size_t groups_per_chunk = (work.group_count - 1) / thread_count + 1;
-  split.runs_per_chunk = groups_per_chunk * work.runs_per_group;
-  // Reading few contiguous elements of many runs is slow. So if groups have several runs, chunks of cheap functions
-  // have at least 2048 elements of each run.
-  const size_t max_chunks_per_run =
-      work.runs_per_group == 1 || is_transcendental ? thread_count : std::max<size_t>(1, work.run_length / 2048);
-  if (work.can_split_runs && work.group_count < thread_count)
-    split.run_chunk_length =
-        chunk_length(work.run_length, std::min(thread_count / work.group_count, max_chunks_per_run));
-  split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < work.run_length;
+  split.runs_per_chunk = equal_chunk_length(work.group_count, thread_count) * work.runs_per_group;
+  if (work.can_split_runs && work.group_count < thread_count) {
+    size_t max_chunks_per_run = thread_count / work.group_count;
+    // Reading few contiguous elements of many runs is slow. So if groups have several runs, chunks of cheap functions
+    // have at least 2048 elements of each run.
+    constexpr size_t min_chunk_length = 2048;
+    if (work.runs_per_group > 1 && !is_transcendental)
+      max_chunks_per_run = std::min(max_chunks_per_run, std::max<size_t>(1, work.run_length / min_chunk_length));
+    split.run_chunk_length = chunk_length(work.run_length, max_chunks_per_run);
+  }
+  split.parallel = has_several_chunks(split, work.run_length);
   return split;
 }
 
@@ -98,15 +120,16 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
 // Work of less than two chunks isn't split.
 constexpr work_split split_copy(size_t run_count, size_t run_length, bool single_thread) {
   work_split split = make_single_chunk(run_count, run_length);
-  const size_t chunk_size = run_length >= 257 ? 0x40000 : 0x4000;
+  const size_t chunk_size = size_t{1} << (run_length > 256 ? 18 : 14);
   if (single_thread || run_count * run_length < 2 * chunk_size) return split;
   if (run_length < chunk_size) {
-    split.runs_per_chunk = (chunk_size - 1) / run_length + 1;
+    split.runs_per_chunk = count_chunks(chunk_size, run_length);
   } else {
+    const size_t chunks_per_run = (run_length + chunk_size / 2) / chunk_size;       // rounded to nearest
     split.runs_per_chunk = 1;
-    split.run_chunk_length = (run_length - 1) / ((run_length + 0x20000) >> 18) + 1;
+    split.run_chunk_length = equal_chunk_length(run_length, chunks_per_run);
   }
-  split.parallel = split.runs_per_chunk < run_count || split.run_chunk_length < run_length;
+  split.parallel = has_several_chunks(split, run_length);
   return split;
 }
 
@@ -117,15 +140,21 @@ inline constexpr size_t min_parallel_elements = size_t{1} << 15;
 // contiguous groups. Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256 groups,
 // since short contiguous accesses are slow.
 constexpr work_split split_groups(size_t run_count, size_t run_length, size_t group_size, bool single_thread) {
+  constexpr size_t min_chunk_size = size_t{1} << 12, max_chunk_size = size_t{1} << 16, min_groups_per_chunk = 256;
   work_split split = make_single_chunk(run_count, run_length);
-  const size_t elements_per_run = run_length * group_size, total_elements = run_count * elements_per_run,
-               chunk_size = std::clamp<size_t>(total_elements / 16, 0x1000, 0x10000);
+  const size_t elements_per_run = run_length * group_size;
+  const size_t total_elements = run_count * elements_per_run;
   if (single_thread || total_elements < min_parallel_elements) return split;
-  split.runs_per_chunk = elements_per_run < chunk_size ? (chunk_size - 1) / elements_per_run + 1 : 1;
-  if (elements_per_run > chunk_size)
-    split.run_chunk_length =
-        chunk_length(run_length, std::clamp<size_t>(run_length / 256, 1, elements_per_run / chunk_size));
-  split.parallel = split.runs_per_chunk < run_count || split.run_chunk_length < run_length;
+  const size_t chunk_size = std::clamp(total_elements / 16, min_chunk_size, max_chunk_size);
+  if (elements_per_run < chunk_size) {
+    split.runs_per_chunk = count_chunks(chunk_size, elements_per_run);
+  } else {
+    split.runs_per_chunk = 1;
+    const size_t max_chunks_per_run =
+        std::clamp<size_t>(run_length / min_groups_per_chunk, 1, elements_per_run / chunk_size);
+    split.run_chunk_length = chunk_length(run_length, max_chunks_per_run);
+  }
+  split.parallel = has_several_chunks(split, run_length);
   return split;
 }
 
@@ -139,20 +168,30 @@ struct tile_split {
   friend constexpr bool operator==(const tile_split&, const tile_split&) = default;
 };
 
+// Returns the length of `tile_count` tiles along a dimension, rounded up to a multiple of 4.
+constexpr size_t equal_tile_length(size_t dimension_size, size_t tile_count) {
+  constexpr size_t granularity = 4;
+  return ((dimension_size - 1) / tile_count / granularity + 1) * granularity;
+}
 constexpr tile_split split_transpose(size_t matrix_count, size_t rows, size_t cols, bool single_thread) {
-  constexpr size_t chunk_size = 0x10000;
-  tile_split split{false, matrix_count, rows, cols};
-  if (single_thread || matrix_count * rows * cols < 2 * chunk_size) return split;
-  if (rows * cols < chunk_size) {
-    split.batches_per_block = (chunk_size - 1) / (rows * cols) + 1;
+  constexpr size_t chunk_size = size_t{1} << 16;
+  tile_split split{.batches_per_block = matrix_count, .tile_rows = rows, .tile_cols = cols};
+  const size_t matrix_size = rows * cols;
+  if (single_thread || matrix_count * matrix_size < 2 * chunk_size) return split;
+  if (matrix_size < chunk_size) {
+    split.batches_per_block = count_chunks(chunk_size, matrix_size);
   } else {
     split.batches_per_block = 1;
-    const auto compute_tile_size = [](size_t dimension_size, size_t tile_count) {
-      return (dimension_size - 1) / tile_count / 4 * 4 + 4;
-    };
-    for (size_t row_tiles = 1, column_tiles = 1; split.tile_rows * split.tile_cols > chunk_size;) {
-      if (split.tile_rows > split.tile_cols) split.tile_rows = compute_tile_size(rows, ++row_tiles);
-      else split.tile_cols = compute_tile_size(cols, ++column_tiles);
+    // Split the longer side of the tile into one part more, until the tile is small enough.
+    size_t row_tiles = 1, column_tiles = 1;
+    while (split.tile_rows * split.tile_cols > chunk_size) {
+      if (split.tile_rows > split.tile_cols) {
+        ++row_tiles;
+        split.tile_rows = equal_tile_length(rows, row_tiles);
+      } else {
+        ++column_tiles;
+        split.tile_cols = equal_tile_length(cols, column_tiles);
+      }
     }
   }
   split.parallel = split.batches_per_block < matrix_count || split.tile_rows < rows || split.tile_cols < cols;
@@ -164,14 +203,16 @@ constexpr tile_split split_transpose(size_t matrix_count, size_t rows, size_t co
 // even if the original split has one chunk: several cores read data faster that other cores wrote, and the results stay
 // in the caches of the cores that read them next. The split never changes results.
 constexpr work_split refine_split(work_split split, size_t run_length) {
+  constexpr size_t min_chunk_size = size_t{1} << 12, min_chunk_count = 16;
   const size_t total_elements = split.run_count * run_length;
-  if (split.single_thread || total_elements == 0 || (!split.parallel && total_elements < min_parallel_elements))
-    return split;
-  const size_t chunk_size = std::max<size_t>(0x1000, total_elements / 16);
-  split.runs_per_chunk = std::min(split.runs_per_chunk, std::max<size_t>(1, chunk_size / run_length));
-  split.run_chunk_length =
-      std::min(split.run_chunk_length, chunk_length(run_length, (run_length - 1) / chunk_size + 1));
-  split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < run_length;
+  if (split.single_thread || total_elements == 0) return split;
+  if (!split.parallel && total_elements < min_parallel_elements) return split;
+  const size_t chunk_size = std::max(min_chunk_size, total_elements / min_chunk_count);
+  const size_t runs_per_chunk = std::max<size_t>(1, chunk_size / run_length);
+  split.runs_per_chunk = std::min(split.runs_per_chunk, runs_per_chunk);
+  const size_t run_chunk_length = chunk_length(run_length, count_chunks(run_length, chunk_size));
+  split.run_chunk_length = std::min(split.run_chunk_length, run_chunk_length);
+  split.parallel = has_several_chunks(split, run_length);
   return split;
 }
 
@@ -193,13 +234,14 @@ template <class F>
 void for_each_chunk(const work_split& split, size_t run_length, size_t max_threads, F&& process_chunk) {
   if (run_length == 0 || split.run_count == 0) return;
   if (!split.parallel) return process_chunk(range{0, split.run_count}, size_t{0}, run_length);
-  const size_t chunks_per_run = (run_length - 1) / split.run_chunk_length + 1;
-  const size_t chunks_of_runs = (split.run_count - 1) / split.runs_per_chunk + 1;
+  const size_t chunks_per_run = count_chunks(run_length, split.run_chunk_length);
+  const size_t chunks_of_runs = count_chunks(split.run_count, split.runs_per_chunk);
   parallel_apply(chunks_per_run * chunks_of_runs, max_threads, [&](size_t chunk, size_t) {
     const size_t first_run = chunk / chunks_per_run * split.runs_per_chunk;
+    const size_t end_run = std::min(split.run_count, first_run + split.runs_per_chunk);
     const size_t run_offset = chunk % chunks_per_run * split.run_chunk_length;
-    process_chunk(range{first_run, std::min(split.run_count, first_run + split.runs_per_chunk)}, run_offset,
-                  std::min(split.run_chunk_length, run_length - run_offset));
+    const size_t count = std::min(split.run_chunk_length, run_length - run_offset);
+    process_chunk(range{first_run, end_run}, run_offset, count);
   });
 }
 
