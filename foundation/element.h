@@ -108,8 +108,11 @@ template <class Tensor> std::byte* element_ptr(const Tensor& tensor, std::integr
 // bytes.
 constexpr std::optional<size_t> packed_bytes(VELTDataType code, size_t n) {
   if (const size_t bytes = element_bytes(code)) return checked_mul(n, bytes);
-  const size_t bits = find_element_info(code) ? element_bits(code) : 0;
-  return n / 8 * bits + (n % 8 * bits + 7) / 8;
+  if (!find_element_info(code)) return 0;
+  const size_t bits = element_bits(code);
+  const size_t bytes_of_groups = n / 8 * bits;             // eight elements fill `bits` bytes
+  const size_t remaining_bits = n % 8 * bits;
+  return bytes_of_groups + (remaining_bits + 7) / 8;
 }
 
 template <class T> struct element_code;
@@ -145,7 +148,10 @@ using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, 
 // a call, for other data types. Call it once, at the outermost level, since the compiler generates all code in `f` for
 // each type.
 template <class F> constexpr bool dispatch_by_type(VELTDataType code, F&& f) {
-  const auto call_with_type = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
+  const auto call_with_type = [&]<class T>(std::type_identity<T> type) {
+    f(type);
+    return true;
+  };
   switch (code) {
     case VELTDataTypeFloat16: return call_with_type(std::type_identity<half>{});
     case VELTDataTypeFloat32: return call_with_type(std::type_identity<float>{});
@@ -165,40 +171,86 @@ template <class F> constexpr bool dispatch_by_type(VELTDataType code, F&& f) {
 
 // --- Conversions of one element -------------------------------------------------------------------
 
+// The bits of an fp32 number are its sign, 8 bits of exponent and 23 bits of mantissa; those of an fp16 number are its
+// sign, 5 bits of exponent and 10 bits of mantissa. Without the sign, larger numbers have larger bit patterns, and NaNs
+// are above infinity.
+struct fp32_bits {
+  static constexpr uint32_t infinity = 0x7f800000, magnitude_mask = 0x7fffffff;
+  static constexpr unsigned mantissa_size = 23, exponent_bias = 127;
+};
+struct fp16_bits {
+  static constexpr uint32_t infinity = 0x7c00, magnitude_mask = 0x7fff, mantissa_mask = 0x3ff, sign = 0x8000;
+  static constexpr uint32_t min_normal = 0x400;            // smaller numbers are denormal: multiples of 2^-24
+  static constexpr uint32_t quiet_bit = 0x200;             // is set in quiet NaNs
+  static constexpr unsigned mantissa_size = 10, exponent_bias = 15;
+};
+// Converts the bits of a normal fp16 number to fp32: the mantissa gets `fp16_to_fp32_shift` more bits, and the exponent
+// another bias.
+inline constexpr unsigned fp16_to_fp32_shift = fp32_bits::mantissa_size - fp16_bits::mantissa_size;
+inline constexpr uint32_t fp16_to_fp32_exponent = (fp32_bits::exponent_bias - fp16_bits::exponent_bias)
+                                                  << fp32_bits::mantissa_size;
+
 constexpr float to_float(float x) { return x; }
 constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
 
 // Converts fp16 to fp32, exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps.
 constexpr float to_float(half x) {
-  const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, magnitude = x.bits & 0x7fffu;
-  uint32_t bits;
-  if (magnitude < 0x400) bits = std::bit_cast<uint32_t>(static_cast<float>(magnitude) * 0x1p-24f);
-  else if (magnitude >= 0x7c00) bits = (magnitude << 13) | 0x7f800000u | (magnitude > 0x7c00 ? 0x400000u : 0u);
-  else bits = (magnitude << 13) + (112u << 23);
-  return std::bit_cast<float>(bits | sign);
+  const uint32_t sign = (x.bits & fp16_bits::sign) << 16;
+  const uint32_t magnitude = x.bits & fp16_bits::magnitude_mask;
+  uint32_t result;
+  if (magnitude < fp16_bits::min_normal) {
+    result = std::bit_cast<uint32_t>(static_cast<float>(magnitude) * 0x1p-24f);
+  } else if (magnitude >= fp16_bits::infinity) {
+    const uint32_t quiet_bit = magnitude > fp16_bits::infinity ? fp16_bits::quiet_bit << fp16_to_fp32_shift : 0;
+    result = magnitude << fp16_to_fp32_shift | fp32_bits::infinity | quiet_bit;
+  } else {
+    result = (magnitude << fp16_to_fp32_shift) + fp16_to_fp32_exponent;
+  }
+  return std::bit_cast<float>(result | sign);
 }
 
 // Converts fp32 to fp16, rounding to nearest even. Overflow gives infinity, small results are denormal, and a NaN
 // becomes a quiet NaN.
 constexpr half to_half(float x) {
-  const uint32_t bits = std::bit_cast<uint32_t>(x), magnitude = bits & 0x7fffffffu;
-  uint32_t half_bits;
-  if (magnitude > 0x7f800000u) half_bits = 0x7e00u | ((magnitude >> 13) & 0x3ffu);
-  else if (magnitude < 0x38800000u)
-    half_bits = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - 0x3f000000u;
-  else if (magnitude >= 0x477ff000u) half_bits = 0x7c00u;
-  else half_bits = (magnitude + 0xfffu + ((magnitude >> 13) & 1u) - (112u << 23)) >> 13;
-  return {static_cast<uint16_t>(half_bits | (bits >> 16 & 0x8000u))};
+  constexpr uint32_t min_normal = std::bit_cast<uint32_t>(0x1p-14f);               // the smallest normal fp16 number
+  constexpr uint32_t min_overflow = std::bit_cast<uint32_t>(65520.0f);             // is rounded to infinity
+  const uint32_t bits = std::bit_cast<uint32_t>(x);
+  const uint32_t magnitude = bits & fp32_bits::magnitude_mask;
+  uint32_t result;
+  if (magnitude > fp32_bits::infinity) {
+    constexpr uint32_t quiet_nan = fp16_bits::infinity | fp16_bits::quiet_bit;
+    result = quiet_nan | (magnitude >> fp16_to_fp32_shift & fp16_bits::mantissa_mask);
+  } else if (magnitude < min_normal) {
+    // Floats from 0.5 to 1 are multiples of 2^-24, as denormal fp16 numbers are. So the addition rounds to a denormal,
+    // and stores it in the lower bits of the mantissa.
+    result = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - std::bit_cast<uint32_t>(0.5f);
+  } else if (magnitude >= min_overflow) {
+    result = fp16_bits::infinity;
+  } else {
+    // Adding almost half a unit of the last remaining bit rounds to nearest, and adding that bit rounds ties to even.
+    constexpr uint32_t half_unit = 1u << (fp16_to_fp32_shift - 1);
+    const uint32_t last_bit = magnitude >> fp16_to_fp32_shift & 1;
+    result = (magnitude + (half_unit - 1) + last_bit - fp16_to_fp32_exponent) >> fp16_to_fp32_shift;
+  }
+  return {static_cast<uint16_t>(result | (bits >> 16 & fp16_bits::sign))};
 }
 
 // Converts fp32 to bf16, rounding to nearest even. A NaN is truncated to its upper 16 bits. If no mantissa bit is left,
 // the lowest bit is set, so that the result is still a NaN.
 constexpr bf16 to_bf16(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x);
-  if ((bits & 0x7fffffffu) > 0x7f800000u)
-    return {static_cast<uint16_t>(bits >> 16 | ((bits >> 16 & 0x7fu) == 0 ? 1u : 0u))};
-  return {static_cast<uint16_t>((bits + 0x7fffu + (bits >> 16 & 1u)) >> 16)};
+  const bool is_nan = (bits & fp32_bits::magnitude_mask) > fp32_bits::infinity;
+  if (is_nan) {
+    constexpr uint32_t mantissa_mask = 0x7f;
+    const uint32_t truncated = bits >> 16;
+    const uint32_t nan_bit = (truncated & mantissa_mask) == 0 ? 1 : 0;
+    return {static_cast<uint16_t>(truncated | nan_bit)};
+  }
+  // Adding almost half a unit of the last remaining bit rounds to nearest, and adding that bit rounds ties to even.
+  constexpr uint32_t half_unit = 0x8000;
+  const uint32_t last_bit = bits >> 16 & 1;
+  return {static_cast<uint16_t>((bits + (half_unit - 1) + last_bit) >> 16)};
 }
 
 // Converts a float to T, rounding to nearest even.
@@ -208,17 +260,25 @@ template <class T> constexpr T from_float(float x) {
   else return x;
 }
 
+// Converts a double to fp32 with rounding to odd: if the value is inexact, returns the one of its two neighbours that
+// has an odd mantissa.
+inline float round_to_odd(double x) {
+  const float nearest = static_cast<float>(x);
+  if (!std::isfinite(nearest) || static_cast<double>(nearest) == x) return nearest;
+  const bool is_odd = (std::bit_cast<uint32_t>(nearest) & 1) != 0;
+  if (is_odd) return nearest;
+  const float direction = static_cast<double>(nearest) < x ? INFINITY : -INFINITY;
+  return std::nextafter(nearest, direction);
+}
+
 // Rounds a double to fp16 or fp32 without double rounding. For fp16, first converts the double to fp32 with rounding to
-// odd: an inexact result gets an odd mantissa, so that the conversion to fp16 can't see a false tie.
+// odd, so that the conversion to fp16 can't see a false tie.
 template <class T> inline T from_double(double x) {
-  float fp32_value = static_cast<float>(x);
   if constexpr (std::is_same_v<T, half>) {
-    if (std::isfinite(fp32_value) && static_cast<double>(fp32_value) != x && !(std::bit_cast<uint32_t>(fp32_value) & 1))
-      fp32_value = std::nextafter(fp32_value, static_cast<double>(fp32_value) < x ? INFINITY : -INFINITY);
-    return to_half(fp32_value);
+    return to_half(round_to_odd(x));
   } else {
     static_assert(std::is_same_v<T, float>);
-    return fp32_value;
+    return static_cast<float>(x);
   }
 }
 
@@ -245,9 +305,11 @@ constexpr int64_t truncate_to_int64(float x) {
 // value is out of range, the result consists of the low bits of another conversion: `truncate_to_int64` for uint32 and
 // 64-bit types, `truncate_to_int32` for other types.
 template <std::integral T> constexpr T truncate_to(float x) {
-  constexpr float half_range = 0x1p63f;
-  if constexpr (std::is_same_v<T, uint64_t>)
-    if (x >= half_range && x < 2 * half_range) return static_cast<T>(x - half_range) + (T{1} << 63);
+  if constexpr (std::is_same_v<T, uint64_t>) {
+    constexpr float half_range = 0x1p63f;      // half of the range of uint64, and the end of the range of int64
+    const bool is_in_upper_half = x >= half_range && x < 2 * half_range;
+    if (is_in_upper_half) return static_cast<T>(x - half_range) + (T{1} << 63);
+  }
   if constexpr (sizeof(T) == 8 || std::is_same_v<T, uint32_t>) return static_cast<T>(truncate_to_int64(x));
   else return static_cast<T>(truncate_to_int32(x));
 }

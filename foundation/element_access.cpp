@@ -20,7 +20,10 @@ template <class T> T read_element(const void* data, size_t index) {
 // Reads an element of less than 8 bits. The element with the lowest index is in the lowest bits of a byte. `bit_width`
 // must divide 8, so that no element spans two bytes.
 unsigned read_sub_byte_element(const void* data, size_t index, unsigned bit_width) {
-  return read_element<uint8_t>(data, index * bit_width / 8) >> (index * bit_width % 8) & ((1u << bit_width) - 1);
+  const size_t first_bit = index * bit_width;
+  const unsigned byte = read_element<uint8_t>(data, first_bit / 8);
+  const unsigned element_mask = (1u << bit_width) - 1;
+  return byte >> first_bit % 8 & element_mask;
 }
 
 template <class T> T report_unsupported_type() { return report_failure<0>("VELT: Data type not supprted, fail"); }
@@ -36,14 +39,31 @@ constexpr std::initializer_list<VELTDataType> all_float_types = {VELTDataTypeFlo
 
 // The location of an element's value: in the palette if the tensor has palette indices, otherwise in the tensor's data.
 struct element_location { const void* data; VELTDataType type; size_t index; };
+
+// Returns the location of an element's value. Returns nullopt if the tensor has no data. Logs an error and returns
+// nullopt if the type of its palette isn't supported.
 std::optional<element_location> locate_element(const VELTNDArrayDescriptor& descriptor, size_t index,
                                                std::initializer_list<VELTDataType> float_types) {
   if (!descriptor.data) return std::nullopt;
-  if (!is_indexed(descriptor.data_type)) return element_location{descriptor.data, descriptor.data_type, index};
-  if (!has_supported_palette(descriptor, float_types))
-    return report_failure("VELT: unexpected data type, failing\n"), std::nullopt;
-  return element_location{descriptor.table_data, descriptor.table_data_type,
-                          read_sub_byte_element(descriptor.data, index, descriptor.data_type & 0xf)};
+  if (!is_indexed(descriptor.data_type))
+    return element_location{.data = descriptor.data, .type = descriptor.data_type, .index = index};
+  if (!has_supported_palette(descriptor, float_types)) {
+    report_failure("VELT: unexpected data type, failing\n");
+    return std::nullopt;
+  }
+  const size_t palette_index = read_sub_byte_element(descriptor.data, index, element_bits(descriptor.data_type));
+  return element_location{
+      .data = descriptor.table_data, .type = descriptor.table_data_type, .index = palette_index};
+}
+
+// Reads an integer of 2 or 4 bits.
+int64_t read_sub_byte_integer(const element_location& location) {
+  const unsigned bit_width = element_bits(location.type);
+  const int64_t element = read_sub_byte_element(location.data, location.index, bit_width);
+  const bool is_signed = location.type == VELTDataTypeInt2 || location.type == VELTDataTypeInt4;
+  if (!is_signed) return element;
+  const int64_t sign_bit = int64_t{1} << (bit_width - 1);
+  return element >= sign_bit ? element - 2 * sign_bit : element;
 }
 
 float scale_or_one(const VELTNDArrayDescriptor& descriptor) {
@@ -54,6 +74,12 @@ template <class T> float dequantize(const VELTNDArrayDescriptor& descriptor, T e
   if constexpr (std::is_integral_v<T>)
     return static_cast<float>(element) * scale_or_one(descriptor) + descriptor.data_bias;
   else return to_float(element);
+}
+
+template <class T> T quantize(const VELTNDArrayDescriptor& descriptor, float value) {
+  if constexpr (std::is_integral_v<T>) return round_to<T>((value - descriptor.data_bias) / scale_or_one(descriptor));
+  else if constexpr (std::is_same_v<T, boolean>) return {value != 0};
+  else return from_float<T>(value);
 }
 
 }  // namespace
@@ -77,12 +103,8 @@ int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
   const auto location = locate_element(descriptor, index, {VELTDataTypeFloat16, VELTDataTypeFloat32});
   if (!location) return 0;
   switch (location->type) {
-    case VELTDataTypeUInt2:
-    case VELTDataTypeUInt4: return read_sub_byte_element(location->data, location->index, element_bits(location->type));
-    case VELTDataTypeInt2: case VELTDataTypeInt4: {
-      const unsigned bit_width = element_bits(location->type), sign_bit = 1u << (bit_width - 1);
-      return int64_t{read_sub_byte_element(location->data, location->index, bit_width) ^ sign_bit} - sign_bit;
-    }
+    case VELTDataTypeUInt2: case VELTDataTypeUInt4:
+    case VELTDataTypeInt2: case VELTDataTypeInt4: return read_sub_byte_integer(*location);
     case VELTDataTypeBFloat16: case VELTDataTypeBoolean: return report_unsupported_type<int64_t>();
   }
   int64_t result = 0;
@@ -97,11 +119,7 @@ int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
 void ndarray_set_float(const VELTNDArrayDescriptor& descriptor, size_t index, float value) {
   if (!descriptor.data) return;
   const bool is_supported = dispatch_by_type(descriptor.data_type, [&]<class T>(std::type_identity<T>) {
-    T element;
-    if constexpr (std::is_integral_v<T>)
-      element = round_to<T>((value - descriptor.data_bias) / scale_or_one(descriptor));
-    else if constexpr (std::is_same_v<T, boolean>) element = {value != 0};
-    else element = from_float<T>(value);
+    const T element = quantize<T>(descriptor, value);
     std::memcpy(static_cast<std::byte*>(descriptor.data) + index * sizeof(T), &element, sizeof(T));
   });
   if (!is_supported) report_unsupported_type<int>();
