@@ -6,19 +6,29 @@
 namespace velt {
 namespace {
 
+// Writes each of `run_count` elements `run_length` times.
+template <class T, size_t run_length>
+void repeat_elements(const T* __restrict in, ptrdiff_t in_stride, T* __restrict out, size_t run_count) {
+  if (in_stride == 1) {                                    // a loop that the compiler can vectorize
+    for (size_t i = 0; i < run_count; ++i)
+      for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = in[i];
+    return;
+  }
+  for (size_t i = 0; i < run_count; ++i) {
+    for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = *in;
+    in += in_stride;
+  }
+}
+
 // Copies `run_count` runs of `run_length` elements to contiguous memory. Run i consists of the contiguous elements from
 // in[i * in_stride] on or, if `is_broadcast`, repeats this single element.
 template <class T, size_t run_length>
 void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T* __restrict out, size_t run_count) {
-  if (is_broadcast && in_stride == 1)
-    for (size_t i = 0; i < run_count; ++i)
-      for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = in[i];
-  else if (is_broadcast)
-    for (size_t i = 0; i < run_count; ++i, in += in_stride)
-      for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = *in;
-  else
-    for (size_t i = 0; i < run_count; ++i, in += in_stride)
-      std::memcpy(out + i * run_length, in, run_length * sizeof(T));
+  if (is_broadcast) return repeat_elements<T, run_length>(in, in_stride, out, run_count);
+  for (size_t i = 0; i < run_count; ++i) {
+    std::memcpy(out + i * run_length, in, run_length * sizeof(T));
+    in += in_stride;
+  }
 }
 
 // Fills `run_length` elements with one value. Writes whole vectors, and so up to 15 bytes after the last element. The
@@ -28,6 +38,7 @@ template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
   for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
 }
 
+// Does the same for any run length. Frequent lengths have loops of their own.
 template <class T>
 void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size_t run_length, size_t run_count) {
   switch (run_length) {
@@ -37,24 +48,46 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
     case 8: return copy_runs<T, 8>(in, in_stride, is_broadcast, out, run_count);
     case 16: return copy_runs<T, 16>(in, in_stride, is_broadcast, out, run_count);
     case 32:
-      if (is_broadcast) return copy_runs<T, 32>(in, in_stride, is_broadcast, out, run_count);
-      [[fallthrough]];
-    default:
-      for (; run_count > 0; --run_count, in += in_stride, out += run_length)
-        if (is_broadcast) fill_with_overrun(*in, out, run_length);
-        else std::copy_n(in, run_length, out);
+      if (is_broadcast) return repeat_elements<T, 32>(in, in_stride, out, run_count);
+      break;
   }
+  if (is_broadcast) {
+    for (size_t i = 0; i < run_count; ++i) {
+      fill_with_overrun(*in, out, run_length);
+      in += in_stride;
+      out += run_length;
+    }
+  } else {
+    for (size_t i = 0; i < run_count; ++i) {
+      std::copy_n(in, run_length, out);
+      in += in_stride;
+      out += run_length;
+    }
+  }
+}
+
+template <class T>
+void pack_runs_of_type(const loop_nest<1>& nest, range runs, bool is_broadcast, const std::byte* data,
+                       std::byte* buffer) {
+  const T* const in = reinterpret_cast<const T*>(data);
+  T* out = reinterpret_cast<T*>(buffer);
+  for_each_inner_loop(nest, runs, [&](const auto& offset, size_t run_count) {
+    copy_runs(in + offset[0], nest.stride[0][0], is_broadcast, out, nest.run_length, run_count);
+    out += run_count * nest.run_length;
+  });
 }
 
 // Returns the number of elements after which the packed input repeats. Without a broadcast along the outermost
 // dimensions, this is the size of the whole input. Returns 0 if the input is already packed in the order of the output.
 size_t find_repeat_length(const loop_nest<1>& nest, bool is_broadcast) {
-  size_t packed_size = nest.run_length, repeat_length = packed_size;
+  const auto& strides = nest.stride[0];
   bool is_packed = !is_broadcast;
+  size_t packed_size = nest.run_length;
+  size_t repeat_length = packed_size;
   for (size_t k = 0; k < nest.rank; ++k) {
-    is_packed = is_packed && nest.stride[0][k] == static_cast<ptrdiff_t>(packed_size);
+    if (strides[k] != static_cast<ptrdiff_t>(packed_size)) is_packed = false;
     packed_size *= nest.size[k];
-    if (nest.stride[0][k] != 0) repeat_length = packed_size;
+    if (strides[k] != 0) repeat_length = packed_size;
   }
   return is_packed ? 0 : repeat_length;
 }
@@ -74,32 +107,30 @@ void input_packer::pack_if_repeating() {
     return;
   }
   pack_runs({0, repeat_length_ / nest_.run_length});
-  const size_t filled_size = std::min(nest_.run_count() * nest_.run_length, repeat_length_ + max_elements);
-  for (size_t filled_elements = repeat_length_, copy_length; filled_elements < filled_size;
-       filled_elements += copy_length) {
-    copy_length = std::min(filled_elements, filled_size - filled_elements);
+  // Repeat the pattern, so that `max_elements` successive elements can be read from each position in it.
+  const size_t total_elements = nest_.run_count() * nest_.run_length;
+  const size_t filled_size = std::min(total_elements, repeat_length_ + max_elements);
+  size_t filled_elements = repeat_length_;
+  while (filled_elements < filled_size) {
+    const size_t copy_length = std::min(filled_elements, filled_size - filled_elements);
     std::memcpy(buffer_ + filled_elements * element_size_, buffer_, copy_length * element_size_);
+    filled_elements += copy_length;
   }
 }
 
 void input_packer::pack_runs(range runs) {
-  std::byte* out = buffer_;
-  for_each_inner_loop(nest_, runs, [&](const auto& offset, size_t run_count) {
-    const auto copy_elements = [&]<class T>(std::type_identity<T>) {
-      copy_runs(reinterpret_cast<const T*>(data_) + offset[0], nest_.stride[0][0], is_broadcast_,
-                reinterpret_cast<T*>(out), nest_.run_length, run_count);
-    };
-    if (element_size_ == 4) copy_elements(std::type_identity<uint32_t>{});
-    else if (element_size_ == 2) copy_elements(std::type_identity<uint16_t>{});
-    else copy_elements(std::type_identity<uint8_t>{});
-    out += run_count * nest_.run_length * element_size_;
-  });
+  switch (element_size_) {
+    case 4: return pack_runs_of_type<uint32_t>(nest_, runs, is_broadcast_, data_, buffer_);
+    case 2: return pack_runs_of_type<uint16_t>(nest_, runs, is_broadcast_, data_, buffer_);
+    default: return pack_runs_of_type<uint8_t>(nest_, runs, is_broadcast_, data_, buffer_);
+  }
 }
 
 const void* input_packer::get_packed_elements(size_t first_element, size_t element_count) {
   if (is_input_contiguous_) return data_ + first_element * element_size_;
   if (repeat_length_ != 0) return buffer_ + first_element % repeat_length_ * element_size_;
-  pack_runs({first_element / nest_.run_length, (first_element + element_count - 1) / nest_.run_length + 1});
+  const size_t last_element = first_element + element_count - 1;
+  pack_runs({first_element / nest_.run_length, last_element / nest_.run_length + 1});
   return buffer_ + first_element % nest_.run_length * element_size_;
 }
 

@@ -15,17 +15,17 @@ namespace velt {
 template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run_length) {
   if (nest.rank == 0 || nest.run_length < 2 || nest.run_length > max_run_length) return false;
   size_t packed_stride = nest.run_length;
-  for (size_t k = 0; k < nest.rank; packed_stride *= nest.size[k++])
+  for (size_t k = 0; k < nest.rank; ++k) {
     if (nest.stride[0][k] != static_cast<ptrdiff_t>(packed_stride)) return false;
-  return packed_stride >= 4 * nest.run_length;
+    packed_stride *= nest.size[k];
+  }
+  const size_t element_count = packed_stride;
+  return element_count >= 4 * nest.run_length;
 }
 
 // Returns a loop nest over a single operand of `nest`.
 template <size_t N> loop_nest<1> extract_operand_nest(const loop_nest<N>& nest, size_t operand) {
-  loop_nest<1> result;
-  result.run_length = nest.run_length, result.rank = nest.rank, result.size = nest.size,
-  result.stride[0] = nest.stride[operand];
-  return result;
+  return {.run_length = nest.run_length, .rank = nest.rank, .size = nest.size, .stride = {nest.stride[operand]}};
 }
 
 // Packs an input of an elementwise operation in the order of the output: element i of the packed input is used for
