@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 
 namespace velt {
 namespace {
@@ -62,6 +63,20 @@ constexpr bool is_convolution_weights(layout_kind kind) {
 constexpr size_t size_overflow = ~size_t{0};
 constexpr size_t saturating_mul(size_t a, size_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
+// `get_size_index` returns which size in a descriptor belongs to a dimension, and `get_view_index` returns the index of
+// the dimension in the view. `storage_index` is 0 for the innermost dimension.
+constexpr size_t get_size_index(layout_kind kind, size_t rank, size_t storage_index) {
+  switch (kind) {
+    case layout_kind::first_major: return rank - 1 - storage_index;
+    case layout_kind::rotated: return (storage_index + 1) % rank;
+    default: return storage_index;
+  }
+}
+constexpr size_t get_view_index(layout_kind kind, size_t rank, size_t storage_index) {
+  if (kind == layout_kind::row_major_matrix) return rank - 1 - storage_index;
+  return get_size_index(kind, rank, storage_index);
+}
+
 // The dimensions of a tensor, beginning with the innermost one, which is the order of the strides in a descriptor.
 struct dimension_order {
   struct dimension {
@@ -76,15 +91,13 @@ struct dimension_order {
   dimension_order(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t rank_of_layout)
       : rank(rank_of_layout) {
     size_t packed_stride = 1;
-    for (size_t storage_index = 0; storage_index < rank; ++storage_index) {
-      const size_t reversed_index = rank - 1 - storage_index, rotated_index = (storage_index + 1) % rank;
-      const size_t size_index = kind == layout_kind::first_major ? reversed_index
-                                : kind == layout_kind::rotated   ? rotated_index
-                                                                 : storage_index;
-      const size_t size = descriptor.size[size_index], explicit_stride = descriptor.stride[storage_index];
-      dimensions[storage_index] = {size, packed_stride, explicit_stride ? explicit_stride : packed_stride,
-                                   kind == layout_kind::row_major_matrix ? reversed_index : size_index};
-      packed_stride = saturating_mul(dimensions[storage_index].stride, size);
+    for (size_t i = 0; i < rank; ++i) {
+      const size_t explicit_stride = descriptor.stride[i];
+      dimensions[i] = {.size = descriptor.size[get_size_index(kind, rank, i)],
+                       .packed_stride = packed_stride,
+                       .stride = explicit_stride ? explicit_stride : packed_stride,
+                       .view_index = get_view_index(kind, rank, i)};
+      packed_stride = saturating_mul(dimensions[i].stride, dimensions[i].size);
     }
   }
   const dimension* begin() const { return dimensions.data(); }
@@ -98,44 +111,53 @@ constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x2
 // Returns the size in bytes that is stored in the header of sparse weights. Logs an error and returns 0 if it differs
 // from the size in the descriptor, or if the header is missing or invalid.
 uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
-  uint32_t header[3] = {};
+  // The header is an array of words. The first one is the encoding, and the last one the size.
+  constexpr uint32_t max_convolution_encoding = 8;
   const bool is_convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
   const size_t header_words = is_convolution ? 3 : 2;
+  uint32_t header[3] = {};
   if (descriptor.data) std::memcpy(header, descriptor.data, header_words * sizeof(uint32_t));
+  const uint32_t encoding = header[0], size = header[header_words - 1];
   const bool is_known_encoding =
-      is_convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
+      is_convolution ? encoding <= max_convolution_encoding : is_sparse_weights_encoding(encoding);
   if (!descriptor.data || !is_known_encoding)
     return report_failure<0>("VELT: Opaque data structure has incorrect information");
-  const uint64_t size = header[header_words - 1];
-  return size == descriptor.stride[0]
-             ? size
-             : report_failure<0>("VELT: Opaque data structure doesn't match descriptor information");
+  if (size != descriptor.stride[0])
+    return report_failure<0>("VELT: Opaque data structure doesn't match descriptor information");
+  return size;
 }
 
 size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
-  const size_t panel_width = weights_pack_width(&descriptor), *size = descriptor.size;
-  const size_t panels = size[3] / panel_width + (size[3] % panel_width != 0);
-  return saturating_mul(saturating_mul(size[0], panel_width), saturating_mul(saturating_mul(size[1], size[2]), panels));
+  const size_t panel_width = weights_pack_width(&descriptor);
+  const size_t output_channels = descriptor.size[3];
+  size_t panel_count = output_channels / panel_width;
+  if (output_channels % panel_width != 0) ++panel_count;
+  const size_t panel_row_size = saturating_mul(descriptor.size[0], panel_width);
+  const size_t rows = saturating_mul(saturating_mul(descriptor.size[1], descriptor.size[2]), panel_count);
+  return saturating_mul(panel_row_size, rows);
 }
 
 // Returns the number of elements from the first to the last one in memory, both included, or `size_overflow` after an
 // overflow.
 size_t spanned_elements(const dimension_order& storage_order) {
   std::optional<size_t> span = 1;
-  for (const auto& dimension : storage_order)
-    span = dimension.packed_stride == size_overflow
-               ? std::nullopt
-               : checked_add(span, checked_mul(dimension.size - 1, dimension.stride));
+  for (const auto& dimension : storage_order) {
+    if (dimension.packed_stride == size_overflow) return size_overflow;
+    span = checked_add(span, checked_mul(dimension.size - 1, dimension.stride));
+  }
   return span.value_or(size_overflow);
 }
 
 // Sets `bit_count` bits to 0, beginning with bit number `first_bit`. Other bits keep their values.
 void clear_bits(std::byte* base, size_t first_bit, size_t bit_count) {
-  for (; bit_count > 0 && (first_bit % 8 != 0 || bit_count < 8); ++first_bit, --bit_count)
-    base[first_bit / 8] &= ~(std::byte{1} << first_bit % 8);
-  if (bit_count == 0) return;
-  std::memset(base + first_bit / 8, 0, bit_count / 8);
-  clear_bits(base, first_bit + bit_count / 8 * 8, bit_count % 8);
+  const auto clear_bit = [&](size_t bit) { base[bit / 8] &= ~(std::byte{1} << bit % 8); };
+  const size_t end_bit = first_bit + bit_count;
+  size_t bit = first_bit;
+  for (; bit < end_bit && bit % 8 != 0; ++bit) clear_bit(bit);
+  const size_t whole_bytes = (end_bit - bit) / 8;
+  std::memset(base + bit / 8, 0, whole_bytes);
+  bit += whole_bytes * 8;
+  for (; bit < end_bit; ++bit) clear_bit(bit);
 }
 
 }  // namespace
@@ -145,16 +167,19 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   if (kind == layout_kind::opaque) return 0;
   if (kind == layout_kind::unknown || kind == layout_kind::rotated) return report_failure("VELT: layout not supported");
   const size_t rank = clamped_layout_rank(descriptor.layout);
-  for (size_t i = 0; i < rank; ++i)
-    if (descriptor.size[i] == 0 && !(fallback_sizes && fallback_sizes[i]))
+  for (size_t i = 0; i < rank; ++i) {
+    const bool has_fallback_size = fallback_sizes && fallback_sizes[i] != 0;
+    if (descriptor.size[i] == 0 && !has_fallback_size)
       return report_failure_with_errno("VELT: active dimension must be greater than 0");
+  }
   const dimension_order storage_order(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
-    if (storage_order.dimensions[i].stride >= storage_order.dimensions[i].packed_stride) continue;
+    const auto& dimension = storage_order.dimensions[i];
+    const auto& inner_dimension = storage_order.dimensions[i - 1];
+    if (dimension.stride >= dimension.packed_stride) continue;
     return report_failure_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
-        storage_order.dimensions[i].stride, storage_order.dimensions[i - 1].size,
-        storage_order.dimensions[i - 1].stride);
+        dimension.stride, inner_dimension.size, inner_dimension.stride);
   }
   return 0;
 }
@@ -173,11 +198,12 @@ VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector) {
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data_scale == 0) descriptor.data_scale = 1;
   if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;
+  // First-major layouts only have strides for their own dimensions, all others for `max_rank` dimensions.
   const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
-  const dimension_order storage_order(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
-                                      is_first_major ? clamped_layout_rank(descriptor.layout) : max_rank);
-  for (size_t j = 0; j < max_rank; ++j)
-    descriptor.stride[j] = j < storage_order.rank ? storage_order.dimensions[j].stride : 0;
+  const layout_kind kind = is_first_major ? layout_kind::first_major : layout_kind::last_major;
+  const size_t rank = is_first_major ? clamped_layout_rank(descriptor.layout) : max_rank;
+  const dimension_order storage_order(descriptor, kind, rank);
+  for (size_t i = 0; i < max_rank; ++i) descriptor.stride[i] = i < rank ? storage_order.dimensions[i].stride : 0;
 }
 
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor) {
@@ -188,12 +214,14 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor) {
 size_t element_count_if_packed(const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = descriptor_size_count(descriptor.layout);
   size_t packed_elements = 1;
-  for (size_t k = 0; k < rank; packed_elements *= descriptor.size[k++])
+  for (size_t k = 0; k < rank; ++k) {
     if (descriptor.stride[k] != packed_elements) return 0;
-  const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
-  return is_first_major && spanned_elements({descriptor, layout_kind::first_major, rank}) != packed_elements
-             ? 0
-             : packed_elements;
+    packed_elements *= descriptor.size[k];
+  }
+  if (get_layout_kind(descriptor.layout) != layout_kind::first_major) return packed_elements;
+  // The strides of first-major layouts belong to the sizes in reverse order.
+  const bool is_packed = spanned_elements({descriptor, layout_kind::first_major, rank}) == packed_elements;
+  return is_packed ? packed_elements : 0;
 }
 
 static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
@@ -202,8 +230,8 @@ static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTN
 }
 
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  return a.layout == b.layout ? std::equal(a.size, a.size + descriptor_size_count(a.layout), b.size)
-                              : have_equal_packed_counts(a, b);
+  if (a.layout != b.layout) return have_equal_packed_counts(a, b);
+  return std::equal(a.size, a.size + descriptor_size_count(a.layout), b.size);
 }
 
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
@@ -216,46 +244,46 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   if (kind == layout_kind::opaque) return read_sparse_data_size(descriptor);
   if (descriptor.size[0] == 0) return 0;
   const size_t rank = descriptor_size_count(descriptor.layout);
-  if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
+  const bool is_empty = std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0;
+  if (is_empty)
     return report_failure<0>(
         "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
         "been set or received an invalid tensor descriptor.");
-  size_t spanned_element_count;
+  size_t element_count;
   switch (kind) {
-    case layout_kind::vector: spanned_element_count = descriptor.size[0]; break;
+    case layout_kind::vector: element_count = descriptor.size[0]; break;
     case layout_kind::last_major:
     case layout_kind::first_major:
     case layout_kind::row_major_matrix:
-    case layout_kind::weights: spanned_element_count = spanned_elements(dimension_order(descriptor, kind, rank)); break;
-    case layout_kind::packed_weights: spanned_element_count = count_packed_weights_elements(descriptor); break;
+    case layout_kind::weights: element_count = spanned_elements(dimension_order(descriptor, kind, rank)); break;
+    case layout_kind::packed_weights: element_count = count_packed_weights_elements(descriptor); break;
     default:
       return report_failure_with_errno<0>(
           "VELTGraphGetDataSize: Data size computation for the provided layout is not available.");
   }
-  return spanned_element_count == size_overflow
-             ? size_overflow
-             : packed_bytes(descriptor.data_type, spanned_element_count).value_or(size_overflow);
+  if (element_count == size_overflow) return size_overflow;
+  return packed_bytes(descriptor.data_type, element_count).value_or(size_overflow);
 }
 
 int64_t tensor_allocation_size(const VELTTensor& tensor) {
   if (tensor.rank > max_rank) return -1;
-  bool is_empty = false;
-  std::optional<int64_t> spanned_element_count = 1;
-  for (size_t i = tensor.rank; i-- > 0;) {
-    if (tensor.size[i] < 0)
-      return report_failure(
-          "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
-          "been set or received an invalid tensor descriptor.");
-    if (tensor.size[i] == 0) is_empty = true;
-    if (is_empty || !spanned_element_count) continue;
-    const auto last_offset = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
-    spanned_element_count =
-        last_offset && *last_offset >= 0 ? checked_add(*spanned_element_count, *last_offset) : std::nullopt;
-  }
+  const std::span sizes(tensor.size, tensor.rank);
+  if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; }))
+    return report_failure(
+        "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
+        "been set or received an invalid tensor descriptor.");
+  const bool is_empty = std::ranges::count(sizes, 0) > 0;
   if (is_empty) return 0;
-  const auto bytes = spanned_element_count ? packed_bytes(tensor.data_type, static_cast<size_t>(*spanned_element_count))
-                                           : std::nullopt;
-  return bytes && *bytes <= size_t{INT64_MAX} ? static_cast<int64_t>(*bytes) : -1;
+  std::optional<int64_t> element_count = 1;            // from the first to the last element in memory
+  for (size_t i = 0; i < tensor.rank; ++i) {
+    const std::optional<int64_t> last_offset = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
+    if (!last_offset || *last_offset < 0) return -1;
+    element_count = checked_add(element_count, last_offset);
+  }
+  if (!element_count) return -1;
+  const std::optional<size_t> bytes = packed_bytes(tensor.data_type, static_cast<size_t>(*element_count));
+  if (!bytes || *bytes > size_t{INT64_MAX}) return -1;
+  return static_cast<int64_t>(*bytes);
 }
 
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
@@ -280,9 +308,9 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
   // No memory can hold more elements of 8 bytes. The limit also rejects negative sizes that a caller has converted to
   // size_t.
   constexpr size_t max_elements = PTRDIFF_MAX / sizeof(uint64_t);
-  return checked_element_count(result).value_or(size_overflow) <= max_elements
-             ? 0
-             : report_failure_with_errno<1>("VELT: a descriptor's sizes are too large");
+  if (checked_element_count(result).value_or(size_overflow) > max_elements)
+    return report_failure_with_errno<1>("VELT: a descriptor's sizes are too large");
+  return 0;
 }
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
@@ -306,14 +334,16 @@ loop_nest<1> canonical_split_contiguous(const view& tensor) {
 
 void canonical_zero_fill(const view& tensor, void* base) {
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
-  const size_t bits_per_element = element_bits(tensor.data_type);
+  auto* const first_byte = static_cast<std::byte*>(base);
+  const size_t bits_per_element = element_bits(tensor.data_type), bytes_per_element = bits_per_element / 8;
+  const bool has_whole_bytes = bits_per_element % 8 == 0;
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) {
-    if (bits_per_element % 8 == 0)
-      std::memset(static_cast<std::byte*>(base) + offset[0] * static_cast<ptrdiff_t>(bits_per_element / 8), 0,
-                  run_length * (bits_per_element / 8));
-    else
-      clear_bits(static_cast<std::byte*>(base), static_cast<size_t>(offset[0]) * bits_per_element,
-                 run_length * bits_per_element);
+    if (has_whole_bytes) {
+      std::byte* const run = first_byte + offset[0] * static_cast<ptrdiff_t>(bytes_per_element);
+      std::memset(run, 0, run_length * bytes_per_element);
+    } else {
+      clear_bits(first_byte, static_cast<size_t>(offset[0]) * bits_per_element, run_length * bits_per_element);
+    }
   });
 }
 
@@ -336,16 +366,20 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
 
 void argsort_ascending_small(size_t count, size_t* sorted_indices, const uint64_t* values) {
   for (size_t i = 0; i < count; ++i) {
+    // Insert index i after all indices whose values aren't larger.
     size_t position = i;
-    for (; position > 0 && values[i] < values[sorted_indices[position - 1]]; --position)
+    while (position > 0 && values[i] < values[sorted_indices[position - 1]]) {
       sorted_indices[position] = sorted_indices[position - 1];
+      --position;
+    }
     sorted_indices[position] = i;
   }
 }
 
 uint32_t swap_matrix_axis_bits(VELTDataLayout layout, uint32_t mask) {
   if (layout != VELTDataLayoutRowMajorMatrix) return mask;
-  return (mask & ~3u) | (mask & 1) << 1 | (mask >> 1 & 1);
+  const uint32_t bit_0 = mask & 1, bit_1 = mask >> 1 & 1;
+  return (mask & ~3u) | bit_0 << 1 | bit_1;
 }
 
 }  // namespace velt

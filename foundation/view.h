@@ -61,11 +61,13 @@ constexpr bool is_packed(const view& v, innermost_axis innermost = innermost_axi
 }
 
 constexpr view matrix_view(const void* data, VELTDataType type, size_t rows, size_t columns, ptrdiff_t row_stride,
-                         ptrdiff_t column_stride) {
+                           ptrdiff_t column_stride) {
   view m;
   m.rank = 2;
-  m.size[0] = rows, m.size[1] = columns;
-  m.stride[0] = row_stride, m.stride[1] = column_stride;
+  m.size[0] = rows;
+  m.size[1] = columns;
+  m.stride[0] = row_stride;
+  m.stride[1] = column_stride;
   m.data = const_cast<void*>(data);
   m.data_type = type;
   return m;
@@ -101,14 +103,18 @@ constexpr std::optional<size_t> spanned_elements(const view& v) {
 // for example in broadcast dimensions (stride 0), which allow any number of elements in a few bytes. Strides must not
 // be negative.
 constexpr bool has_memory_for_all_elements(const view& v) {
-  const auto count = checked_element_count(v), spanned = spanned_elements(v);
-  return count && (*count == 0 || (spanned && *count <= *spanned));
+  const auto count = checked_element_count(v);
+  if (!count) return false;
+  if (*count == 0) return true;
+  const auto spanned_count = spanned_elements(v);
+  return spanned_count && *count <= *spanned_count;
 }
 
 // Returns the view with an additional last dimension for the batch.
 constexpr view add_batch_dimension(view v, size_t batch_size, size_t stride) {
   v.size[v.rank] = batch_size;
-  v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
+  v.stride[v.rank] = static_cast<ptrdiff_t>(stride);
+  ++v.rank;
   return v;
 }
 
