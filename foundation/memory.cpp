@@ -26,14 +26,45 @@ void* allocate_aligned(const filter_parameters* parameters, size_t alignment, si
   return error == 0 ? memory : nullptr;
 }
 
+// Returns null after a failure.
+void* reallocate(const growing_filter_parameters* parameters, void* memory, size_t size) {
+  const bool uses_system_memory = !parameters || !parameters->allocate;
+  if (uses_system_memory) return std::realloc(memory, size);
+  if (!parameters->reallocate) return nullptr;
+  void* resized_memory = memory;
+  const int error = parameters->reallocate(&resized_memory, default_alignment, size);
+  return error == 0 ? resized_memory : nullptr;
+}
 // Allocates memory from the arena. If the arena has less than `size` bytes left, logs `error_message` and returns null.
 void* allocate_from_arena(prealloc_arena& arena, size_t size, const char* error_message) {
   const std::atomic_ref used(arena.used);
   const uint64_t old_used = used.fetch_add(size);
-  if (old_used <= arena.capacity && size <= arena.capacity - old_used)
-    return static_cast<std::byte*>(arena.base) + old_used;
+  const bool has_enough_memory = old_used <= arena.capacity && size <= arena.capacity - old_used;
+  if (has_enough_memory) return static_cast<std::byte*>(arena.base) + old_used;
   used.fetch_sub(size);
   return report_failure<nullptr>(error_message);
+}
+
+// Updates the amount of scratch memory in an arena that only measures how much memory is needed.
+void measure_scratch(prealloc_arena& arena, size_t size) {
+  const uint64_t required_size = align_up(uint64_t{size}, uint64_t{scratch_granularity});
+  const std::atomic_ref used(arena.used);
+  uint64_t old_used = used.load();
+  while (old_used < required_size && !used.compare_exchange_weak(old_used, required_size)) {}
+}
+
+// Waits until no other call uses the scratch memory of the arena, and reserves it. Returns false if it is still in use
+// after about four milliseconds.
+bool reserve_scratch(prealloc_arena& arena) {
+  constexpr unsigned max_wait_microseconds = 2047;
+  const std::atomic_ref is_in_use(arena.busy);
+  unsigned wait_microseconds = 0;
+  while (is_in_use.exchange(true)) {
+    if (wait_microseconds > max_wait_microseconds) return false;
+    if (wait_microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait_microseconds));
+    wait_microseconds = 2 * wait_microseconds + 1;
+  }
+  return true;
 }
 
 }  // namespace
@@ -63,12 +94,7 @@ call_scratch::call_scratch(const filter_parameters& layer_parameters, std::optio
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;
-  void* resized_memory = memory;
-  const bool has_succeeded =
-      parameters && parameters->allocate
-          ? parameters->reallocate && parameters->reallocate(&resized_memory, default_alignment, size) == 0
-          : (resized_memory = std::realloc(memory, size)) != nullptr;
-  if (has_succeeded && resized_memory) return resized_memory;
+  if (void* const resized_memory = reallocate(parameters, memory, size)) return resized_memory;
   return report_failure<nullptr>("reallocation failed, size=%zu", size);
 }
 
@@ -89,21 +115,13 @@ void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (arena.measure_only) {
-    const uint64_t required_size = align_up(uint64_t{size}, uint64_t{scratch_granularity});
-    const std::atomic_ref used(arena.used);
-    uint64_t old_used = used.load();
-    while (old_used < required_size && !used.compare_exchange_weak(old_used, required_size)) {}
+    measure_scratch(arena, size);
     return nullptr;
   }
-  const std::atomic_ref is_scratch_in_use(arena.busy);
-  for (unsigned wait_microseconds = 0; is_scratch_in_use.exchange(true);
-       wait_microseconds = 2 * wait_microseconds + 1) {
-    if (wait_microseconds > 2047)
-      return report_failure<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
-    if (wait_microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait_microseconds));
-  }
+  if (!reserve_scratch(arena))
+    return report_failure<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
   void* memory = allocate_from_arena(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
-  if (!memory) is_scratch_in_use.store(false);
+  if (!memory) std::atomic_ref(arena.busy).store(false);
   return memory;
 }
 
@@ -115,12 +133,18 @@ void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size) 
 
 bool map_file_read_only(mapped_file& file, const char* path) {
   const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
-  if (descriptor < 0) return std::fprintf(stderr, "failed to open file error: %s\n", path), false;
+  if (descriptor < 0) {
+    std::fprintf(stderr, "failed to open file error: %s\n", path);
+    return false;
+  }
   std::span<const std::byte> bytes;
   const int error = platform::map_read_only(descriptor, bytes);
   close(descriptor);
-  if (error != 0) return std::fprintf(stderr, "mmap of file failed with error: %s\n", path), false;
-  file = {bytes.data(), bytes.size()};
+  if (error != 0) {
+    std::fprintf(stderr, "mmap of file failed with error: %s\n", path);
+    return false;
+  }
+  file = {.data = bytes.data(), .size = bytes.size()};
   return true;
 }
 

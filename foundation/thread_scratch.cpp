@@ -8,20 +8,20 @@
 namespace velt {
 
 void* thread_scratch(size_t bytes) {
+  constexpr size_t page_size = 4096;
   struct scratch_buffer {
     void* data = nullptr;
     size_t size = 0;
     void release() { std::free(data); }
   };
   scratch_buffer& buffer = per_thread<scratch_buffer>();
-  if (buffer.size < bytes) {
-    std::free(buffer.data);
-    buffer.size = round_up(bytes, 4096);
-    buffer.data = std::aligned_alloc(4096, buffer.size);
-    if (!buffer.data) {
-      buffer.size = 0;
-      throw std::bad_alloc();
-    }
+  if (bytes <= buffer.size) return buffer.data;
+  std::free(buffer.data);
+  buffer.size = round_up(bytes, page_size);
+  buffer.data = std::aligned_alloc(page_size, buffer.size);
+  if (!buffer.data) {
+    buffer.size = 0;
+    throw std::bad_alloc();
   }
   return buffer.data;
 }
