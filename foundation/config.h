@@ -26,8 +26,9 @@ struct global_config {
                                    // variable SOLVANE_B4EB444453EC
   size_t default_thread_count = 1; // the number of physical cores, or 1 if the environment variable
                                    // SOLVANE_7B09D8C42EF4 is set
-  threading_thresholds fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4},
-                       int8_fully_connected = {640, 4};
+  threading_thresholds fp32_fully_connected = {.min_parallel_sqrt_weights = 448, .max_rows_with_double_step = 64};
+  threading_thresholds int16_fully_connected = {.min_parallel_sqrt_weights = 640, .max_rows_with_double_step = 4};
+  threading_thresholds int8_fully_connected = {.min_parallel_sqrt_weights = 640, .max_rows_with_double_step = 4};
   processor_record processor;
 };
 
@@ -37,9 +38,8 @@ const global_config& get_global_config();
 // threads, so that later arithmetic can't overflow.
 inline size_t resolve_thread_count(size_t requested_count) {
   constexpr size_t max_threads = 1 << 16;
-  return requested_count == 0            ? get_global_config().default_thread_count
-         : requested_count < max_threads ? requested_count
-                                         : max_threads;
+  if (requested_count == 0) return get_global_config().default_thread_count;
+  return requested_count < max_threads ? requested_count : max_threads;
 }
 
 }  // namespace velt

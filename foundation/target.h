@@ -22,7 +22,12 @@ struct target_hardware {
 
   // Returns the code that compiled graphs contain for the matrix extension: 0 for none, 255 for an unknown one.
   constexpr uint8_t extension_class() const {
-    return matrix_extension == 0 ? 0 : matrix_extension == 0x20000000 ? 2 : matrix_extension == 0x21000000 ? 3 : 255;
+    switch (matrix_extension) {
+      case 0: return 0;
+      case 0x20000000: return 2;
+      case 0x21000000: return 3;
+      default: return 255;
+    }
   }
 };
 
