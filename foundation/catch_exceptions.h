@@ -25,10 +25,11 @@ template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& on_f
 // result for other types and bool.
 template <class Work> auto catch_exceptions(Work&& work) {
   using result_type = decltype(work());
+  constexpr bool is_number = std::is_arithmetic_v<result_type> && !std::is_same_v<result_type, bool>;
   return catch_exceptions(work, [] {
-    if constexpr (std::is_arithmetic_v<result_type> && !std::is_same_v<result_type, bool>)
-      return report_failure("VELT: out of memory"), result_type(-1);
-    else return report_failure("VELT: out of memory"), result_type();
+    report_failure("VELT: out of memory");
+    if constexpr (is_number) return result_type(-1);
+    else return result_type();
   });
 }
 

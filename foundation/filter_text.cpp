@@ -19,11 +19,13 @@ details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& de
   const size_t rank = descriptor_size_count(descriptor.layout);
   details_text description("%s ", prefix);
   append_values(description, "%zu ", descriptor.size, rank);
-  VELTNDArrayDescriptor packed_descriptor = descriptor, strided_descriptor = descriptor;
+  VELTNDArrayDescriptor packed_descriptor = descriptor;
   std::fill_n(packed_descriptor.stride, max_rank, 0);
   ndarray_fill_default_strides(packed_descriptor);
-  ndarray_fill_default_strides(strided_descriptor);
-  if (!std::equal(strided_descriptor.stride, strided_descriptor.stride + rank, packed_descriptor.stride)) {
+  const VELTNDArrayDescriptor strided_descriptor = ndarray_with_strides(descriptor);
+  const bool is_packed =
+      std::equal(packed_descriptor.stride, packed_descriptor.stride + rank, strided_descriptor.stride);
+  if (!is_packed) {
     description.append("%sS ", prefix);
     append_values(description, "%zu ", descriptor.stride, rank);
   }
@@ -36,7 +38,8 @@ details_text describe_tensor(const char* prefix, const view& tensor) {
   details_text description("%s ", prefix);
   append_values(description, "%zu ", tensor.size, tensor.rank);
   bool has_strides = false;
-  for (size_t k = 0; k < tensor.rank; ++k) has_strides |= tensor.size[k] != 0 && tensor.stride[k] != 0;
+  for (size_t k = 0; k < tensor.rank; ++k)
+    if (tensor.size[k] != 0 && tensor.stride[k] != 0) has_strides = true;
   if (has_strides) {
     description.append("%sS ", prefix);
     append_values(description, "%zu ", tensor.stride, tensor.rank);
@@ -74,14 +77,17 @@ text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
 }
 
 text<100> describe_parameters(const filter_parameters* parameters) {
+  constexpr unsigned accumulation_shift = 20;              // the position of the two `narrow_accumulation_flags`
+  constexpr VELTFlags low_memory_flag = 0x40000;
   text<100> description;
   if (!parameters) return description;
   const VELTFlags flags = parameters->flags;
-  if (const VELTFlags accumulation = flags >> 20 & 3) description.append(" -LPA %u", accumulation);
+  const VELTFlags accumulation = (flags & narrow_accumulation_flags) >> accumulation_shift;
+  if (accumulation) description.append(" -LPA %u", accumulation);
   if (parameters->thread_count) description.append(" -nt %zu", static_cast<size_t>(parameters->thread_count));
   const bool uses_client_data = (flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
   description.append(uses_client_data ? " -clientptr=on" : " -clientptr=off");
-  if (flags & 0x40000) description.append(" -low-mem");
+  if (flags & low_memory_flag) description.append(" -low-mem");
   return description;
 }
 

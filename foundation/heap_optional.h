@@ -29,7 +29,10 @@ template <class T> class heap_optional {
   const T* operator->() const { return &**this; }
   operator const T&() const { return **this; }
   T* get() { return value_.get(); }            // Returns null if no value is allocated.
-  T& get_or_create() { return value_ ? *value_ : *(value_ = std::make_unique<T>()); }
+  T& get_or_create() {
+    if (!value_) value_ = std::make_unique<T>();
+    return *value_;
+  }
 
   friend bool operator==(const heap_optional& a, const T& b) { return *a == b; }
 

@@ -3,6 +3,7 @@
 
 #include "platform/log.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstddef>
@@ -33,9 +34,12 @@ template <size_t N> class text {
   size_t size() const { return length_; }
 
  private:
-  size_t truncated_length(int written) const {
+  // Returns how many characters vsnprintf has stored. It returns the length of the text without truncation, or a
+  // negative number after an error.
+  size_t truncated_length(int vsnprintf_result) const {
+    if (vsnprintf_result < 0) return 0;
     const size_t free_length = N - 1 - length_;
-    return written < 0 ? 0 : static_cast<size_t>(written) < free_length ? static_cast<size_t>(written) : free_length;
+    return std::min(static_cast<size_t>(vsnprintf_result), free_length);
   }
   size_t length_ = 0;
   char buffer_[N];
@@ -43,25 +47,31 @@ template <size_t N> class text {
 
 // Whether printf accepts an argument of type T for a conversion such as "zu" or "s".
 template <class T> constexpr bool matches_printf_conversion(std::string_view conversion) {
-  if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
-  const std::string_view accepted_letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
-  const bool is_long = conversion.size() > 1;
-  return accepted_letters.find(conversion.back()) != accepted_letters.npos &&
-         is_long == (std::is_integral_v<T> && sizeof(T) == 8);
+  if (std::is_convertible_v<T, const char*>) return conversion == "s";
+  if (conversion.empty()) return false;
+  std::string_view accepted_letters = "diuxXc";
+  if (std::is_floating_point_v<T>) accepted_letters = "fge";
+  if (std::is_pointer_v<T>) accepted_letters = "p";
+  if (accepted_letters.find(conversion.back()) == accepted_letters.npos) return false;
+  const bool has_length_modifier = conversion.size() > 1;                          // such as the "z" of "zu"
+  const bool needs_length_modifier = std::is_integral_v<T> && sizeof(T) == 8;
+  return has_length_modifier == needs_length_modifier;
 }
 
 // Removes the next conversion of a printf format, with all text before it. Returns the conversion without flags and
 // width, such as "zu", or an empty string if there is none.
 constexpr std::string_view pop_printf_conversion(std::string_view& format) {
-  for (size_t percent_position; (percent_position = format.find('%')) != format.npos;) {
+  while (true) {
+    const size_t percent_position = format.find('%');
+    if (percent_position == format.npos) return {};
     format.remove_prefix(percent_position + 1);
-    const size_t conversion_begin = format.find_first_not_of("-+ #.0123456789"),
-                 conversion_end = format.find_first_of("%diuxXcsfgep") + 1;
+    const size_t conversion_begin = format.find_first_not_of("-+ #.0123456789");    // after flags and width
+    const size_t conversion_end = format.find_first_of("%diuxXcsfgep") + 1;
     const std::string_view conversion = format.substr(conversion_begin, conversion_end - conversion_begin);
     format.remove_prefix(conversion_end);
-    if (conversion != "%") return conversion;
+    const bool prints_percent_sign = conversion == "%";
+    if (!prints_percent_sign) return conversion;
   }
-  return {};
 }
 
 // A printf format whose conversions the compiler checks against the argument types T. Messages are truncated to 255

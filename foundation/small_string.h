@@ -24,7 +24,10 @@ class alignas(8) small_string {
     else assign(std::string_view(other));
     return *this;
   }
-  small_string& operator=(small_string&& other) noexcept { return swap(other), *this; }
+  small_string& operator=(small_string&& other) noexcept {
+    swap(other);
+    return *this;
+  }
   ~small_string() {
     if (!is_inline()) delete[] load_heap_text().start;
   }
@@ -59,15 +62,18 @@ class alignas(8) small_string {
   void assign(std::string_view text) {
     small_string result;
     char* start = result.bytes_;
-    if (text.size() > size_t(inline_capacity)) {
-      const heap_text allocated{start = new char[text.size() + 1](), uint32_t(text.size())};
-      std::memcpy(result.bytes_, &allocated, sizeof allocated.start + sizeof allocated.size);
-      result.bytes_[inline_capacity] = heap_marker;
-    } else {
-      result.bytes_[inline_capacity] = char(inline_capacity - text.size());
-    }
+    if (text.size() > size_t(inline_capacity)) start = result.allocate_heap_text(text.size());
+    else result.bytes_[inline_capacity] = char(inline_capacity - text.size());
     if (!text.empty()) std::memcpy(start, text.data(), text.size());
     swap(result);
+  }
+  // Allocates memory for a string of this size and its terminating null, and returns a pointer to it. The caller has to
+  // write the string. This object must not own memory yet.
+  char* allocate_heap_text(size_t size) {
+    const heap_text allocated{.start = new char[size + 1](), .size = uint32_t(size)};
+    std::memcpy(bytes_, &allocated, sizeof allocated.start + sizeof allocated.size);
+    bytes_[inline_capacity] = heap_marker;
+    return allocated.start;
   }
 
   // The last byte is the number of unused characters, or `heap_marker`. For a string of 15 characters it is 0, and is

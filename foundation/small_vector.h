@@ -45,7 +45,9 @@ template <class T, uint32_t N> class small_vector {
     return *this;
   }
   small_vector& operator=(small_vector&& other) noexcept {
-    if (this != &other) release(), move_elements_from(other);
+    if (this == &other) return *this;
+    release();
+    move_elements_from(other);
     return *this;
   }
   ~small_vector() { release(); }
@@ -108,11 +110,12 @@ template <class T, uint32_t N> class small_vector {
   // Inserts `count` elements before the element `before`, and returns a pointer to the first of them. The caller has to
   // write them.
   T* insert_uninitialized(const T* before, size_t count) {
-    const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
-    if (size > capacity_) grow(size);
-    T* inserted = data() + position;
-    std::copy_backward(inserted, data() + size_, data() + size);
-    size_ = static_cast<uint32_t>(size);
+    const size_t position = static_cast<size_t>(before - data());
+    const size_t new_size = size_ + count;
+    if (new_size > capacity_) grow(new_size);
+    T* const inserted = data() + position;
+    std::copy_backward(inserted, data() + size_, data() + new_size);
+    size_ = static_cast<uint32_t>(new_size);
     return inserted;
   }
   void grow(size_t min_capacity) {
@@ -132,11 +135,13 @@ template <class T, uint32_t N> class small_vector {
     capacity_ = std::exchange(other.capacity_, N);
     heap_ = other.heap_;
   }
-  // If the inline storage has at most 64 bytes, all N elements are copied: a copy of fixed size is faster.
+  // Copies the elements that are stored in the object itself. If `inline_` has at most 64 bytes, copies all N elements,
+  // since a copy of fixed size is faster.
   void copy_inline(const small_vector& other) {
     size_ = other.size_;
     capacity_ = N;
-    std::memcpy(inline_, other.inline_, sizeof(T) * (sizeof inline_ <= 64 ? N : size_));
+    const size_t copied_elements = sizeof inline_ <= 64 ? N : size_;
+    std::memcpy(inline_, other.inline_, sizeof(T) * copied_elements);
   }
 
   uint32_t size_ = 0, capacity_ = N;               // if the capacity is N, `inline_` is used
