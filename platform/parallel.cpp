@@ -40,18 +40,18 @@ using namespace std::chrono_literals;
 // thread takes as long. The last items of a loop may take a hundred microseconds.
 constexpr auto spin_time = 200us;
 
-// Checks the condition repeatedly until it is true, and calls `pause` after every 32 checks. Returns false after
-// `spin_time`.
-template <class Condition, class Pause> bool spin_until(Condition condition, Pause pause) {
+// Calls `check` repeatedly until its result isn't 0 or false, and returns this result. Calls `pause` after every 32
+// checks. Returns 0 or false after `spin_time`.
+template <class Check, class Pause> auto spin_until(Check check, Pause pause) -> decltype(check()) {
   const auto end = clock::now() + spin_time;
   do {
     for (int i = 0; i < 32; ++i) {
-      if (condition()) return true;
+      if (const auto result = check()) return result;
       _mm_pause();
     }
     pause();
   } while (clock::now() < end);
-  return false;
+  return {};
 }
 
 // Sleeps until another thread calls `wake_threads`. Returns at once if `futex_word` isn't `value`. May return early.
@@ -72,11 +72,13 @@ void wake_threads(std::atomic<uint32_t>& futex_word, unsigned thread_count) {
 class core_contention {
  public:
   void yield_and_detect_contention() {
+    constexpr unsigned max_lost_time_slices = 2;
     const auto begin = clock::now();
     sched_yield();
     const auto end = clock::now();
-    lost_time_slices_ = end - begin > min_time_slice ? lost_time_slices_ + 1 : 0;
-    if (lost_time_slices_ < 3) return;
+    const bool has_lost_time_slice = end - begin > min_time_slice;
+    lost_time_slices_ = has_lost_time_slice ? lost_time_slices_ + 1 : 0;
+    if (lost_time_slices_ <= max_lost_time_slices) return;
     next_yield_ = end + yield_interval;
     core_pinning_.emplace();
   }
@@ -113,6 +115,8 @@ class core_contention {
   clock::duration median_delay_{}, net_time_gain_{};
 };
 
+// The worker number of the thread that started a loop. Helpers have higher numbers.
+constexpr unsigned calling_thread = 0;
 // A loop that is being executed. Members that aren't atomic are only written while no helper can enter, and only read
 // by threads that have entered. Exception: `exception_` is written by the first thread that fails, and read after all
 // helpers have left.
@@ -120,10 +124,14 @@ class alignas(64) loop_job {
  public:
   void start_loop(size_t item_count, unsigned max_helpers, parallel_body process_item, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
+    // Divide the items evenly. The first ranges have one item more if there is a remainder.
+    const size_t items_per_range = item_count / range_count_, longer_ranges = item_count % range_count_;
+    size_t first_item = 0;
     for (size_t i = 0; i < range_count_; ++i) {
-      ranges_[i].next.store(item_count / range_count_ * i + std::min(i, item_count % range_count_),
-                            std::memory_order_relaxed);
-      ranges_[i].end = item_count / range_count_ * (i + 1) + std::min(i + 1, item_count % range_count_);
+      const size_t end_item = first_item + items_per_range + (i < longer_ranges ? 1 : 0);
+      ranges_[i].next.store(first_item, std::memory_order_relaxed);
+      ranges_[i].end = end_item;
+      first_item = end_item;
     }
     process_item_ = process_item;
     context_ = context;
@@ -138,11 +146,13 @@ class alignas(64) loop_job {
   // needs no more helpers.
   unsigned claim_worker_index() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
-    do
-      if (state < one_helper_slot) return 0;
-    while (!helper_state_.compare_exchange_weak(state, state - one_helper_slot + 1, std::memory_order_acquire,
-                                                std::memory_order_relaxed));
-    return state / one_helper_slot;
+    while (state >= one_helper_slot) {
+      // Turn the slot into an active helper. After a failure, `state` is the current value.
+      const uint32_t new_state = state - one_helper_slot + 1;
+      if (helper_state_.compare_exchange_weak(state, new_state, std::memory_order_acquire, std::memory_order_relaxed))
+        return state / one_helper_slot;
+    }
+    return 0;
   }
   void leave_job() {
     if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1))
@@ -168,14 +178,10 @@ class alignas(64) loop_job {
   // Keeps further helper threads from entering the loop, and waits until those that have entered leave. Returns the
   // first exception that was thrown for an item, or null.
   std::exception_ptr wait_for_helpers() {
-    const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
-    if ((helper_state_.fetch_and(one_helper_slot - 1, std::memory_order_acquire) & (one_helper_slot - 1)) != 0 &&
-        !spin_until(has_no_helpers, [] {})) {
-      for (uint32_t active_helpers = helper_state_.fetch_or(caller_sleeps_bit) & ~caller_sleeps_bit;
-           active_helpers != 0; active_helpers = helper_state_.load(std::memory_order_acquire) & ~caller_sleeps_bit)
-        sleep_while(helper_state_, active_helpers | caller_sleeps_bit);
-      helper_state_.store(0, std::memory_order_relaxed);
-    }
+    const uint32_t old_state = helper_state_.fetch_and(active_helpers_mask, std::memory_order_acquire);
+    const bool has_active_helpers = (old_state & active_helpers_mask) != 0;
+    const auto have_all_left = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
+    if (has_active_helpers && !spin_until(have_all_left, [] {})) sleep_until_helpers_leave();
     return std::exchange(exception_, nullptr);
   }
 
@@ -183,19 +189,33 @@ class alignas(64) loop_job {
   // Bits of `helper_state_`: bits 0 to 14 count the helpers that are taking part, bit 15 is set while the calling
   // thread sleeps, and bits 16 to 31 count the helpers that may still enter.
   static constexpr uint32_t caller_sleeps_bit = 0x8000, one_helper_slot = 0x10000;
+  static constexpr uint32_t active_helpers_mask = caller_sleeps_bit - 1;
 
   struct alignas(64) item_range {
     std::atomic<size_t> next = 0;
     size_t end = 0;
   };
 
+  // Called by the thread that started the loop. No further helper may enter.
+  void sleep_until_helpers_leave() {
+    uint32_t active_helpers = helper_state_.fetch_or(caller_sleeps_bit) & active_helpers_mask;
+    while (active_helpers != 0) {
+      sleep_while(helper_state_, active_helpers | caller_sleeps_bit);
+      active_helpers = helper_state_.load(std::memory_order_acquire) & active_helpers_mask;
+    }
+    helper_state_.store(0, std::memory_order_relaxed);
+  }
   // Processes items of a range in chunks. A chunk has an eighth of the remaining items, so that the last chunks are
   // small and all threads finish at about the same time.
   void process_range(item_range& range, unsigned worker) {
-    for (size_t unclaimed_item; (unclaimed_item = range.next.load(std::memory_order_relaxed)) < range.end;) {
+    while (true) {
+      const size_t unclaimed_item = range.next.load(std::memory_order_relaxed);
+      if (unclaimed_item >= range.end) return;
       const size_t chunk_size = std::max<size_t>(1, (range.end - unclaimed_item) / 8);
+      // Other threads may have claimed items in the meantime, so the chunk may begin later, or after the end.
       const size_t first_item = range.next.fetch_add(chunk_size, std::memory_order_relaxed);
-      for (size_t i = first_item, end_item = std::min(range.end, first_item + chunk_size); i < end_item; ++i) {
+      const size_t end_item = std::min(range.end, first_item + chunk_size);
+      for (size_t i = first_item; i < end_item; ++i) {
         if (has_failed_.load(std::memory_order_relaxed)) return;
         process_item_(context_, i, worker);
       }
@@ -214,23 +234,31 @@ class alignas(64) loop_job {
   item_range ranges_[32];
 };
 
+// Processes all items of a loop on the calling thread.
+void process_items_in_order(size_t item_count, parallel_body process_item, void* context) {
+  for (size_t i = 0; i < item_count; ++i) process_item(context, i, calling_thread);
+}
+
 class pool {
  public:
+  // Processes all items of a loop, with the calling thread and up to `max_workers - 1` helpers (0: no limit). Rethrows
+  // the first exception that was thrown for an item.
   void run_loop(size_t item_count, size_t max_workers, parallel_body process_item, void* context) {
-    const size_t max_helpers = std::min({item_count, max_workers ? max_workers : item_count, thread_count()}) - 1;
-    const unsigned job_index = max_helpers ? acquire_job_slot() : max_jobs;
-    if (job_index == max_jobs) {
-      for (size_t i = 0; i < item_count; ++i) process_item(context, i, 0);
-      return;
-    }
+    size_t worker_count = std::min(item_count, thread_count());
+    if (max_workers != 0) worker_count = std::min(worker_count, max_workers);
+    const auto max_helpers = static_cast<unsigned>(worker_count - 1);
+    const unsigned job_index = max_helpers == 0 ? max_jobs : acquire_job_slot();
+    if (job_index == max_jobs) return process_items_in_order(item_count, process_item, context);
+
+    const uint32_t job_bit = 1u << job_index;
     loop_job& job = jobs_[job_index];
-    job.start_loop(item_count, static_cast<unsigned>(max_helpers), process_item, context);
-    open_jobs_.fetch_or(1u << job_index);
+    job.start_loop(item_count, max_helpers, process_item, context);
+    open_jobs_.fetch_or(job_bit);
     wake_sleepers(1);
-    job.process_items(0, 0);
-    open_jobs_.fetch_and(~(1u << job_index));
+    job.process_items(calling_thread, 0);
+    open_jobs_.fetch_and(~job_bit);
     const std::exception_ptr exception = job.wait_for_helpers();
-    used_jobs_.fetch_and(~(1u << job_index), std::memory_order_release);
+    used_jobs_.fetch_and(~job_bit, std::memory_order_release);
     if (exception) std::rethrow_exception(exception);
   }
 
@@ -245,13 +273,13 @@ class pool {
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS}) sigdelset(&blocked_signals, signal);
     pthread_sigmask(SIG_SETMASK, &blocked_signals, &old_signal_mask);
     const processor_set processors = process_affinity();
+    const auto run_helper = [this, processors](unsigned helper_index) {
+      sched_setaffinity(0, sizeof processors, processors.data());
+      pthread_setname_np(pthread_self(), "velt");
+      run_helper_thread(helper_index);
+    };
     try {
-      for (unsigned i = 0; i < helper_count_; ++i)
-        std::thread([this, i, processors] {
-          sched_setaffinity(0, sizeof processors, processors.data());
-          pthread_setname_np(pthread_self(), "velt");
-          run_helper_thread(i);
-        }).detach();
+      for (unsigned i = 0; i < helper_count_; ++i) std::thread(run_helper, i).detach();
     } catch (const std::exception&) {                  // If a thread can't be created, the pool has fewer threads.
     }
     pthread_sigmask(SIG_SETMASK, &old_signal_mask, nullptr);
@@ -260,25 +288,35 @@ class pool {
  private:
   static constexpr unsigned max_jobs = 32;
 
+  // Reserves a free job and returns its index, or returns `max_jobs` if all jobs are in use.
   unsigned acquire_job_slot() {
-    for (;;) {
+    while (true) {
       const auto job_index = static_cast<unsigned>(std::countr_one(used_jobs_.load(std::memory_order_relaxed)));
-      if (job_index == max_jobs || !(used_jobs_.fetch_or(1u << job_index, std::memory_order_acquire) & 1u << job_index))
-        return job_index;
+      if (job_index == max_jobs) return max_jobs;
+      const uint32_t job_bit = 1u << job_index;
+      const uint32_t old_used_jobs = used_jobs_.fetch_or(job_bit, std::memory_order_acquire);
+      if ((old_used_jobs & job_bit) == 0) return job_index;
     }
   }
 
+  // Returns the index of one of the open jobs, of which there must be at least one. Spreads the helpers over all
+  // open jobs.
+  static unsigned choose_job(uint32_t open_jobs, unsigned helper_index) {
+    const unsigned skipped_jobs = helper_index % static_cast<unsigned>(std::popcount(open_jobs));
+    for (unsigned i = 0; i < skipped_jobs; ++i) open_jobs &= open_jobs - 1;        // clears the lowest bit
+    return static_cast<unsigned>(std::countr_zero(open_jobs));
+  }
+
+  // Takes part in open jobs, one after another, until the process ends.
   [[noreturn]] void run_helper_thread(unsigned helper_index) {
-    for (core_contention contention;;) {
-      uint32_t open_jobs = wait_for_jobs(contention);
-      for (unsigned skipped_jobs = helper_index % static_cast<unsigned>(std::popcount(open_jobs)); skipped_jobs > 0;
-           --skipped_jobs)
-        open_jobs &= open_jobs - 1;
-      const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
+    core_contention contention;
+    while (true) {
+      const unsigned job_index = choose_job(wait_for_jobs(contention), helper_index);
       loop_job& job = jobs_[job_index];
       const unsigned worker = job.claim_worker_index();
-      if (!worker) continue;
-      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no further helper may join this job
+      if (worker == 0) continue;
+      const bool is_last_helper = worker == 1;
+      if (is_last_helper) open_jobs_.fetch_and(~(1u << job_index));
       else wake_sleepers(2);
       job.use_caller_fp_environment();
       const auto work_begin = clock::now();
@@ -295,16 +333,17 @@ class pool {
     if (sleeping_helpers_.load() != 0) wake_threads(open_jobs_, max_threads);
   }
 
+  // Waits until there are open jobs, and returns their bits.
   uint32_t wait_for_jobs(core_contention& contention) {
-    uint32_t open_jobs = 0;
-    const auto has_open_jobs = [&] { return (open_jobs = open_jobs_.load(std::memory_order_relaxed)) != 0; };
-    while (contention.should_sleep() ? !has_open_jobs()
-                                     : !spin_until(has_open_jobs, [&] { contention.yield_and_detect_contention(); })) {
+    const auto load_open_jobs = [&] { return open_jobs_.load(std::memory_order_relaxed); };
+    const auto yield = [&] { contention.yield_and_detect_contention(); };
+    while (true) {
+      const uint32_t open_jobs = contention.should_sleep() ? load_open_jobs() : spin_until(load_open_jobs, yield);
+      if (open_jobs != 0) return open_jobs;
       sleeping_helpers_.fetch_add(1);
       sleep_while(open_jobs_, 0);
       sleeping_helpers_.fetch_sub(1);
     }
-    return open_jobs;
   }
 
   const unsigned helper_count_ = physical_core_count() - 1;
@@ -333,8 +372,9 @@ pool* get_pool() try {
   pool* current_pool = process_pool.load(std::memory_order_acquire);
   if (current_pool) return current_pool;
   auto new_pool = std::make_unique<pool>();
-  if (!process_pool.compare_exchange_strong(current_pool, new_pool.get(), std::memory_order_acq_rel))
-    return current_pool;
+  // If another thread has created a pool in the meantime, `current_pool` becomes that pool.
+  const bool was_first = process_pool.compare_exchange_strong(current_pool, new_pool.get(), std::memory_order_acq_rel);
+  if (!was_first) return current_pool;
   current_pool = new_pool.release();
   if (!has_fork_handler.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
   current_pool->start_helpers();
@@ -351,11 +391,12 @@ void parallel_run(size_t item_count, size_t max_workers, parallel_body process_i
     pool* const thread_pool = thread_loop_state.can_use_helpers() ? get_pool() : nullptr;
     if (thread_pool) return thread_pool->run_loop(item_count, max_workers, process_item, context);
   }
-  for (size_t i = 0; i < item_count; ++i) process_item(context, i, 0);
+  process_items_in_order(item_count, process_item, context);
 }
 
 helper_delay::helper_delay(std::chrono::microseconds delay) {
-  thread_loop_state = {delay > 0us ? clock::now() + delay : clock::time_point{}};
+  thread_loop_state = {};
+  if (delay > 0us) thread_loop_state.helpers_allowed_from = clock::now() + delay;
 }
 helper_delay::~helper_delay() { thread_loop_state = {}; }
 bool helper_delay::has_requested_helpers() const { return thread_loop_state.has_requested_helpers; }

@@ -36,8 +36,9 @@ size_t available_threads(size_t requested_threads);
 // finished.
 template <class F> void parallel_apply(size_t count, F&& f) {
   using callable = std::remove_reference_t<F>;
+  constexpr size_t no_worker_limit = 0;
   platform::parallel_run(
-      count, 0, [](void* context, size_t index, size_t) { (*static_cast<callable*>(context))(index); },
+      count, no_worker_limit, [](void* context, size_t index, size_t) { (*static_cast<callable*>(context))(index); },
       const_cast<void*>(static_cast<const void*>(std::addressof(f))));
 }
 
