@@ -70,13 +70,59 @@ template <class F> int retry_if_interrupted(F&& call) {
 
 bool is_unsupported_error(int error) { return error == EOPNOTSUPP || error == ENOTTY || error == EINVAL; }
 
+// Returns whether the size could be set.
+bool set_file_size(int descriptor, off_t size) {
+  return retry_if_interrupted([&] { return ftruncate(descriptor, size); }) == 0;
+}
+
+// Writes a file or directory to the disk. Returns 0 on success or if the file system doesn't support this, and errno
+// after a failure.
+int sync_descriptor(int descriptor) {
+  const bool is_synced = retry_if_interrupted([&] { return fsync(descriptor); }) == 0;
+  return is_synced || is_unsupported_error(errno) ? 0 : errno;
+}
+
+// Identifies an existing file by its inode, and a missing one by the inode of its directory and its name.
+struct file_identity {
+  dev_t device;
+  ino_t inode;
+  std::string missing_name;                          // empty if the file exists
+  friend bool operator==(const file_identity&, const file_identity&) = default;
+};
+
+// Returns nullopt if the output names no file, or if the file system can't be read.
+std::optional<file_identity> identify_file(const output_target& target) {
+  struct stat status;
+  const auto make_identity = [&](const std::string& missing_name) {
+    return file_identity{.device = status.st_dev, .inode = status.st_ino, .missing_name = missing_name};
+  };
+  if (target.descriptor != -1) {
+    if (fstat(target.descriptor, &status) != 0) return std::nullopt;
+    return make_identity("");
+  }
+  if (target.path.empty()) return std::nullopt;
+  const fs::path path = follow_links(target.path);
+  if (stat(path.c_str(), &status) == 0) return make_identity("");
+  if (stat(parent_directory(path).c_str(), &status) != 0) return std::nullopt;
+  return make_identity(path.filename().string());
+}
+
 }  // namespace
 
 output_file::~output_file() {
   unmap_file();
-  if (original_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *original_size_); });
+  if (original_size_) set_file_size(descriptor_, *original_size_);
   if (owns_descriptor_) close(descriptor_);
   if (!temporary_path_.empty()) unlink(temporary_path_.c_str());
+}
+
+int output_file::create_new_file(const std::string& target_path, int mode) {
+  const int unnamed_file = open_unnamed_file(target_path, mode);
+  if (unnamed_file >= 0) return unnamed_file;
+  const std::string temporary_path = make_temporary_path(target_path);
+  const int named_file = open_above_stderr(temporary_path.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
+  if (named_file >= 0) temporary_path_ = temporary_path;
+  return named_file;
 }
 
 output_file::optional_failure output_file::open(const std::string& path, int mode) {
@@ -88,16 +134,18 @@ output_file::optional_failure output_file::open(const std::string& path, int mod
   const bool is_read_only_replacement_by_owner = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
   if (!is_read_only_replacement_by_owner && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
     return failure{step::open, errno};
+
   // Paths such as /dev/fd/3 can exist although their target has no name any more. Such files are written in place.
-  if (!exists || (S_ISREG(status.st_mode) && access(target_path.c_str(), F_OK) == 0)) {
-    descriptor_ = open_unnamed_file(target_path, mode);
-    if (descriptor_ < 0) {
-      temporary_path_ = make_temporary_path(target_path);
-      descriptor_ = open_above_stderr(temporary_path_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
-      if (descriptor_ < 0) temporary_path_.clear();
+  const bool is_replaceable = !exists || (S_ISREG(status.st_mode) && access(target_path.c_str(), F_OK) == 0);
+  if (is_replaceable) {
+    descriptor_ = create_new_file(target_path, mode);
+    if (descriptor_ >= 0) {
+      target_path_ = target_path;
+    } else {
+      // If the directory can't be changed, the file is written in place.
+      const bool is_directory_read_only = errno == EACCES || errno == EPERM || errno == EROFS;
+      if (!is_directory_read_only) return failure{step::open, errno};
     }
-    if (descriptor_ >= 0) target_path_ = target_path;
-    else if (errno != EACCES && errno != EPERM && errno != EROFS) return failure{step::open, errno};
   }
   if (descriptor_ < 0) descriptor_ = open_above_stderr(path.c_str(), O_RDWR | O_CREAT, mode);
   if (descriptor_ < 0) return failure{step::open, errno};
@@ -112,7 +160,8 @@ output_file::optional_failure output_file::reserve_disk_space() {
   int error;
   do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size_));
   while (error == EINTR);
-  return error == 0 || is_unsupported_error(error) ? std::nullopt : optional_failure(failure{step::reserve, error});
+  if (error == 0 || is_unsupported_error(error)) return std::nullopt;
+  return failure{step::reserve, error};
 }
 
 output_file::optional_failure output_file::map_and_reserve(uint64_t size) {
@@ -124,12 +173,11 @@ output_file::optional_failure output_file::map_and_reserve(uint64_t size) {
     size_ = size;
   }
   if (is_in_place()) {
-    struct stat status;
     // Check whether the file can be truncated at all: devices can't. This also detects devices if `size` is 0 and
     // nothing was mapped.
-    if (fstat(descriptor_, &status) != 0 ||
-        retry_if_interrupted([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
-      return failure{step::resize, errno};
+    struct stat status;
+    if (fstat(descriptor_, &status) != 0) return failure{step::resize, errno};
+    if (!set_file_size(descriptor_, status.st_size)) return failure{step::resize, errno};
     original_size_ = status.st_size;
   }
   return reserve_disk_space();
@@ -137,19 +185,18 @@ output_file::optional_failure output_file::map_and_reserve(uint64_t size) {
 
 output_file::optional_failure output_file::clear_and_resize() {
   if (original_size_) {                                // Discard the old content of the file.
-    if (retry_if_interrupted([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
+    if (!set_file_size(descriptor_, 0)) return failure{step::resize, errno};
     original_size_.reset();
     if (const optional_failure reserve_failure = reserve_disk_space()) return reserve_failure;
   }
-  if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
-  return failure{step::resize, errno};
+  if (!set_file_size(descriptor_, static_cast<off_t>(size_))) return failure{step::resize, errno};
+  return std::nullopt;
 }
 
 output_file::optional_failure output_file::shrink(uint64_t size) {
   // Unmap the memory after the new end of the file first, because it becomes inaccessible.
   unmap_after(size);
-  if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0)
-    return failure{step::resize, errno};
+  if (!set_file_size(descriptor_, static_cast<off_t>(size))) return failure{step::resize, errno};
   return std::nullopt;
 }
 
@@ -163,8 +210,7 @@ void output_file::unmap_after(uint64_t size) {
 
 output_file::optional_failure output_file::sync() {
   if (data_ && msync(data_, size_, MS_SYNC) != 0) return failure{step::sync, errno};
-  if (retry_if_interrupted([&] { return fsync(descriptor_); }) != 0 && !is_unsupported_error(errno))
-    return failure{step::sync, errno};
+  if (const int error = sync_descriptor(descriptor_)) return failure{step::sync, error};
   return std::nullopt;
 }
 
@@ -185,10 +231,10 @@ output_file::optional_failure output_file::publish(bool sync_directory) {
   if (!sync_directory) return std::nullopt;
   const int directory = ::open(parent_directory(target_path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (directory < 0) return std::nullopt;              // The directory isn't readable, so it can't be synchronized.
-  const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported_error(errno);
-  const int error = errno;
+  const int error = sync_descriptor(directory);
   close(directory);
-  return is_synced ? std::nullopt : optional_failure(failure{step::sync, error});
+  if (error != 0) return failure{step::sync, error};
+  return std::nullopt;
 }
 
 std::span<std::byte> output_file::release_mapping() {
@@ -205,31 +251,17 @@ void output_file::unmap_file() {
 }
 
 bool is_same_file(output_target a, output_target b) {
-  // Identifies an existing file by its inode, and a missing one by the inode of its directory and its name.
-  struct file_identity { dev_t device = 0; ino_t inode = 0; std::string name; bool is_known = false; };
-  const auto identify = [](const output_target& target) {
-    struct stat status;
-    if (target.descriptor != -1)
-      return fstat(target.descriptor, &status) == 0 ? file_identity{status.st_dev, status.st_ino, "", true}
-                                                    : file_identity{};
-    if (target.path.empty()) return file_identity{};
-    const fs::path path = follow_links(target.path);
-    if (stat(path.c_str(), &status) == 0) return file_identity{status.st_dev, status.st_ino, "", true};
-    if (stat(parent_directory(path).c_str(), &status) != 0) return file_identity{};
-    return file_identity{status.st_dev, status.st_ino, path.filename().string(), true};
-  };
-  const file_identity identity_a = identify(a);
-  if (!identity_a.is_known) return false;              // `a` names no file, which is the usual case.
-  const file_identity identity_b = identify(b);
-  return identity_b.is_known && identity_a.device == identity_b.device && identity_a.inode == identity_b.inode &&
-         identity_a.name == identity_b.name;
+  const std::optional<file_identity> identity_a = identify_file(a);
+  if (!identity_a) return false;                       // `a` names no file, which is the usual case.
+  return identity_a == identify_file(b);
 }
 
 bool is_target_mapped(output_target target) {
   if (target.descriptor != -1) return is_file_mapped(target.descriptor);
   const int descriptor = open_above_stderr(target.path.c_str(), O_PATH, 0);
-  const bool is_mapped = descriptor != -1 && is_file_mapped(descriptor);
-  if (descriptor != -1) close(descriptor);
+  if (descriptor == -1) return false;
+  const bool is_mapped = is_file_mapped(descriptor);
+  close(descriptor);
   return is_mapped;
 }
 

@@ -45,6 +45,9 @@ class output_file {
   std::span<std::byte> release_mapping();            // the caller has to release it with `munmap`
 
  private:
+  // Creates the file that will replace the one at `target_path`. The file has no name if the file system supports this,
+  // otherwise its name is `temporary_path_`. Returns the file's descriptor, or -1 after a failure.
+  int create_new_file(const std::string& target_path, int mode);
   optional_failure reserve_disk_space();
   void unmap_file();
 
