@@ -47,22 +47,45 @@ unsigned read_group_quota_cores(const char* root, std::string_view group_path, b
     char path[4096];
     const int size = std::snprintf(path, sizeof path, "%s%s%.*s/%s", root, is_cgroup_v1 ? "/cpu" : "",
                                    static_cast<int>(group_path.size()), group_path.data(), name);
-    return small_file(size < static_cast<int>(sizeof path) ? path : "");
+    const bool is_truncated = size >= static_cast<int>(sizeof path);
+    return small_file(is_truncated ? "" : path);
   };
-  long quota = 0, period = 0;
-  if (is_cgroup_v1)
-    quota = std::atol(read_group_file("cpu.cfs_quota_us").text),
+  long cpu_time = 0, period = 0;
+  if (is_cgroup_v1) {
+    cpu_time = std::atol(read_group_file("cpu.cfs_quota_us").text);
     period = std::atol(read_group_file("cpu.cfs_period_us").text);
-  else
-    // Without a quota, the file contains "max 100000", and `quota` stays 0.
-    std::sscanf(read_group_file("cpu.max").text, "%ld %ld", &quota, &period);
-  return quota > 0 && period > 0 ? static_cast<unsigned>(std::clamp(quota / period, 1l, long{INT_MAX})) : UINT_MAX;
+  } else {
+    // Without a quota, the file contains "max 100000", and both values stay 0.
+    std::sscanf(read_group_file("cpu.max").text, "%ld %ld", &cpu_time, &period);
+  }
+  if (cpu_time <= 0 || period <= 0) return UINT_MAX;
+  return static_cast<unsigned>(std::clamp(cpu_time / period, 1l, long{INT_MAX}));
 }
 
+// Returns the smallest CPU quota of a control group and all groups above it.
+unsigned read_smallest_quota_cores(const char* root, std::string_view group_path, bool is_cgroup_v1) {
+  unsigned min_cores = read_group_quota_cores(root, group_path, is_cgroup_v1);
+  while (!group_path.empty()) {
+    // Remove the last component: "/a/b" becomes "/a", and then "". A path without a slash loses its last character.
+    group_path = group_path.substr(0, std::min(group_path.rfind('/'), group_path.size() - 1));
+    min_cores = std::min(min_cores, read_group_quota_cores(root, group_path, is_cgroup_v1));
+  }
+  return min_cores;
+}
+
+// Removes the text until the next character `end` from `text`, together with this character. Returns the removed text
+// without the character. If there is none, removes and returns the whole text.
 std::string_view split_off_until(std::string_view& text, char end) {
   const std::string_view part = text.substr(0, text.find(end));
   text.remove_prefix(std::min(text.size(), part.size() + 1));
   return part;
+}
+
+// Whether a list such as "cpu,cpuacct" contains "cpu".
+bool contains_cpu_controller(std::string_view controllers) {
+  while (!controllers.empty())
+    if (split_off_until(controllers, ',') == "cpu") return true;
+  return false;
 }
 
 }  // namespace
@@ -73,19 +96,17 @@ std::string_view split_off_until(std::string_view& text, char end) {
 unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) {
   unsigned min_cores = UINT_MAX;
   const small_file cgroup_list(cgroup_list_path);
-  for (std::string_view remaining_lines = cgroup_list.text;
-       !remaining_lines.empty();) {  // a line such as "4:cpu,cpuacct:/container"
-    std::string_view group_path = split_off_until(remaining_lines, '\n');
-    split_off_until(group_path, ':');
-    std::string_view controllers = split_off_until(group_path, ':');
+  std::string_view remaining_lines = cgroup_list.text;
+  while (!remaining_lines.empty()) {
+    // A line consists of a number, controllers and a path, such as "4:cpu,cpuacct:/container". Control groups of
+    // version 2 have no controllers, and limit the CPU time in any case.
+    std::string_view line = split_off_until(remaining_lines, '\n');
+    split_off_until(line, ':');
+    const std::string_view controllers = split_off_until(line, ':');
+    const std::string_view group_path = line;
     const bool is_cgroup_v1 = !controllers.empty();
-    bool limits_cpu_time = !is_cgroup_v1;
-    while (!controllers.empty()) limits_cpu_time |= split_off_until(controllers, ',') == "cpu";
-    while (limits_cpu_time) {
-      min_cores = std::min(min_cores, read_group_quota_cores(cgroup_root, group_path, is_cgroup_v1));
-      if (group_path.empty()) break;
-      group_path = group_path.substr(0, std::min(group_path.rfind('/'), group_path.size() - 1));
-    }
+    if (is_cgroup_v1 && !contains_cpu_controller(controllers)) continue;
+    min_cores = std::min(min_cores, read_smallest_quota_cores(cgroup_root, group_path, is_cgroup_v1));
   }
   return min_cores;
 }
@@ -104,14 +125,16 @@ pinned_thread::~pinned_thread() {
 }
 
 unsigned physical_core_count() {
+  constexpr int max_processors = 8 * sizeof(processor_set);
+  constexpr unsigned default_core_count = 2;           // if the affinity can't be read
   const processor_set processors = process_affinity();
   processor_set cores{};                               // the lowest-numbered logical processor of each core
-  for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
+  for (int i = 0; i < max_processors; ++i)
     if (CPU_ISSET_S(i, sizeof processors, processors.data()))
       CPU_SET_S(first_processor_of_core(i), sizeof cores, cores.data());
-  const int core_count = CPU_COUNT_S(sizeof cores, cores.data());
-  return std::min(core_count ? static_cast<unsigned>(core_count) : 2,
-                  cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup"));
+  const auto core_count = static_cast<unsigned>(CPU_COUNT_S(sizeof cores, cores.data()));
+  const unsigned quota = cpu_quota_cores("/proc/self/cgroup", "/sys/fs/cgroup");
+  return std::min(core_count ? core_count : default_core_count, quota);
 }
 
 }  // namespace velt::platform

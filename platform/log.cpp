@@ -3,6 +3,7 @@
 #include "platform/silence.h"
 
 #include <cstdio>
+#include <string_view>
 
 namespace velt::platform {
 namespace {
@@ -36,9 +37,8 @@ void log(const log_handle& handle, log_level level, const char* text) {
   if (level < current_min_level) return;
   if (installed_log_sink) return installed_log_sink(log_context, handle, level, text);
   if (is_silent) return;
-  const char* end = text;
-  while (*end) ++end;
-  std::fprintf(stderr, end > text && end[-1] == '\n' ? "velt: %s" : "velt: %s\n", text);
+  const bool has_line_end = std::string_view(text).ends_with('\n');
+  std::fprintf(stderr, has_line_end ? "velt: %s" : "velt: %s\n", text);
 }
 
 silence::silence(bool is_enabled) : was_silent_(is_silent) { is_silent |= is_enabled; }

@@ -24,8 +24,11 @@ constinit std::atomic<file_mapping*> first_mapping = nullptr;
 // at the end of the list.
 template <class Predicate> std::atomic<file_mapping*>& find_mapping_link(Predicate matches) {
   std::atomic<file_mapping*>* link = &first_mapping;
-  while (*link && !matches(**link)) link = &link->load()->next;
-  return *link;
+  while (true) {
+    file_mapping* const mapping = link->load();
+    if (!mapping || matches(*mapping)) return *link;
+    link = &mapping->next;
+  }
 }
 
 }  // namespace

@@ -13,14 +13,15 @@ constinit thread_local int lock_depth = 0;
 }  // namespace
 
 process_lock::process_lock() {
-  if (lock_depth++ != 0) return;
-  for (const pid_t this_process = getpid();
-       owner_process.exchange(this_process, std::memory_order_acquire) == this_process;)
-    usleep(20);
+  ++lock_depth;
+  if (lock_depth > 1) return;
+  const pid_t this_process = getpid();
+  while (owner_process.exchange(this_process, std::memory_order_acquire) == this_process) usleep(20);
 }
 
 process_lock::~process_lock() {
-  if (--lock_depth == 0) owner_process.store(0, std::memory_order_release);
+  --lock_depth;
+  if (lock_depth == 0) owner_process.store(0, std::memory_order_release);
 }
 
 }  // namespace velt::platform
