@@ -61,11 +61,14 @@ const quantization_layer_parameters& as_quantizer_parameters(const void* layer_p
 }
 
 void* create_quantizer(fused_layer_kind, const void* layer_params, const filter_parameters* parameters) {
-  if (quantization_filter_apply(&as_quantizer_parameters(layer_params), 1, 0, 0, true) != 0) return nullptr;
+  const quantization_layer_parameters& layer = as_quantizer_parameters(layer_params);
+  constexpr size_t batch_size = 1, unused_stride = 0;
+  constexpr bool validate_only = true;
+  if (quantization_filter_apply(&layer, batch_size, unused_stride, unused_stride, validate_only) != 0) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(stored_quantizer));
   if (!memory) return nullptr;
   return new (memory)
-      stored_quantizer{as_quantizer_parameters(layer_params), parameters ? *parameters : filter_parameters{}};
+      stored_quantizer{.layer_params = layer, .parameters = parameters ? *parameters : filter_parameters{}};
 }
 
 int apply_quantizer(void* layer, const filter_call& call, bool) {

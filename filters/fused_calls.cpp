@@ -24,7 +24,10 @@ struct error_reporter {
     return velt::report_failure_if_verbose("VELT Fused Filter%s%s", function_suffix,
                                            reason.to_text(values...).c_str());
   }
-  int report_empty_batch() const { return report_if_verbose(" Warning: Batch size is 0, nothing to do"), 0; }
+  int report_empty_batch() const {
+    report_if_verbose(" Warning: Batch size is 0, nothing to do");
+    return 0;
+  }
 };
 constexpr error_reporter forward_errors{""}, backward_errors{" Backward"}, multi_input_forward_errors{" Multi-Input"},
     multi_input_backward_errors{" Backward Multi-Input"};
@@ -47,34 +50,38 @@ struct fused_inputs {
 
 int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                       size_t out_stride) {
-  return filter.type == filter_type::fused_arithmetic
-             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, inputs.count, inputs.data, inputs.strides,
-                                              out, out_stride)
-             : VELTFilterApplyBatch(filter.first_layer, batch_size, *inputs.data, *inputs.strides, out, out_stride);
+  if (filter.type == filter_type::fused_arithmetic)
+    return VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, inputs.count, inputs.data, inputs.strides,
+                                          out, out_stride);
+  return VELTFilterApplyBatch(filter.first_layer, batch_size, inputs.data[0], inputs.strides[0], out, out_stride);
+}
+
+// Logs that the first layer has failed, and returns -1.
+int report_first_layer_failure(const fused_filter& filter) {
+  if (filter.type == filter_type::fused_arithmetic)
+    return multi_input_forward_errors.report_if_verbose(": Error arithmetic filter apply failed");
+  return forward_errors.report_if_verbose(": Error first filter apply failed");
 }
 
 int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                        size_t out_stride, bool training) {
   if (!check_batch_size(batch_size, {out_stride})) return -1;
-  const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
-  const auto run_first_layer = [&](void* first_out, size_t first_out_stride) {
-    if (apply_first_layer(filter, batch_size, inputs, first_out, first_out_stride) == 0) return true;
-    is_arithmetic ? multi_input_forward_errors.report_if_verbose(": Error arithmetic filter apply failed")
-                  : forward_errors.report_if_verbose(": Error first filter apply failed");
-    return false;
+  const auto apply_second_layer = [&](const void* in, size_t in_stride) {
+    const filter_call call = {
+        .batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = out_stride};
+    return filter.second_layer_functions->apply(filter.second_layer, call, training);
   };
   if (filter.is_in_place) {
-    if (!run_first_layer(out, out_stride)) return -1;
-    return filter.second_layer_functions->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride},
-                                                training);
+    if (apply_first_layer(filter, batch_size, inputs, out, out_stride) != 0) return report_first_layer_failure(filter);
+    return apply_second_layer(out, out_stride);
   }
   const size_t intermediate_stride = filter.intermediate_stride;
-  const call_scratch intermediate_buffer(filter.parameters, checked_mul(batch_size, intermediate_stride),
-                                         get_data_size(filter.intermediate_descriptor.data_type));
-  if (!intermediate_buffer.data) return forward_errors.report_if_verbose(": Error malloc failed");
-  if (!run_first_layer(intermediate_buffer.data, intermediate_stride)) return -1;
-  return filter.second_layer_functions->apply(
-      filter.second_layer, {batch_size, intermediate_buffer.data, intermediate_stride, out, out_stride}, training);
+  const call_scratch intermediate(filter.parameters, checked_mul(batch_size, intermediate_stride),
+                                  get_data_size(filter.intermediate_descriptor.data_type));
+  if (!intermediate.data) return forward_errors.report_if_verbose(": Error malloc failed");
+  if (apply_first_layer(filter, batch_size, inputs, intermediate.data, intermediate_stride) != 0)
+    return report_first_layer_failure(filter);
+  return apply_second_layer(intermediate.data, intermediate_stride);
 }
 
 // Returns the data type for the gradient of the intermediate tensor, which is the output of the first layer. The result
@@ -115,7 +122,8 @@ struct first_layer_output {
     if (!filter.has_activation) return;
     buffer.emplace(filter.parameters, checked_mul(batch_size, filter.intermediate_stride),
                    get_data_size(filter.intermediate_descriptor.data_type));
-    data = buffer->data, stride = filter.intermediate_stride;
+    data = buffer->data;
+    stride = filter.intermediate_stride;
     has_succeeded = data && apply_first_layer(filter, batch_size, inputs, buffer->data, stride) == 0;
   }
 };
@@ -123,9 +131,14 @@ struct first_layer_output {
 // Whether the gradient of an arithmetic layer needs an input that the forward call has overwritten with its output.
 // With an activation, the gradient needs all inputs.
 bool has_overwritten_input(const fused_filter& filter, const fused_inputs& inputs, const void* out) {
+  if (!out || !inputs.data) return false;
   const auto& arithmetic = static_cast<const arithmetic_filter&>(*filter.first_layer);
-  for (size_t i = 0; out && inputs.data && i < std::min(inputs.count, arithmetic.input_count()); ++i)
-    if (inputs.data[i] == out && (filter.has_activation || arithmetic.get_gradient_input_mask() >> i & 1)) return true;
+  const size_t input_count = std::min(inputs.count, arithmetic.input_count());
+  for (size_t i = 0; i < input_count; ++i) {
+    const bool is_overwritten = inputs.data[i] == out;
+    const bool is_needed = filter.has_activation || (arithmetic.get_gradient_input_mask() >> i & 1) != 0;
+    if (is_overwritten && is_needed) return true;
+  }
   return false;
 }
 
@@ -151,32 +164,71 @@ int check_normalization_deltas(const error_reporter& reporter, const fused_filte
   return 0;
 }
 
-// Sets the gradients of all parameters to 0, which is their value for an empty batch.
+// Sets the gradients of a filter's parameters to 0, which is their value for an empty batch.
+void zero_normalization_gradients(const filter_record& base, const VELTNDArrayDescriptor* const* delta_parameters) {
+  if (!delta_parameters) return;
+  const VELTNDArrayDescriptor* const weights_delta = delta_parameters[0];
+  const VELTNDArrayDescriptor* const bias_delta = delta_parameters[1];
+  const VELTNDArrayDescriptor* const beta_delta = delta_parameters[2];
+  const VELTNDArrayDescriptor* const gamma_delta = delta_parameters[3];
+  zero_gradients({weights_delta, beta_delta, gamma_delta});
+  zero_bias_gradient(static_cast<const fused_filter&>(base).first_layer, bias_delta);
+}
+void zero_arithmetic_gradients(const filter_record& base, size_t input_count, VELTNDArrayDescriptor** in_delta,
+                               const VELTNDArrayDescriptor* const* delta_parameters) {
+  if (delta_parameters) {
+    const VELTNDArrayDescriptor* const beta_delta = delta_parameters[0];
+    const VELTNDArrayDescriptor* const gamma_delta = delta_parameters[1];
+    zero_gradients({beta_delta, gamma_delta});
+  }
+  // For an empty batch, this function only sets the gradients of trainable inputs to 0.
+  constexpr size_t batch_size = 0;
+  VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(base).first_layer, batch_size, input_count,
+                                         nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
+}
 void zero_parameter_gradients(const filter_record& base, size_t input_count, VELTNDArrayDescriptor** in_delta,
                               const VELTNDArrayDescriptor* const* delta_parameters) {
-  const bool is_arithmetic = base.type == filter_type::fused_arithmetic;
-  if (delta_parameters && is_arithmetic) zero_gradients({delta_parameters[0], delta_parameters[1]});
-  if (delta_parameters && base.type == filter_type::fused_normalization) {
-    zero_gradients({delta_parameters[0], delta_parameters[2], delta_parameters[3]});
-    zero_bias_gradient(static_cast<const fused_filter&>(base).first_layer, delta_parameters[1]);
-  }
-  if (is_arithmetic)
-    VELTArithmeticFilterApplyBackwardBatch(static_cast<const fused_filter&>(base).first_layer, 0, input_count,
-                                           nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
+  if (base.type == filter_type::fused_normalization) zero_normalization_gradients(base, delta_parameters);
+  if (base.type == filter_type::fused_arithmetic)
+    zero_arithmetic_gradients(base, input_count, in_delta, delta_parameters);
 }
 
-int apply_second_layer_backward(const error_reporter& reporter, const fused_filter& filter, size_t batch_size,
-                                const void* out, size_t out_stride, const VELTNDArrayDescriptor& out_delta,
-                                size_t out_delta_stride, const second_layer_deltas& deltas,
+// Computes the gradients of the second layer's parameters, and that of the intermediate tensor. `call` and `gradients`
+// are the arguments for the fused filter.
+int apply_second_layer_backward(const error_reporter& reporter, const fused_filter& filter, const filter_call& call,
+                                const filter_gradients& gradients, const second_layer_deltas& deltas,
                                 const intermediate_delta& intermediate_gradient) {
-  if (!check_batch_size(batch_size, {out_stride, out_delta_stride})) return -1;
-  const filter_call second_call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
-  const filter_gradients gradients{
-      &intermediate_gradient.descriptor, *intermediate_gradient.stride, &out_delta, out_delta_stride, nullptr, nullptr};
-  if (filter.second_layer_functions->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) ==
-      0)
-    return 0;
-  return reporter.report_if_verbose(": Error normalization backward failed");
+  if (!check_batch_size(call.batch_size, {call.out_stride, gradients.out_delta_stride})) return -1;
+  const filter_call second_call = {
+      .batch_size = call.batch_size, .out = call.out, .out_stride = call.out_stride};
+  const filter_gradients second_gradients = {.in_delta = &intermediate_gradient.descriptor,
+                                             .in_delta_stride = *intermediate_gradient.stride,
+                                             .out_delta = gradients.out_delta,
+                                             .out_delta_stride = gradients.out_delta_stride};
+  const int status = filter.second_layer_functions->backward(filter.second_layer, second_call, second_gradients,
+                                                             deltas.beta, deltas.gamma);
+  if (status != 0) return reporter.report_if_verbose(": Error normalization backward failed");
+  return 0;
+}
+
+// Computes the gradients of a layer with weights that is followed by a normalization.
+int apply_fused_normalization_backward(const fused_filter& filter, const filter_call& call,
+                                       const filter_gradients& gradients, const second_layer_deltas& deltas) {
+  if (!gradients.weights_delta) return report_missing_delta(backward_errors, "Weight");
+  if (!gradients.bias_delta && filter.has_bias) return report_missing_delta(backward_errors, "bias");
+  if (check_normalization_deltas(backward_errors, filter, deltas) != 0) return -1;
+  const intermediate_delta intermediate_gradient(filter, call.batch_size, *gradients.out_delta);
+  if (!intermediate_gradient.buffer.data) return -1;
+  if (apply_second_layer_backward(backward_errors, filter, call, gradients, deltas, intermediate_gradient) != 0)
+    return -1;
+  const void* in = call.in;
+  const fused_inputs single_input = {.count = 1, .data = &in, .strides = &call.in_stride};
+  const first_layer_output first_output(filter, call.batch_size, single_input);
+  if (!first_output.has_succeeded) return -1;
+  return VELTFilterApplyBackwardBatch(filter.first_layer, call.batch_size, call.in, call.in_stride, gradients.in_delta,
+                                      gradients.in_delta_stride, first_output.data, first_output.stride,
+                                      &intermediate_gradient.descriptor, *intermediate_gradient.stride,
+                                      gradients.weights_delta, gradients.bias_delta);
 }
 
 }  // namespace
@@ -190,11 +242,14 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
   if (batch_size == 0) return forward_errors.report_empty_batch();
   const filter_record& base = *as_filter_base(filter);
   if (!is_fused(base)) return forward_errors.report_if_verbose(wrong_filter_error);
-  log_call_if_verbose(base, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
+  const filter_call call = {
+      .batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = out_stride};
+  log_call_if_verbose(base, call, {}, {.training = training});
   const traced_call trace("Filter", &base, "FWD", batch_size);
   if (base.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
-  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, {1, &in, &in_stride}, out, out_stride,
+  const fused_inputs single_input = {.count = 1, .data = &in, .strides = &in_stride};
+  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, single_input, out, out_stride,
                             training);
 }
 
@@ -206,8 +261,8 @@ int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, si
   if (batch_size == 0) return multi_input_forward_errors.report_empty_batch();
   if (base.type != filter_type::fused_arithmetic)
     return multi_input_forward_errors.report_if_verbose(only_arithmetic_error);
-  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, {number_of_inputs, in, in_stride},
-                            out, out_stride, training);
+  const fused_inputs inputs = {.count = number_of_inputs, .data = in, .strides = in_stride};
+  return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, inputs, out, out_stride, training);
 }
 
 int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -216,8 +271,11 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
   if (!filter) return backward_errors.report_error(": Error filter is NULL");
   const filter_record& base = *as_filter_base(filter);
-  if (batch_size == 0)
-    return zero_parameter_gradients(base, 1, &in_delta, delta_parameters), backward_errors.report_empty_batch();
+  if (batch_size == 0) {
+    constexpr size_t input_count = 1;
+    zero_parameter_gradients(base, input_count, &in_delta, delta_parameters);
+    return backward_errors.report_empty_batch();
+  }
   if (!out_delta) return backward_errors.report_error(": output delta is NULL");
   if (!delta_parameters) return backward_errors.report_error(": Error delta_parameters is NULL");
   if (base.type == filter_type::fused_quantization)
@@ -227,25 +285,21 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
   if (base.type != filter_type::fused_normalization) return backward_errors.report_if_verbose(wrong_filter_error);
-  log_call_if_verbose(base, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = const_cast<void*>(out),
+                            .out_stride = out_stride};
+  log_call_if_verbose(base, call, {.in_delta = in_delta});
   const traced_call trace("FusedFilter", &base, "BWD", batch_size);
-
-  const auto& fused = static_cast<const fused_filter&>(base);
-  VELTNDArrayDescriptor *const weights_delta = delta_parameters[0], *const bias_delta = delta_parameters[1];
-  const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
-  if (!weights_delta) return report_missing_delta(backward_errors, "Weight");
-  if (!bias_delta && fused.has_bias) return report_missing_delta(backward_errors, "bias");
-  if (check_normalization_deltas(backward_errors, fused, deltas) != 0) return -1;
-  const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
-  if (!intermediate_gradient.buffer.data ||
-      apply_second_layer_backward(backward_errors, fused, batch_size, out, out_stride, *out_delta, out_delta_stride,
-                                  deltas, intermediate_gradient) != 0)
-    return -1;
-  const first_layer_output first_output(fused, batch_size, {1, &in, &in_stride});
-  if (!first_output.has_succeeded) return -1;
-  return VELTFilterApplyBackwardBatch(fused.first_layer, batch_size, in, in_stride, in_delta, in_delta_stride,
-                                      first_output.data, first_output.stride, &intermediate_gradient.descriptor,
-                                      *intermediate_gradient.stride, weights_delta, bias_delta);
+  const filter_gradients gradients = {.in_delta = in_delta,
+                                      .in_delta_stride = in_delta_stride,
+                                      .out_delta = out_delta,
+                                      .out_delta_stride = out_delta_stride,
+                                      .weights_delta = delta_parameters[0],
+                                      .bias_delta = delta_parameters[1]};
+  const second_layer_deltas deltas = {.beta = delta_parameters[2], .gamma = delta_parameters[3]};
+  return apply_fused_normalization_backward(static_cast<const fused_filter&>(base), call, gradients, deltas);
 }
 
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
@@ -254,29 +308,31 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                                 const void* out, size_t out_stride,
                                                 const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                                 VELTNDArrayDescriptor** delta_parameters) {
-  if (!filter) return multi_input_backward_errors.report_error(": Error filter is NULL");
+  const error_reporter& errors = multi_input_backward_errors;
+  if (!filter) return errors.report_error(": Error filter is NULL");
   const filter_record& base = *as_filter_base(filter);
   const traced_call trace("Filter", &base, "BWD", batch_size);
-  if (batch_size == 0)
-    return zero_parameter_gradients(base, number_of_inputs, in_delta, delta_parameters),
-           multi_input_backward_errors.report_empty_batch();
-  if (!out_delta) return multi_input_backward_errors.report_error(": output delta is NULL");
-  if (base.type != filter_type::fused_arithmetic)
-    return multi_input_backward_errors.report_if_verbose(only_arithmetic_error);
+  if (batch_size == 0) {
+    zero_parameter_gradients(base, number_of_inputs, in_delta, delta_parameters);
+    return errors.report_empty_batch();
+  }
+  if (!out_delta) return errors.report_error(": output delta is NULL");
+  if (base.type != filter_type::fused_arithmetic) return errors.report_if_verbose(only_arithmetic_error);
 
   const auto& fused = static_cast<const fused_filter&>(base);
   second_layer_deltas deltas;
-  if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
-  if (check_normalization_deltas(multi_input_backward_errors, fused, deltas) != 0) return -1;
-  if (has_overwritten_input(fused, {number_of_inputs, in, in_stride}, out))
-    return multi_input_backward_errors.report_error(": the gradient needs an input which the output has replaced");
+  if (delta_parameters) deltas = {.beta = delta_parameters[0], .gamma = delta_parameters[1]};
+  if (check_normalization_deltas(errors, fused, deltas) != 0) return -1;
+  const fused_inputs inputs = {.count = number_of_inputs, .data = in, .strides = in_stride};
+  if (has_overwritten_input(fused, inputs, out))
+    return errors.report_error(": the gradient needs an input which the output has replaced");
   const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
   if (!intermediate_gradient.buffer.data)
     return report_failure("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
-  if (apply_second_layer_backward(multi_input_backward_errors, fused, batch_size, out, out_stride, *out_delta,
-                                  out_delta_stride, deltas, intermediate_gradient) != 0)
-    return -1;
-  const first_layer_output first_output(fused, batch_size, {number_of_inputs, in, in_stride});
+  const filter_call call = {.batch_size = batch_size, .out = const_cast<void*>(out), .out_stride = out_stride};
+  const filter_gradients gradients = {.out_delta = out_delta, .out_delta_stride = out_delta_stride};
+  if (apply_second_layer_backward(errors, fused, call, gradients, deltas, intermediate_gradient) != 0) return -1;
+  const first_layer_output first_output(fused, batch_size, inputs);
   if (!first_output.has_succeeded) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
                                                 in_delta, in_delta_stride, first_output.data, first_output.stride,

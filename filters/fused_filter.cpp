@@ -32,8 +32,13 @@ template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameter
 first_layer_properties make_weighted_layer_info(const void* layer_params, const char* error_prefix, const char* name,
                                                 const char* quantized_name) {
   const auto& layer = *static_cast<const Layer*>(layer_params);
-  return {error_prefix, name, quantized_name, &layer.o_desc, layer.bias.data != nullptr,
-          layer.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
+  return {.error_prefix = error_prefix,
+          .name = name,
+          .quantized_name = quantized_name,
+          .output_descriptor = &layer.o_desc,
+          .has_bias = layer.bias.data != nullptr,
+          .has_activation = layer.activation.function != VELTActivationFunctionIdentity,
+          .create = create_layer<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
@@ -42,6 +47,24 @@ first_layer_properties make_convolution_info(const void* layer_params) {
       layer_params, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
 }
 
+bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_layer_properties& info) {
+  const bool has_layer = layer.arithmetic_function <= VELTArithmeticErf;   // Later functions only exist in graphs.
+  const size_t input_count = has_layer ? arithmetic_function_input_count(layer.arithmetic_function) : 0;
+  if (input_count == 0 || !layer.arithmetic_function_fields)
+    return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
+  const auto* const operands = static_cast<const arithmetic_operand*>(layer.arithmetic_function_fields);
+  const arithmetic_operand& output = operands[input_count];
+  info = {.error_prefix = "VELT Fused Arithmetic and Normalization",
+          .name = "arithmetic",
+          .quantized_name = "",
+          .output_descriptor = &output.descriptor,
+          .has_bias = false,
+          .has_activation = layer.activation.function != VELTActivationFunctionIdentity,
+          .create = create_layer<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
+  return true;
+}
+
+// Stores the properties of a layer in `info`. Logs an error and returns false if they are invalid.
 bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params, first_layer_properties& info) {
   switch (kind) {
     case VELTConvolution:
@@ -54,19 +77,19 @@ bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params
       info = make_weighted_layer_info<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
           layer_params, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
       return true;
+    default: return read_arithmetic_properties(*static_cast<const arithmetic_layer_parameters*>(layer_params), info);
   }
-  const auto& layer = *static_cast<const arithmetic_layer_parameters*>(layer_params);
-  const size_t input_count =
-      layer.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(layer.arithmetic_function);
-  if (input_count == 0 || !layer.arithmetic_function_fields)
-    return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
-  const auto* const operands = static_cast<const arithmetic_operand*>(layer.arithmetic_function_fields);
-  info = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[input_count].descriptor, false,
-          layer.activation.function != VELTActivationFunctionIdentity,
-          create_layer<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
-  return true;
 }
 
+// `check_normalization_input` and `check_quantizer_input` return whether the second layer can read the output of the
+// first one. Otherwise they log an error and return false.
+bool check_normalization_input(const first_layer_properties& info, const VELTNDArrayDescriptor& output,
+                               const VELTNDArrayDescriptor& input) {
+  if (output.data_type == input.data_type && ndarray_shapes_compatible(output, input)) return true;
+  return log_error(
+      "%s: Error %s output descriptor and normalization input descriptor must have the same sizes and strides",
+      info.error_prefix, info.name);
+}
 bool check_quantizer_input(const first_layer_properties& info, const VELTNDArrayDescriptor& output,
                            const VELTNDArrayDescriptor& input) {
   const auto report_mismatch = [&](const char* properties) {
@@ -124,12 +147,19 @@ const filter_functions fused_quantization_family = {.destroy = destroy_fused_fil
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor) {
   view tensor;
   if (ndarray_to_canonical(descriptor, tensor) != 0) return std::nullopt;
-  std::optional<size_t> stride = 1;
-  for (size_t k = 0; k < tensor.rank && stride; ++k) {
+  size_t stride = 1;
+  for (size_t k = 0; k < tensor.rank; ++k) {
     const auto dimension_span = checked_mul(tensor.size[k], static_cast<size_t>(tensor.stride[k]));
-    stride = dimension_span ? std::max(*stride, *dimension_span) : dimension_span;
+    if (!dimension_span) return std::nullopt;
+    stride = std::max(stride, *dimension_span);
   }
   return stride;
+}
+
+static filter_type get_fused_type(fused_layer_kind first_layer_kind, fused_layer_kind second_layer_kind) {
+  if (second_layer_kind == VELTQuantization) return filter_type::fused_quantization;
+  if (first_layer_kind == VELTArithmetic) return filter_type::fused_arithmetic;
+  return filter_type::fused_normalization;
 }
 
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
@@ -140,31 +170,25 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   if (!read_first_layer_properties(first_layer_kind, first_layer_params, info)) return nullptr;
   const bool is_quantization = second_layer_kind == VELTQuantization;
   const char* const error_prefix = is_quantization ? "VELT Fused Compute and Quantization" : info.error_prefix;
-  const auto report_error = [&]<class... T>(format_for<T...> reason, T... values) {
-    return report_failure_with_errno<nullptr>("%s%s", error_prefix, reason.to_text(values...).c_str());
+  const auto report_error = [&](const char* reason) {
+    return report_failure_with_errno<nullptr>("%s%s", error_prefix, reason);
   };
 
-  const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output_descriptor),
-                              input =
-                                  ndarray_with_strides(second_layer_functions.input_descriptor(second_layer_params)),
-                              output =
-                                  ndarray_with_strides(second_layer_functions.output_descriptor(second_layer_params));
-  if (is_quantization) {
-    if (!check_quantizer_input(info, intermediate, input)) return nullptr;
-  } else if (intermediate.data_type != input.data_type || !ndarray_shapes_compatible(intermediate, input)) {
-    return report_error(
-        ": Error %s output descriptor and normalization input descriptor must have the same sizes and "
-        "strides",
-        info.name);
-  }
-  const auto intermediate_stride = packed_item_stride(intermediate);
+  // The first layer writes the intermediate tensor, which is the input of the second layer.
+  const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output_descriptor);
+  const VELTNDArrayDescriptor input =
+      ndarray_with_strides(second_layer_functions.input_descriptor(second_layer_params));
+  const VELTNDArrayDescriptor output =
+      ndarray_with_strides(second_layer_functions.output_descriptor(second_layer_params));
+  const bool is_input_valid = is_quantization ? check_quantizer_input(info, intermediate, input)
+                                              : check_normalization_input(info, intermediate, input);
+  if (!is_input_valid) return nullptr;
+  const std::optional<size_t> intermediate_stride = packed_item_stride(intermediate);
   void* const memory = intermediate_stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
   if (!memory) return report_error(": Error memory allocation failed");
 
   auto* const filter = new (memory) fused_filter{};
-  filter->type = is_quantization                ? filter_type::fused_quantization
-                 : first_layer_kind == VELTArithmetic ? filter_type::fused_arithmetic
-                                                      : filter_type::fused_normalization;
+  filter->type = get_fused_type(first_layer_kind, second_layer_kind);
   filter->second_layer_functions = &second_layer_functions;
   filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *intermediate_stride;
@@ -173,16 +197,20 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   filter->has_bias = info.has_bias;
   filter->has_activation = info.has_activation;
   if (parameters) filter->parameters = *parameters;
+
   filter->first_layer = static_cast<filter_record*>(info.create(first_layer_params, parameters));
-  if (filter->first_layer)
-    filter->second_layer = second_layer_functions.create(second_layer_kind, second_layer_params, parameters);
-  if (filter->second_layer) return filter;
-  const bool was_first_layer_created = filter->first_layer != nullptr;
-  VELTFilterDestroy(filter->first_layer);
-  filter_free(parameters, filter);
-  if (is_quantization && was_first_layer_created)
-    return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
-  return report_error(" create filter failed");
+  if (!filter->first_layer) {
+    filter_free(parameters, filter);
+    return report_error(" create filter failed");
+  }
+  filter->second_layer = second_layer_functions.create(second_layer_kind, second_layer_params, parameters);
+  if (!filter->second_layer) {
+    VELTFilterDestroy(filter->first_layer);
+    filter_free(parameters, filter);
+    if (is_quantization) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
+    return report_error(" create filter failed");
+  }
+  return filter;
 }
 
 }  // namespace velt
@@ -200,12 +228,14 @@ VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fu
   if (!filter_type) return report_error("filter_type is NULL");
   if (!layer_params) return report_error("layer_params is NULL");
   const fused_layer_kind first = filter_type[0], second = filter_type[1];
-  if (first != VELTConvolution && first != VELTFullyConnected && first != VELTTransposedConvolution &&
-      first != VELTArithmetic)
+  const bool can_be_first = first == VELTConvolution || first == VELTFullyConnected ||
+                            first == VELTTransposedConvolution || first == VELTArithmetic;
+  if (!can_be_first)
     return report_error(
         "currently supporting first filter of VELTConvolution, VELTFullyConnected, VELTTransposedConvolution, or "
         "VELTArithmetic type only");
-  if (second != VELTQuantization && (second < VELTBatchNorm || second > VELTGroupNorm))
+  const bool is_normalization = second >= VELTBatchNorm && second <= VELTGroupNorm;
+  if (!is_normalization && second != VELTQuantization)
     return report_error(
         "currently supporting second filter of VELTBatchNorm, VELTInstanceNorm, VELTLayerNorm, VELTGroupNorm and "
         "VELTQuantization types only");
