@@ -24,14 +24,14 @@ call_scratch allocate_padded_items(const padded_convolution_filter& filter, size
 
 int apply_padding_convolution(const filter_record& base, const filter_call& call) {
   const auto& filter = static_cast<const padded_convolution_filter&>(base);
-  const size_t padded_stride = filter.padded_stride;
-  const call_scratch padded_items = allocate_padded_items(filter, call.batch_size, 1);
-  if (!padded_items.data) return report_failure("malloc failed");
-  if (VELTFilterApplyBatch(filter.padding, call.batch_size, call.in, call.in_stride, padded_items.data,
-                           padded_stride) != 0)
+  const size_t batch_size = call.batch_size, padded_stride = filter.padded_stride;
+  constexpr size_t buffer_count = 1;
+  const call_scratch padded_in = allocate_padded_items(filter, batch_size, buffer_count);
+  if (!padded_in.data) return report_failure("malloc failed");
+  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_in.data, padded_stride) != 0)
     return report_failure("Padding failed");
-  if (VELTFilterApplyBatch(filter.convolution, call.batch_size, padded_items.data, padded_stride, call.out,
-                           call.out_stride) != 0)
+  if (VELTFilterApplyBatch(filter.convolution, batch_size, padded_in.data, padded_stride, call.out, call.out_stride) !=
+      0)
     return report_failure("Convolution failed");
   return 0;
 }
@@ -39,13 +39,14 @@ int apply_padding_convolution(const filter_record& base, const filter_call& call
 // Adapts the descriptor of a gradient to the padding layer. That layer may treat a row of a matrix as an image with one
 // row. The descriptor then gets the dimensions of such an image.
 VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& filter) {
+  const bool is_single_row = delta.size[0] == 1;
+  const bool is_image_with_one_row =
+      filter.padded_item.size[0] == delta.size[1] + filter.padding_width && filter.padded_item.size[1] == 1;
+  if (!is_single_row || !is_image_with_one_row) return delta;
   VELTNDArrayDescriptor reshaped_delta = delta;
-  if (filter.padded_item.size[0] != reshaped_delta.size[1] + filter.padding_width || filter.padded_item.size[1] != 1 ||
-      reshaped_delta.size[0] != 1)
-    return reshaped_delta;
-  reshaped_delta.size[0] = reshaped_delta.size[1];
+  reshaped_delta.size[0] = delta.size[1];
   reshaped_delta.size[1] = 1;
-  reshaped_delta.stride[1] = reshaped_delta.stride[2];
+  reshaped_delta.stride[1] = delta.stride[2];
   return reshaped_delta;
 }
 
@@ -56,24 +57,29 @@ int report_backward_failure(const char* reason) {
 int apply_padding_convolution_backward(const filter_record& base, const filter_call& call,
                                        const filter_gradients& gradients) {
   const auto& filter = static_cast<const padded_convolution_filter&>(base);
-  const size_t padded_stride = filter.padded_stride, batch_size = call.batch_size;
+  const size_t batch_size = call.batch_size, padded_stride = filter.padded_stride;
   if (!call.in) return report_backward_failure("input is null");
-  const call_scratch padded_items = allocate_padded_items(filter, batch_size, 2);
-  if (!padded_items.data) return report_backward_failure("allocation failed");
+  // The memory has the padded inputs, followed by their gradients.
+  constexpr size_t buffer_count = 2;
+  const call_scratch memory = allocate_padded_items(filter, batch_size, buffer_count);
+  if (!memory.data) return report_backward_failure("allocation failed");
+  void* const padded_in = memory.data;
   VELTNDArrayDescriptor padded_delta = filter.padded_item;
-  padded_delta.data = element_ptr(padded_items.data, padded_delta.data_type, batch_size * padded_stride);
-  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_items.data, padded_stride) != 0)
+  padded_delta.data = element_ptr(memory.data, padded_delta.data_type, batch_size * padded_stride);
+
+  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_in, padded_stride) != 0)
     return report_backward_failure("Padding failed");
-  if (VELTFilterApplyBackwardBatch(filter.convolution, batch_size, padded_items.data, padded_stride,
+  if (VELTFilterApplyBackwardBatch(filter.convolution, batch_size, padded_in, padded_stride,
                                    gradients.in_delta ? &padded_delta : nullptr, padded_stride, call.out,
                                    call.out_stride, gradients.out_delta, gradients.out_delta_stride,
                                    gradients.weights_delta, gradients.bias_delta) != 0)
     return report_backward_failure("Convolution backward failed");
   if (!gradients.in_delta) return 0;
   const VELTNDArrayDescriptor in_delta = match_padded_layout(*gradients.in_delta, filter);
+  constexpr const VELTNDArrayDescriptor* no_gradient = nullptr;      // The padding layer has no weights and no bias.
   if (VELTFilterApplyBackwardBatch(filter.padding, batch_size, call.in, call.in_stride, &in_delta,
-                                   gradients.in_delta_stride, padded_items.data, padded_stride, &padded_delta,
-                                   padded_stride, nullptr, nullptr) != 0)
+                                   gradients.in_delta_stride, padded_in, padded_stride, &padded_delta, padded_stride,
+                                   no_gradient, no_gradient) != 0)
     return report_backward_failure("Padding backward failed");
   return 0;
 }

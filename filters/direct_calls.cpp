@@ -32,10 +32,26 @@ namespace {
 
 // --- Matrix products -----------------------------------------------------------------------------------------
 
-constexpr direct_call_info matmul_call_info = {"MatMul", "Contraction", [](const void*) {
-                                                 return summary_text("<No summary info id %u>",
-                                                                     static_cast<uint32_t>(filter_type::contraction));
-                                               }};
+summary_text summarize_matmul(const void*) {
+  return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::contraction));
+}
+constexpr direct_call_info matmul_call_info = {
+    .name = "MatMul", .layer = "Contraction", .summarize = summarize_matmul};
+
+broadcast_matmul_layer_parameters make_matmul_layer(bool transpose_a, bool transpose_b, float alpha,
+                                                    const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b,
+                                                    const VELTNDArrayDescriptor& c) {
+  return {.alpha = alpha,
+          .beta = 0,
+          .transpose_a = transpose_a,
+          .transpose_b = transpose_b,
+          .quadratic = false,
+          .a_is_weights = false,
+          .b_is_weights = false,
+          .a_desc = a,
+          .b_desc = b,
+          .c_desc = c};
+}
 
 void log_matmul(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
   const text<100> expression("C %s %.2f * %sA%s %s%s%s", layer.beta == 1 ? "+=" : "=", static_cast<double>(layer.alpha),
@@ -52,15 +68,15 @@ struct copy_operands {
   VELTNDArrayDescriptor source, destination;
 };
 
-constexpr direct_call_info copy_call_info = {
-    "Copy", "Copysum", [](const void* argument) {
-      const auto& [source, destination] = *static_cast<const copy_operands*>(argument);
-      return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)",
-                          destination.size[0], destination.size[1], destination.size[2], destination.size[3],
-                          destination.stride[0], destination.stride[1], destination.stride[2], destination.stride[3],
-                          source.size[0], source.size[1], source.size[2], source.size[3], source.stride[0],
-                          source.stride[1], source.stride[2], source.stride[3]);
-    }};
+summary_text summarize_copy(const void* operands) {
+  const auto& [source, destination] = *static_cast<const copy_operands*>(operands);
+  return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)",
+                      destination.size[0], destination.size[1], destination.size[2], destination.size[3],
+                      destination.stride[0], destination.stride[1], destination.stride[2], destination.stride[3],
+                      source.size[0], source.size[1], source.size[2], source.size[3], source.stride[0],
+                      source.stride[1], source.stride[2], source.stride[3]);
+}
+constexpr direct_call_info copy_call_info = {.name = "Copy", .layer = "Copysum", .summarize = summarize_copy};
 
 void log_copy(const copy_operands& operands, const filter_parameters* parameters) {
   const details_text details("DEST %s SRC %s ", describe_tensor("-I", operands.destination).c_str(),
@@ -71,19 +87,22 @@ void log_copy(const copy_operands& operands, const filter_parameters* parameters
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
 // Returns which weights of an LSTM are arrays of pointers. Each gate has four bits: 1 for input weights, 2 for
-// recurrent weights, 4 for peephole weights.
+// recurrent weights, 4 for peephole weights. The input gate has the lowest bits.
 uint32_t get_pointer_array_mask(const lstm_layer_parameters& layer) {
-  const auto is_pointer_array = [](const VELTNDArrayDescriptor& w) {
-    return w.layout == VELTDataLayoutMatrixPointerArray;
+  constexpr unsigned bits_per_gate = 4;
+  const auto is_pointer_array = [](const VELTNDArrayDescriptor& weights) {
+    return weights.layout == VELTDataLayoutMatrixPointerArray;
   };
-  uint32_t mask = 0, gate_shift = 0;
+  uint32_t mask = 0;
+  unsigned gate_shift = 0;
   for (const lstm_gate_parameters* gate :
        {&layer.input_gate, &layer.forget_gate, &layer.candidate_gate, &layer.output_gate}) {
-    mask |= (is_pointer_array(gate->input_weights[0]) || is_pointer_array(gate->input_weights[1]) ? 1u : 0u)
-            << gate_shift;
-    mask |= (is_pointer_array(gate->recurrent_weights) ? 2u : 0u) << gate_shift;
-    mask |= (is_pointer_array(gate->peephole_weights) ? 4u : 0u) << gate_shift;
-    gate_shift += 4;
+    uint32_t gate_mask = 0;
+    if (is_pointer_array(gate->input_weights[0]) || is_pointer_array(gate->input_weights[1])) gate_mask |= 1;
+    if (is_pointer_array(gate->recurrent_weights)) gate_mask |= 2;
+    if (is_pointer_array(gate->peephole_weights)) gate_mask |= 4;
+    mask |= gate_mask << gate_shift;
+    gate_shift += bits_per_gate;
   }
   return mask;
 }
@@ -92,25 +111,26 @@ void log_lstm(const char* title, const lstm_layer_parameters& layer, const filte
               const void* cache, const char* suffix) {
   details_text details("-I %zu -O %zu -B %zu -seq %zu -stack %zu", size_t{layer.input_size}, size_t{layer.hidden_size},
                        size_t{layer.batch_size}, size_t{layer.seq_len}, size_t{layer.num_layers});
-  const struct { bool is_set; const char* option; } options[] = {
-      {layer.input_gate.peephole_weights.data != nullptr, " -peephole"},
-      {layer.input_gate.bias.data != nullptr, " -bias"},
-      {(layer.lstm_flags & VELTLSTMFlagBidirectional) != 0, " -bi"},
-      {layer.output_descriptor.hidden_desc.data == nullptr, " -no-hidden"},
-      {layer.output_descriptor.cell_state_desc.data == nullptr, " -no-cell"},
-      {cache != nullptr, " -train-ptr"}};
-  for (const auto& option : options) details.append("%s", option.is_set ? option.option : "");
-  if (const uint32_t mask = get_pointer_array_mask(layer)) details.append(" -pw %u", mask);
+  if (layer.input_gate.peephole_weights.data) details.append(" -peephole");
+  if (layer.input_gate.bias.data) details.append(" -bias");
+  if (layer.lstm_flags & VELTLSTMFlagBidirectional) details.append(" -bi");
+  if (!layer.output_descriptor.hidden_desc.data) details.append(" -no-hidden");
+  if (!layer.output_descriptor.cell_state_desc.data) details.append(" -no-cell");
+  if (cache) details.append(" -train-ptr");
+  const uint32_t pointer_array_mask = get_pointer_array_mask(layer);
+  if (pointer_array_mask != 0) details.append(" -pw %u", pointer_array_mask);
   log_dump_line(title, details.c_str(), suffix, parameters);
 }
 
 // --- Images --------------------------------------------------------------------------------------------------
 
-constexpr direct_call_info affine_call_info = {
-    "AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
-      return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
-    },
-    "FWD"};
+summary_text summarize_affine_grid_sample(const void*) {
+  return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
+}
+constexpr direct_call_info affine_call_info = {.name = "AffineGridSample",
+                                               .layer = "Fused{Affine Grid, Grid Sample}",
+                                               .summarize = summarize_affine_grid_sample,
+                                               .direction = "FWD"};
 
 // Whether two descriptors describe the same tensor. Comparing the data pointers isn't enough, because matrices of
 // different shapes can share memory.
@@ -128,8 +148,8 @@ int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArra
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
                const filter_parameters* parameters) {
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
-  const broadcast_matmul_layer_parameters layer = {alpha, 0, transpose_a, transpose_b, is_same_tensor(*a, *b),
-                                                   false, false, *a,          *b,          *c};
+  broadcast_matmul_layer_parameters layer = make_matmul_layer(transpose_a, transpose_b, alpha, *a, *b, *c);
+  layer.quadratic = is_same_tensor(*a, *b);
   if (get_global_config().verbose) log_matmul(layer, parameters);
   const traced_call trace(matmul_call_info, &layer);
   return matmul_apply(layer, parameters);
@@ -146,7 +166,7 @@ int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
                                 const filter_parameters* parameters) {
   const default_fp_environment fp_environment;
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
-  return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
+  return matmul_workspace_size(make_matmul_layer(transpose_a, transpose_b, alpha, *a, *b, *c), parameters);
 }
 
 int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
@@ -157,7 +177,7 @@ int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescrip
 
 int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
   if (!dest || !src) return copy_ndarray(dest, src, parameters);
-  const copy_operands operands = {*src, *dest};
+  const copy_operands operands = {.source = *src, .destination = *dest};
   if (get_global_config().verbose) log_copy(operands, parameters);
   const traced_call trace(copy_call_info, &operands);
   return copy_ndarray(dest, src, parameters);
@@ -207,8 +227,9 @@ int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const f
                              size_t input_stride, size_t output_stride) {
   const traced_call trace("Quantizer", "DA ", layer);
   if (!check_batch_size(batch_size, {input_stride, output_stride})) return -1;
+  constexpr bool validate_only = false;
   return catch_exceptions(
-      [&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false); });
+      [&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, validate_only); });
 }
 
 int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
@@ -216,7 +237,8 @@ int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDAr
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
                         size_t best_indices_batch_stride, const filter_parameters*) {
   const default_fp_environment fp_environment;
-  return top_k_direct_apply(K, axis, false, batch_size, input, input_batch_stride, best_values,
+  constexpr bool ascending = false;
+  return top_k_direct_apply(K, axis, ascending, batch_size, input, input_batch_stride, best_values,
                             best_values_batch_stride, best_indices, best_indices_batch_stride);
 }
 
@@ -293,8 +315,12 @@ int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDA
 
 namespace {
 
+// The result of the functions for gathering and scattering if a descriptor is invalid.
+constexpr int invalid_descriptor = -1002;
+
 template <class... Descriptors> bool check_not_null(const Descriptors*... descriptors) {
-  return (descriptors && ...) || report_failure<false>("descriptors must not be NULL");
+  const bool are_all_set = (descriptors && ...);
+  return are_all_set || report_failure<false>("descriptors must not be NULL");
 }
 
 }  // namespace
@@ -312,25 +338,25 @@ int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDes
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment fp_environment;
-  return check_not_null(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : invalid_descriptor;
 }
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
                 const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment fp_environment;
-  return check_not_null(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : invalid_descriptor;
 }
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment fp_environment;
-  return check_not_null(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : invalid_descriptor;
 }
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                   const VELTNDArrayDescriptor* out, const filter_parameters*) {
   const default_fp_environment fp_environment;
-  return check_not_null(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
+  return check_not_null(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : invalid_descriptor;
 }
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
@@ -399,6 +425,7 @@ int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor) {
 }
 
 size_t VELTDataLayoutGetRank(VELTDataLayout layout) {
+  // All valid layouts, in ascending order.
   constexpr VELTDataLayout layouts[] = {0x10000, 0x18000, 0x18001, 0x20000, 0x20001, 0x21001, 0x24000, 0x28000, 0x28001,
                                         0x30000, 0x30001, 0x30002, 0x30003, 0x34000, 0x34001, 0x38000, 0x38001, 0x40000,
                                         0x40001, 0x40002, 0x40003, 0x40010, 0x40011, 0x40012, 0x40020, 0x40021, 0x41001,

@@ -21,9 +21,9 @@ struct two_input_call {
 };
 
 text<100> describe_batch(const two_input_call& call) {
-  return call.batch_size > 1 ? text<100>("-B %zu -IABS %zu -IBBS %zu -OS %zu ", call.batch_size, call.a_stride,
-                                         call.b_stride, call.out_stride)
-                             : text<100>();
+  if (call.batch_size <= 1) return {};
+  return text<100>("-B %zu -IABS %zu -IBBS %zu -OS %zu ", call.batch_size, call.a_stride, call.b_stride,
+                   call.out_stride);
 }
 
 void log_two_input_call(const filter_record& filter, const text<100>& call_text) {
@@ -33,6 +33,15 @@ void log_two_input_call(const filter_record& filter, const text<100>& call_text)
 
 int report_single_input_error() { return report_failure("Tensor Contraction filter only expects one input"); }
 
+contraction_gradient make_contraction_gradient(const void* input, size_t input_stride,
+                                               const VELTNDArrayDescriptor* delta, size_t delta_stride) {
+  return {.input = input,
+          .input_stride = input_stride,
+          .delta = delta,
+          .delta_stride = delta_stride,
+          .beta = is_accumulated_gradient(delta) ? 1.0f : 0.0f};
+}
+
 }  // namespace
 }  // namespace velt
 
@@ -41,7 +50,8 @@ using namespace velt;
 // --- Contractions of two tensors -----------------------------------------------------------------------------
 
 int VELTFilterApplyTwoInput(VELTFilter filter, const void* inA, const void* inB, void* out) {
-  return VELTFilterApplyTwoInputBatch(filter, 1, inA, 0, inB, 0, out, 0);
+  constexpr size_t batch_size = 1, unused_stride = 0;
+  return VELTFilterApplyTwoInputBatch(filter, batch_size, inA, unused_stride, inB, unused_stride, out, unused_stride);
 }
 
 int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
@@ -50,8 +60,9 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
   const filter_record& base = unwrap_filter(*as_filter_base(filter));
-  if (get_global_config().verbose)
-    log_two_input_call(base, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
+  const two_input_call call = {
+      .batch_size = batch_size, .a_stride = inA_stride, .b_stride = inB_stride, .out_stride = out_stride};
+  if (get_global_config().verbose) log_two_input_call(base, describe_batch(call));
   const traced_call trace("Filter", &base, "FWD", batch_size);
   if (base.type != filter_type::contraction) return report_failure("invalid filter or incorrect number of inputs");
   const auto& contraction = static_cast<const tensor_contraction_filter&>(base);
@@ -71,10 +82,15 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   if (!check_batch_size(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
     return -1;
   const filter_record& base = *as_filter_base(filter);
-  if (get_global_config().verbose)
-    log_two_input_call(base, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
-                                 .append("%s%s%s%s", inA_delta ? "-IAdelta " : "", inB_delta ? "-IBdelta " : "",
-                                         weights_delta ? "-Wdelta " : "", bias_delta ? "-Bdelta " : ""));
+  if (get_global_config().verbose) {
+    text<100> call_text = describe_batch(
+        {.batch_size = batch_size, .a_stride = inA_stride, .b_stride = inB_stride, .out_stride = out_stride});
+    if (inA_delta) call_text.append("-IAdelta ");
+    if (inB_delta) call_text.append("-IBdelta ");
+    if (weights_delta) call_text.append("-Wdelta ");
+    if (bias_delta) call_text.append("-Bdelta ");
+    log_two_input_call(base, call_text);
+  }
   const traced_call trace("Filter", &base, "BWD", batch_size);
   if (base.type != filter_type::contraction) return report_failure("Invalid filter");
   if (weights_delta) return report_failure("Two-input Tensor Contraction filter has no weights");
@@ -82,10 +98,8 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   const auto& contraction = static_cast<const tensor_contraction_filter&>(base);
   if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply_backward(
-      contraction, batch_size,
-      {inA, inA_stride, inA_delta, inA_delta_stride, is_accumulated_gradient(inA_delta) ? 1.0f : 0.0f},
-      {inB, inB_stride, inB_delta, inB_delta_stride, is_accumulated_gradient(inB_delta) ? 1.0f : 0.0f}, out_delta,
-      out_delta_stride);
+      contraction, batch_size, make_contraction_gradient(inA, inA_stride, inA_delta, inA_delta_stride),
+      make_contraction_gradient(inB, inB_stride, inB_delta, inB_delta_stride), out_delta, out_delta_stride);
 }
 
 // --- Arithmetic ----------------------------------------------------------------------------------------------
@@ -100,14 +114,16 @@ struct checked_arithmetic_filter {
 };
 
 checked_arithmetic_filter check_arithmetic_filter(VELTFilter filter, size_t batch_size) {
-  if (!filter) return {nullptr, report_failure("VELT Arithmetic Filter: Error filter is NULL")};
+  if (!filter) return {.return_value = report_failure("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
-    return {nullptr, report_failure_if_verbose<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
-  if (as_filter_base(filter)->type != filter_type::arithmetic)
-    return {nullptr, report_failure_if_verbose(
-                         "VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
-                         "a filter created with VELTFilterCreateLayerArithmetic")};
-  return {static_cast<const arithmetic_filter*>(as_filter_base(filter))};
+    return {.return_value = report_failure_if_verbose<0>(
+                "VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
+  const filter_record* const base = as_filter_base(filter);
+  if (base->type != filter_type::arithmetic)
+    return {.return_value = report_failure_if_verbose(
+                "VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
+                "a filter created with VELTFilterCreateLayerArithmetic")};
+  return {.filter = static_cast<const arithmetic_filter*>(base)};
 }
 
 // Sets the gradients of trainable inputs to 0, which is their value for an empty batch.
@@ -115,7 +131,8 @@ void zero_trainable_gradients(const filter_record* filter, size_t input_count,
                               const VELTNDArrayDescriptor* const* in_delta) {
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
   const auto& layer = static_cast<const arithmetic_filter&>(*filter);
-  for (size_t i = 0; input_count == layer.input_count() && i < input_count; ++i)
+  if (input_count != layer.input_count()) return;
+  for (size_t i = 0; i < input_count; ++i)
     if (layer.operands[i].type == VELTTrainable) zero_gradients({in_delta[i]});
 }
 
@@ -123,7 +140,8 @@ void zero_trainable_gradients(const filter_record* filter, size_t input_count,
 // true without reading the strides, since the call will fail anyway.
 bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, size_t input_count,
                          const size_t* strides) {
-  for (size_t i = 0; strides && input_count == filter.input_count() && i < input_count; ++i)
+  if (!strides || input_count != filter.input_count()) return true;
+  for (size_t i = 0; i < input_count; ++i)
     if (!check_batch_size(batch_size, {strides[i]})) return false;
   return true;
 }
@@ -134,9 +152,8 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
                                    const size_t* in_stride, void* out, size_t out_stride) {
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (!layer) return return_value;
-  if (!check_batch_size(batch_size, {out_stride}) ||
-      !check_input_strides(*layer, batch_size, number_of_inputs, in_stride))
-    return -1;
+  if (!check_batch_size(batch_size, {out_stride})) return -1;
+  if (!check_input_strides(*layer, batch_size, number_of_inputs, in_stride)) return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
   if (get_global_config().verbose) dump_arithmetic(*layer, call, "FWD");
   const traced_call trace("Arithmetic", layer, "FWD", batch_size);
@@ -150,10 +167,9 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (batch_size == 0) zero_trainable_gradients(as_filter_base(filter), number_of_inputs, in_delta);
   if (!layer) return return_value;
-  if (!check_batch_size(batch_size, {out_stride, out_delta_stride}) ||
-      !check_input_strides(*layer, batch_size, number_of_inputs, in_stride) ||
-      !check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride))
-    return -1;
+  if (!check_batch_size(batch_size, {out_stride, out_delta_stride})) return -1;
+  if (!check_input_strides(*layer, batch_size, number_of_inputs, in_stride)) return -1;
+  if (!check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride)) return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
   if (get_global_config().verbose) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
@@ -178,7 +194,11 @@ int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, cons
   if (!is_normalization(base))
     return report_failure_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
-  const filter_call call{batch_size, in, in_stride, out, out_stride};
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = out,
+                            .out_stride = out_stride};
   log_call_if_verbose(base, call, {}, {.training = training});
   const traced_call trace("Filter", &base, "FWD", batch_size);
   return normalization_filter_apply_batch(static_cast<normalization_filter&>(base), call, training);
@@ -197,7 +217,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
   }
   // Log the call before the layer's type is checked, so that logs also contain invalid calls.
   const filter_record& base = *as_filter_base(filter);
-  const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
+  const filter_call call = {.batch_size = batch_size, .out = const_cast<void*>(out), .out_stride = out_stride};
   log_call_if_verbose(base, call, {in_delta});
   const traced_call trace("Normalization", &base, "BWD", batch_size);
   if (!is_normalization(base))
@@ -243,7 +263,11 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
     return report_failure_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
   if (!check_batch_size(batch_size, {in_stride, out_stride, indices_stride})) return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_filter_base(filter));
-  const filter_call call{batch_size, in, in_stride, out, out_stride};
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = out,
+                            .out_stride = out_stride};
   log_call_if_verbose(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
   return catch_exceptions(
@@ -269,8 +293,16 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
     return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_filter_base(filter));
-  const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
-  const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = const_cast<void*>(out),
+                            .out_stride = out_stride};
+  const filter_gradients gradients = {.in_delta = in_delta,
+                                      .in_delta_stride = in_delta_stride,
+                                      .out_delta = out_delta,
+                                      .out_delta_stride = out_delta_stride,
+                                      .bias_delta = bias_delta};
   log_call_if_verbose(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
   const pool_indices index_buffer{indices_data_type, const_cast<void*>(indices), indices_stride};
@@ -292,11 +324,13 @@ void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDesc
   if (!filter || !gradient) return;
   VELTNDArrayDescriptor bias_gradient = *gradient;
   if (filter->type == filter_type::pooling) {                  // the descriptor's own size is ignored
-    bias_gradient.layout = VELTDataLayoutVector,
+    bias_gradient.layout = VELTDataLayoutVector;
     bias_gradient.size[0] = static_cast<const pooling_filter&>(*filter).channels();
   } else if (filter->type == filter_type::fully_connected && bias_gradient.size[0] == 0) {
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
-    bias_gradient.size[0] = layer.bias.size[0] == 0 && layer.bias.data ? layer.o_desc.size[0] : layer.bias.size[0];
+    // A bias without a size has an element for each output.
+    const bool has_default_size = layer.bias.data && layer.bias.size[0] == 0;
+    bias_gradient.size[0] = has_default_size ? layer.o_desc.size[0] : layer.bias.size[0];
   }
   zero_gradients({&bias_gradient});
 }
@@ -306,8 +340,8 @@ void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDesc
 namespace {
 
 sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
-  const bool is_sparse_embedding = filter && as_filter_base(filter)->type == filter_type::sparse_embedding;
-  return is_sparse_embedding ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
+  if (!filter || as_filter_base(filter)->type != filter_type::sparse_embedding) return nullptr;
+  return static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter));
 }
 
 int report_invalid_filter(VELTFilter filter, const char* function) {
@@ -343,10 +377,10 @@ int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sp
   const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
-  return sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
-                                             opt_field_changes_indices, opt_field_changes)
-             ? 0
-             : -1;
+  const bool has_succeeded =
+      sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
+                                          opt_field_changes_indices, opt_field_changes);
+  return has_succeeded ? 0 : -1;
 }
 
 int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, const sparse_tensor* values,

@@ -12,19 +12,22 @@ namespace velt {
 
 bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides) {
   constexpr size_t max_elements = size_t{1} << 47;  // the x86-64 address space has 2^47 bytes
+  if (batch_size == 0) return true;
   const auto is_addressable = [&](size_t stride) {
     const auto last_item_offset = checked_mul(batch_size - 1, stride);
     return last_item_offset && *last_item_offset <= max_elements;
   };
-  if (batch_size == 0 || (batch_size <= max_elements && std::ranges::all_of(strides, is_addressable))) return true;
+  if (batch_size <= max_elements && std::ranges::all_of(strides, is_addressable)) return true;
   return report_failure<false>("VELT Apply: invalid batch size");
 }
 
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
-  for (const VELTNDArrayDescriptor* gradient : gradients)
-    if (view gradient_view; gradient && gradient->data && !is_accumulated_gradient(gradient) &&
-                            ndarray_to_canonical(*gradient, gradient_view) == 0)
-      canonical_zero_fill(gradient_view, gradient_view.data);
+  for (const VELTNDArrayDescriptor* gradient : gradients) {
+    if (!gradient || !gradient->data || is_accumulated_gradient(gradient)) continue;
+    view gradient_view;
+    if (ndarray_to_canonical(*gradient, gradient_view) != 0) continue;
+    canonical_zero_fill(gradient_view, gradient_view.data);
+  }
 }
 
 namespace {
@@ -42,7 +45,8 @@ int apply_filter(const filter_record& filter, const filter_call& call) {
 using namespace velt;
 
 int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
-  return VELTFilterApplyBatch(filter, 1, in, 0, out, 0);
+  constexpr size_t batch_size = 1, unused_stride = 0;
+  return VELTFilterApplyBatch(filter, batch_size, in, unused_stride, out, unused_stride);
 }
 
 int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
@@ -51,7 +55,11 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
   if (!base || !out) return report_failure("VELT Apply: filter or output can't be null");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
-  const filter_call call{batch_size, in, in_stride, out, out_stride};
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = out,
+                            .out_stride = out_stride};
   log_call_if_verbose(*base, call);
   const traced_call trace("Filter", base, "FWD", batch_size);
   return apply_filter(unwrap_filter(*base), call);
@@ -64,14 +72,24 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const filter_record* const base = as_filter_base(filter);
   if (batch_size == 0) {
     if (base) zero_gradients({weights_delta});
-    return zero_bias_gradient(base, bias_delta), 0;
+    zero_bias_gradient(base, bias_delta);
+    return 0;
   }
   if (!base) return report_failure("filter is NULL");
   if (!out_delta) return report_failure("out_delta is NULL");
   if (!out_delta->data) return report_failure("out_delta->data is NULL");
   if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride})) return -1;
-  const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
-  const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
+  const filter_call call = {.batch_size = batch_size,
+                            .in = in,
+                            .in_stride = in_stride,
+                            .out = const_cast<void*>(out),
+                            .out_stride = out_stride};
+  const filter_gradients gradients = {.in_delta = in_delta,
+                                      .in_delta_stride = in_delta_stride,
+                                      .out_delta = out_delta,
+                                      .out_delta_stride = out_delta_stride,
+                                      .weights_delta = weights_delta,
+                                      .bias_delta = bias_delta};
   log_call_if_verbose(*base, call, gradients);
   const traced_call trace("Filter", base, "BWD", batch_size);
   const auto backward = get_filter_functions(*base).backward;
@@ -81,7 +99,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
 
 void VELTFilterDestroy(VELTFilter filter) {
   if (!filter) return;
-  if (const auto destroy = get_filter_functions(*as_filter_base(filter)).destroy)
-    destroy(static_cast<filter_record*>(filter));
-  else platform::log("VELT DESTROY: invalid filter");
+  const auto destroy = get_filter_functions(*as_filter_base(filter)).destroy;
+  if (!destroy) return platform::log("VELT DESTROY: invalid filter");
+  destroy(static_cast<filter_record*>(filter));
 }

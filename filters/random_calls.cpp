@@ -45,29 +45,26 @@ int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t size, cons
 
 int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low, float high) {
   const traced_call trace("RandomFill", "DA ", out);
-  return generator && out
-             ? random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high})
-             : report_null_generator();
+  if (!generator || !out) return report_null_generator();
+  return random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high});
 }
 int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                               float standard_deviation) {
   const traced_call trace("RandomFill", "DA ", out);
-  return generator && out ? random_fill_float(*as_generator(generator), *out,
-                                              {random_distribution::normal, mean, standard_deviation})
-                          : report_null_generator();
+  if (!generator || !out) return report_null_generator();
+  return random_fill_float(*as_generator(generator), *out, {random_distribution::normal, mean, standard_deviation});
 }
 int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                              int64_t high) {
   const traced_call trace("RandomFill", "DA ", out);
-  return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high)
-                          : report_null_generator();
+  if (!generator || !out) return report_null_generator();
+  return random_fill_uniform_int(*as_generator(generator), *out, low, high);
 }
 int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                    const VELTNDArrayDescriptor* probabilities, bool are_logits) {
   const traced_call trace("RandomFill", "DA ", out);
-  return generator && out && probabilities
-             ? random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits)
-             : report_null_generator();
+  if (!generator || !out || !probabilities) return report_null_generator();
+  return random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits);
 }
 
 VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
@@ -77,11 +74,15 @@ VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, c
 int VELTGumbelMax(float* output, size_t sample_count, const float* input, size_t class_count, float* noise,
                   uint64_t* counter, float alpha, float beta, size_t noise_size) {
   const default_fp_environment fp_environment;
-  if (!noise || !counter) return gumbel_max_rows(output, sample_count, input, class_count, {}, alpha, beta), 0;
-  if (noise_size < 16 || !std::has_single_bit(noise_size))
-    return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
-                          noise_size);
-  gumbel_max_rows(output, sample_count, input, class_count, {noise, counter, noise_size}, alpha, beta);
+  constexpr size_t min_noise_size = 16;
+  gumbel_noise_buffer noise_buffer;                      // Without a buffer, the noise isn't reused.
+  if (noise && counter) {
+    if (noise_size < min_noise_size || !std::has_single_bit(noise_size))
+      return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
+                            noise_size);
+    noise_buffer = {noise, counter, noise_size};
+  }
+  gumbel_max_rows(output, sample_count, input, class_count, noise_buffer, alpha, beta);
   return 0;
 }
 void VELTInitGumbel(uint64_t seed) { seed_gumbel_state(seed); }

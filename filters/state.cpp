@@ -29,8 +29,14 @@ int VELTFilterSetState(VELTFilter filter, const void* state) {
 }
 
 VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target) {
-  if (!filter) return report_failure("invalid argument"), VELTNDArrayDescriptor{};
+  if (!filter) {
+    report_failure("invalid argument");
+    return {};
+  }
   const auto get_pointer = get_filter_functions(*as_filter_base(filter)).get_pointer;
-  if (!get_pointer) return report_failure("Unsupported filter"), VELTNDArrayDescriptor{};
+  if (!get_pointer) {
+    report_failure("Unsupported filter");
+    return {};
+  }
   return get_pointer(*static_cast<filter_record*>(filter), target);
 }

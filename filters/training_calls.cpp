@@ -31,7 +31,7 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   const loss_filter* const loss = check_loss_filter(filter, "VELT Loss");
   if (!loss) return -1;
   if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
-  const filter_call call = {batch_size, in, in_stride, out, 1};
+  const filter_call call = {.batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = 1};
   log_call_if_verbose(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
   return catch_exceptions([&] {
@@ -47,8 +47,11 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
   const loss_filter* const loss = check_loss_filter(filter, "VELT Loss Backward");
   if (!loss) return -1;
   if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
-  const filter_call call = {batch_size, in, in_stride};
-  const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
+  const filter_call call = {.batch_size = batch_size, .in = in, .in_stride = in_stride};
+  const filter_gradients gradients = {.in_delta = in_delta,
+                                      .in_delta_stride = in_delta_stride,
+                                      .out_delta = out_delta,
+                                      .out_delta_stride = out_delta_stride};
   log_call_if_verbose(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
   return catch_exceptions([&] {

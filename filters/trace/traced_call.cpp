@@ -49,12 +49,16 @@ traced_call::traced_call(const direct_call_info& call_info, const void* argument
   if (!platform::is_tracing_enabled()) return;
   interval_name_ = "VELTDirectApply";
   id_ = platform::trace_id(argument);
-  const bool has_summary = are_summaries_enabled();
-  const text<400> description =
-      has_summary ? summarize_call(call_info.layer, call_info.direction, 1, call_info.summarize(argument))
-                  : text<400>("%s %s", call_info.layer, call_info.direction);
-  platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, has_summary ? call_info.name : interval_name_,
-                            description.c_str());
+  const char* mark_name = interval_name_;
+  text<400> description;
+  if (are_summaries_enabled()) {
+    constexpr size_t batch_size = 1;
+    mark_name = call_info.name;
+    description = summarize_call(call_info.layer, call_info.direction, batch_size, call_info.summarize(argument));
+  } else {
+    description.append("%s %s", call_info.layer, call_info.direction);
+  }
+  platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, mark_name, description.c_str());
 }
 
 traced_call::traced_call(const char* layer, const char* direction, const void* id) {
