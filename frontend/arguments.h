@@ -10,9 +10,14 @@ namespace velt::graph_compiler {
 // Exception for a part of the model that can't be read. The function that catches the exception reports `text` with the
 // location in the model. Level 0 means that the error has already been reported.
 struct ReadFailure { uint32_t level; std::string text; };
-[[noreturn]] inline void fail_reading(const std::string& text) { throw ReadFailure{MessageLevel::error, text}; }
+[[noreturn]] inline void fail_reading(const std::string& text, uint32_t level = MessageLevel::error) {
+  throw ReadFailure{level, text};
+}
+[[noreturn]] inline void fail_after_report() { throw ReadFailure{.level = 0, .text = {}}; }
 
-// Returns the operation's id from the attribute "qefId", or ~0 if the attribute is missing or invalid.
+// The id in messages that don't belong to a single operation, or whose operation has no id.
+inline constexpr uint64_t no_qef_op_id = ~uint64_t{0};
+// Returns the operation's id from the attribute "qefId", or `no_qef_op_id` if the attribute is missing or invalid.
 uint64_t qef_op_id(const QEF::IROperation& qef_op);
 void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const ParseContext& opsets);
 // Returns the strings in the attribute "m2a_attr", or an empty set if the attribute is missing.

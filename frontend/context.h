@@ -86,15 +86,15 @@ class ParseContext {
   const QEF::IROpset* default_opset_;
 };
 
-// Converts a model operation to `Operation` objects and adds them to the block. Returns 0, or a nonzero value after
-// reporting an error.
-using OpReader = std::function<int(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
+// Converts a model operation to `Operation` objects and adds them to the block. Throws a ReadFailure (see arguments.h)
+// if the operation can't be read.
+using OpReader = std::function<void(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
 
 // Returns the function that converts uses of an operator to `Operation` objects. Returns null if there is none.
 const OpReader* find_op_reader(const std::string& canonical_name);
 
 // Reads the operations of a model block into the context's subgraph, and marks the results of the block as outputs of
-// the subgraph.
-int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets);
+// the subgraph. Throws a ReadFailure if an operation can't be read, or if a result doesn't exist.
+void parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets);
 
 }  // namespace velt::graph_compiler

@@ -12,37 +12,59 @@
 namespace velt::graph_compiler {
 namespace {
 
-bool has_valid_id(const QEF::IROperation& qef_op) { return qef_op_id(qef_op) != ~uint64_t{0}; }
+bool has_valid_id(const QEF::IROperation& qef_op) { return qef_op_id(qef_op) != no_qef_op_id; }
 
 void log_missing_id(const QEF::IROperation& qef_op) {
   const std::string name(qef_op.GetOperatorName());
   log_with_errno(("VELTGraphY3Validate: Validate mode encountered no/invalid id for op " + name + ".").c_str());
 }
 
-int read_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  const std::string& canonical_name = opsets.canonical_operator_name(qef_op);
-  if (const OpReader* reader = find_op_reader(canonical_name)) return (*reader)(context, qef_op, opsets);
+// Calls the reader of an operator. If the operation can't be read, reports an error and returns -1.
+int call_reader(const OpReader& reader, ParserSubgraphContext& context, const QEF::IROperation& qef_op,
+                const ParseContext& opsets) {
+  try {
+    reader(context, qef_op, opsets);
+    return 0;
+  } catch (const ReadFailure& failure) {
+    const bool is_already_reported = failure.level == 0;
+    if (!is_already_reported)
+      context.report_message(failure.level, qef_op.GetLocation().ToString(), failure.text, qef_op_id(qef_op));
+    return -1;
+  }
+}
+
+void report_unsupported_operator(const ParserSubgraphContext& context, const QEF::IROperation& qef_op,
+                                 const ParseContext& opsets) {
   const std::string operator_name(qef_op.GetOperatorName());
-  const bool is_known_operator = qef_op.GetOperator();
-  context.report_message(MessageLevel::unsupported, qef_op.GetLocation().ToString(),
-                         "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
-                             "' (reversed name '" + canonical_name + "')\n" +
-                             (is_known_operator ? "" : opsets.opset_of(qef_op).DescribeUnknownOperator(operator_name)),
-                         ~0ull);
+  std::string message = "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
+                        "' (reversed name '" + opsets.canonical_operator_name(qef_op) + "')\n";
+  const bool is_in_opset = qef_op.GetOperator() != nullptr;
+  if (!is_in_opset) message += opsets.opset_of(qef_op).DescribeUnknownOperator(operator_name);
+  context.report_message(MessageLevel::unsupported, qef_op.GetLocation().ToString(), message, no_qef_op_id);
+}
+
+int read_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op));
+  if (reader) return call_reader(*reader, context, qef_op, opsets);
+  report_unsupported_operator(context, qef_op, opsets);
   return -1;
 }
 
 // --- Validation mode: all operations are checked; placeholders replace those that can't be read ---
 
 // Adds an operation that does nothing, but has the inputs and outputs of the model operation, so that later operations
-// can still be read.
+// can still be read. Returns -1 after reporting an error if an output has an unsupported type.
 int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
   auto placeholder = std::make_unique<op::nop>();
   size_t input_count = 0;
-  for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters())
-    for (size_t i = 0; i < parameter.arguments.size(); ++i)
-      if (Tensor* tensor = context.find_tensor(qef_op.GetArgumentName(parameter.name, i)))
-        placeholder->set_input("input_" + std::to_string(input_count++), tensor);
+  for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters()) {
+    for (size_t i = 0; i < parameter.arguments.size(); ++i) {
+      Tensor* tensor = context.find_tensor(qef_op.GetArgumentName(parameter.name, i));
+      if (!tensor) continue;
+      placeholder->set_input("input_" + std::to_string(input_count), tensor);
+      ++input_count;
+    }
+  }
   for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
     const QEF::IRNamedValueType& output = qef_op.GetOutputs()[i];
     auto tensor = read_value_type(output.GetName(), output.GetType(), qef_op.GetLocation(), context.get_options());
@@ -54,75 +76,98 @@ int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROper
   return 0;
 }
 
+// Reads an operation that has an id, and appends errors to `error_messages`. Returns 0, or -1 after an error.
+int read_validated_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
+                             const ParseContext& opsets, std::string& error_messages) {
+  const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op));
+  if (!reader) {
+    error_messages +=
+        "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(qef_op.GetOperatorName());
+    return -1;
+  }
+  try {
+    return call_reader(*reader, context, qef_op, opsets);
+  } catch (const std::exception& exception) {
+    error_messages += exception.what();
+    return -1;
+  }
+}
+
 int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   if (!has_valid_id(qef_op)) {
     if (qef_op.GetOperatorName() == "const") return read_operation(context, qef_op, opsets);
     log_missing_id(qef_op);
     return -1;
   }
-  std::string& error_messages = context.subgraph().function()->op_messages[qef_op_id(qef_op)];
+  const uint64_t id = qef_op_id(qef_op);
+  // Operations that the reader adds without an id of their own get the id of the validated operation. The operation may
+  // be nested in another one, whose id must be restored.
   uint64_t& validated_id = context.subgraph().program()->validated_op_id;
-  const uint64_t previous_validated_id = std::exchange(validated_id, qef_op_id(qef_op));
-  int status = -1;
-  try {
-    if (const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op)))
-      status = (*reader)(context, qef_op, opsets);
-    else
-      error_messages +=
-          "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(qef_op.GetOperatorName());
-  } catch (const std::exception& exception) {
-    error_messages += exception.what();
-  }
-  validated_id = previous_validated_id;
+  const uint64_t enclosing_id = validated_id;
+  validated_id = id;
+  std::string& error_messages = context.subgraph().function()->op_messages[id];
+  const int status = read_validated_operation(context, qef_op, opsets, error_messages);
+  validated_id = enclosing_id;
   return status == 0 ? 0 : add_validation_placeholder(context, qef_op);
 }
 
+// Returns 0, or a nonzero value after an error. Validation continues after an error, so it returns the status of the
+// last operation.
 int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
   const bool is_validating = context.subgraph().program()->validation_mode;
   int status = 0;
   for (const QEF::IROperation* qef_op : block.GetOperations()) {
-    status = (is_validating ? validate_operation : read_operation)(context, *qef_op, opsets);
-    // Errors are stored by the id of the operation. So validation continues after a failed operation only if the
-    // operation has an id.
-    if (status != 0 && (!is_validating || !has_valid_id(*qef_op))) return status;
+    status = is_validating ? validate_operation(context, *qef_op, opsets) : read_operation(context, *qef_op, opsets);
+    // Errors are stored by the id of the operation, so validation can't continue after an operation without an id.
+    const bool can_continue = status == 0 || (is_validating && has_valid_id(*qef_op));
+    if (!can_continue) return status;
   }
   return status;
 }
 
 // --- Functions ---
 
-Tensor* read_function_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& qef_function,
-                            const QEF::IRNamedValueType& input) {
+// Adds an input to the function. Returns false after reporting an error.
+bool read_function_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& qef_function,
+                         const QEF::IRNamedValueType& input) {
   auto tensor = read_value_type(input.GetName(), input.GetType(), qef_function.GetLocation(), *function.options());
-  if (!tensor) return nullptr;
+  if (!tensor) return false;
   function.add_input(tensor.get());
   context.add_function_input(tensor.get());
   tensor->owner = &function;
   function.program()->output_tensors.push_back(std::move(tensor));
-  return function.inputs.back();
+  return true;
+}
+
+int report_function_error(const Function& function, const QEF::IRFunction& qef_function, const std::string& reason) {
+  function.report_message(MessageLevel::error, qef_function.GetLocation().ToString(),
+                          "Function " + function.name + reason, no_qef_op_id);
+  return -1;
 }
 
 int read_function_outputs(const ParserSubgraphContext& context, Function& function,
                           const QEF::IRFunction& qef_function) {
-  const std::string location = qef_function.GetLocation().ToString();
   for (const QEF::IRNamedValueType& output : qef_function.GetBlock().GetOutputs()) {
     const std::string name(output.GetName());
     Tensor* tensor = context.find_tensor(name);
-    if (!tensor) {
-      function.report_message(MessageLevel::error, location, "Function " + function.name + " has no tensor " + name,
-                              ~0ull);
-      return -1;
-    }
-    if (tensor->is_function_input) {
-      function.report_message(MessageLevel::error, location,
-                              "Function " + function.name + " has tensor " + name +
-                                  " as both an input and output. Inputs and outputs must be distict,"
-                                  " please an explicit identity op.", ~0ull);
-      return -1;
-    }
+    if (!tensor) return report_function_error(function, qef_function, " has no tensor " + name);
+    if (tensor->is_function_input)
+      return report_function_error(function, qef_function,
+                                   " has tensor " + name +
+                                       " as both an input and output. Inputs and outputs must be distict,"
+                                       " please an explicit identity op.");
     if (const int result = function.add_output(tensor)) return result;
   }
   return 0;
+}
+
+// Reads the body of a function. The pose network becomes a single operation if the options ask for it.
+int read_function_body(ParserSubgraphContext& context, const Function& function, const QEF::IRFunction& qef_function,
+                       const QEF::IROpset& opset) {
+  const bool may_be_pose_network =
+      function.options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose;
+  if (may_be_pose_network && read_vio_pose_function(context, qef_function)) return 0;
+  return parse_operations(context, qef_function.GetBlock(), ParseContext(opset));
 }
 
 // --- Programs ---
@@ -160,9 +205,10 @@ class ProgramReader {
         return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
       if (read_function(name) != 0) return -1;
       const QEF::IRFunction& qef_function = *qef_program_.FindFunction(name);
+      const ParseContext opsets(*qef_program_.GetContext()->GetOpset(qef_function.GetOpsetName()));
       std::vector<std::string> callees;
-      collect_callees(qef_function.GetBlock(),
-                      ParseContext(*qef_program_.GetContext()->GetOpset(qef_function.GetOpsetName())), callees);
+      collect_callees(qef_function.GetBlock(), opsets, callees);
+      // The last pending function is read next, so the first callee is added last.
       pending.insert(pending.end(), callees.rbegin(), callees.rend());
     }
     return 0;
@@ -181,14 +227,13 @@ class ProgramReader {
 
 }  // namespace
 
-int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
-  if (const int result = parse_operations(context, block, opsets)) return result;
+void parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
+  if (parse_operations(context, block, opsets) != 0) fail_after_report();
   for (const QEF::IRNamedValueType& output : block.GetOutputs()) {
     Tensor* tensor = context.find_tensor(output.GetName());
-    if (!tensor) throw ReadFailure{MessageLevel::error, "the block has no tensor " + std::string(output.GetName())};
+    if (!tensor) fail_reading("the block has no tensor " + std::string(output.GetName()));
     context.subgraph().outputs.insert(tensor);
   }
-  return 0;
 }
 
 int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& qef_function) {
@@ -199,19 +244,10 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
     if (!read_function_input(function_context, *function, qef_function, input)) return -1;
   if (read_flexible_shape_information(*function, qef_function) != 0) return -1;
 
-  const QEF::IROpset* opset = context.GetOpset(qef_function.GetOpsetName());
-  if (!opset) {
-    function->report_message(
-        MessageLevel::error, qef_function.GetLocation().ToString(),
-        "Function " + function->name + " uses the unknown opset " + std::string(qef_function.GetOpsetName()), ~0ull);
-    return -1;
-  }
-  const bool is_pose_function_read =
-      function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
-      read_vio_pose_function(function_context, qef_function);
-  if (!is_pose_function_read)
-    if (const int result = parse_operations(function_context, qef_function.GetBlock(), ParseContext(*opset)))
-      return result;
+  const std::string opset_name(qef_function.GetOpsetName());
+  const QEF::IROpset* opset = context.GetOpset(opset_name);
+  if (!opset) return report_function_error(*function, qef_function, " uses the unknown opset " + opset_name);
+  if (const int result = read_function_body(function_context, *function, qef_function, *opset)) return result;
   if (const int result = read_function_outputs(function_context, *function, qef_function)) return result;
   program.functions.push_back(std::move(function));
   return 0;

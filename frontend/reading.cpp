@@ -8,20 +8,21 @@ OperationParserBase::OperationParserBase(ParserSubgraphContext& context, const Q
   read_operation_common(*operation_, qef_op, opsets);
 }
 
-Tensor& OperationParserBase::read_input(std::string_view name, std::string_view parameter, size_t index,
-                                        const std::string& message) {
-  Tensor* tensor = read_tensor_argument(context, qef_op, parameter, index);
-  if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
+Tensor& OperationParserBase::read_input(std::string_view name, std::string_view parameter,
+                                        const ArgumentOptions& options) {
+  Tensor* tensor = read_tensor_argument(context, qef_op, parameter, options.index);
+  if (!tensor && !options.message.empty()) fail_reading(options.message);
+  if (!tensor) fail_reading("Failed to parse " + std::string(parameter) + " argument");
   operation_->set_input(name, tensor);
   return *tensor;
 }
 
 Tensor& OperationParserBase::create_output(std::string_view name, size_t index) {
-  if (index >= qef_op.GetOutputs().size()) fail("the operation has too few results");
+  if (index >= qef_op.GetOutputs().size()) fail_reading("the operation has too few results");
   const QEF::IRNamedValueType& qef_result = qef_op.GetOutputs()[index];
   auto tensor =
       read_value_type(qef_result.GetName(), qef_result.GetType(), qef_op.GetLocation(), context.get_options());
-  if (!tensor) throw ReadFailure{0, {}};
+  if (!tensor) fail_after_report();
   operation_->set_output(name, tensor.get());
   outputs_.push_back(std::move(tensor));
   return *outputs_.back();
@@ -34,24 +35,40 @@ Tensor* OperationParserBase::add_output(std::string_view name, size_t index) {
   return tensor;
 }
 
-template <class T> static bool append_if_type_is(const QEF::IRValue& value, std::vector<int64_t>& numbers) {
-  const auto typed_values = value.AsTensor().template TryGetDataView<T>();
+// Appends the elements of the tensor if they have the type T. Otherwise appends nothing.
+template <class T> static void append_if_type_is(const QEF::IRTensorValue& tensor, std::vector<int64_t>& numbers) {
+  const auto typed_values = tensor.template TryGetDataView<T>();
   if (typed_values) numbers.insert(numbers.end(), typed_values->begin(), typed_values->end());
-  return typed_values.has_value();
 }
 
 std::vector<int64_t> OperationParserBase::read_ints(std::string_view parameter) const {
+  const QEF::IRValue* argument = find_constant_value(parameter);
+  if (!argument) return {};
+  const QEF::IRTensorValue& tensor = argument->AsTensor();
   std::vector<int64_t> numbers;
-  if (const QEF::IRValue* argument = find_constant_value(parameter))
-    (void)(append_if_type_is<int32_t>(*argument, numbers) || append_if_type_is<int8_t>(*argument, numbers) ||
-           append_if_type_is<int16_t>(*argument, numbers) || append_if_type_is<uint32_t>(*argument, numbers) ||
-           append_if_type_is<int64_t>(*argument, numbers) || append_if_type_is<bool>(*argument, numbers));
+  append_if_type_is<int32_t>(tensor, numbers);
+  append_if_type_is<int8_t>(tensor, numbers);
+  append_if_type_is<int16_t>(tensor, numbers);
+  append_if_type_is<uint32_t>(tensor, numbers);
+  append_if_type_is<int64_t>(tensor, numbers);
+  append_if_type_is<bool>(tensor, numbers);
   return numbers;
+}
+
+// Negative axes are counted from the end: -1 is the last one.
+static int64_t count_axis_from_start(int64_t axis, size_t rank) {
+  return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
 int64_t OperationParserBase::read_axis(std::string_view parameter, size_t rank, int64_t default_value) const {
   const int64_t axis = read_constant<int32_t>(parameter, static_cast<int32_t>(default_value));
-  return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
+  return count_axis_from_start(axis, rank);
+}
+
+std::vector<int64_t> OperationParserBase::read_axes(std::string_view parameter, size_t rank) const {
+  std::vector<int64_t> axes = read_ints(parameter);
+  for (int64_t& axis : axes) axis = count_axis_from_start(axis, rank);
+  return axes;
 }
 
 float OperationParserBase::read_and_add_weight_scalar(std::string_view parameter, float default_value) {
@@ -66,21 +83,9 @@ void OperationParserBase::add_scalar_weight_input(std::string_view parameter, fl
   operation_->set_input(parameter, context.add_tensor(std::move(tensor)));
 }
 
-int OperationParserBase::add_operation_to_block() {
+void OperationParserBase::add_operation_to_block() {
   for (std::unique_ptr<Tensor>& tensor : outputs_) context.add_tensor(std::move(tensor));
   context.subgraph().add_operation(std::move(operation_));
-  return 0;
-}
-
-int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
-                       const std::function<int()>& read) {
-  try {
-    return read();
-  } catch (const ReadFailure& failure) {
-    if (failure.level)
-      context.report_message(failure.level, qef_op.GetLocation().ToString(), failure.text, qef_op_id(qef_op));
-    return -1;
-  }
 }
 
 }  // namespace velt::graph_compiler

@@ -4,8 +4,8 @@
 //   {"softmax", make_reader<op::softmax>(store_input("input", "x"), store_axis(&op::softmax::axis, "axis", 0),
 //                                        store_output())},
 //
-// If a step fails, the error is reported, and neither the operation nor its outputs are added to the block. Readers
-// with special rules are functions that use `OperationParser` directly, inside `catch_read_failure`.
+// If a step fails, it throws a ReadFailure, and neither the operation nor its outputs are added to the block. Readers
+// with special rules are functions that use `OperationParser` directly.
 #pragma once
 
 #include "frontend/arguments.h"
@@ -14,10 +14,15 @@
 #include <concepts>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
 namespace velt::graph_compiler {
+
+// Which argument of a parameter to read, and the error message if it is missing. The default message names the
+// parameter.
+struct ArgumentOptions { size_t index = 0; std::string message = {}; };
 
 // Creates an `Operation` for a model operation. Owns the new operation and its output tensors until they are added to
 // the block.
@@ -27,18 +32,13 @@ class OperationParserBase {
   const QEF::IROperation& qef_op;
   const ParseContext& opsets;
 
-  [[noreturn]] void fail(const std::string& text, uint32_t level = MessageLevel::error) const {
-    throw ReadFailure{level, text};
-  }
-
   // --- Tensors ---
-  // Binds the tensor of an argument to the operation's input `name`. Fails with `message` if the argument is missing.
-  Tensor& read_input(std::string_view name, std::string_view parameter, size_t index = 0,
-                     const std::string& message = {});
+  // Binds the tensor of an argument to the operation's input `name`. Fails if the argument is missing.
+  Tensor& read_input(std::string_view name, std::string_view parameter, const ArgumentOptions& options = {});
   // Creates the tensor for a result of the model operation, and binds it to the output `name` of the new `Operation`.
   Tensor& create_output(std::string_view name, size_t index = 0);
   // Like `create_output`, but adds the tensor to the block immediately, so that nested blocks can write to the tensor.
-  Tensor* add_output(std::string_view name, size_t index);
+  Tensor* add_output(std::string_view name, size_t index = 0);
 
   // --- Constants ---
   const QEF::IRValue* find_constant_value(std::string_view parameter, size_t index = 0) const {
@@ -46,7 +46,7 @@ class OperationParserBase {
   }
   // Returns a constant argument, converted to T: float, half, int32_t, bool or std::string. Returns `default_value` if
   // the argument is missing, or only known at run time.
-  template <class T> T read_constant(std::string_view parameter, T default_value) const {
+  template <class T> T read_constant(std::string_view parameter, T default_value = {}) const {
     const QEF::IRValue* argument = find_constant_value(parameter);
     if (!argument) return default_value;
     if constexpr (std::is_same_v<T, float>) return scalar_to_float(*argument);
@@ -59,14 +59,16 @@ class OperationParserBase {
   // known at run time.
   std::vector<int64_t> read_ints(std::string_view parameter) const;
   // Returns a constant argument that is an axis of a tensor with `rank` dimensions. Adds the rank to negative values.
-  int64_t read_axis(std::string_view parameter, size_t rank, int64_t default_value) const;
+  int64_t read_axis(std::string_view parameter, size_t rank, int64_t default_value = 0) const;
+  // Does the same for a constant argument with several axes.
+  std::vector<int64_t> read_axes(std::string_view parameter, size_t rank) const;
   // Returns a constant scalar, which the caller stores in a field of the operation. If weights are stored in a separate
   // file, the scalar is also bound as an input.
-  float read_and_add_weight_scalar(std::string_view parameter, float default_value);
+  float read_and_add_weight_scalar(std::string_view parameter, float default_value = 0);
   void add_scalar_weight_input(std::string_view parameter, float value);
 
   // Adds the operation and its outputs to the block.
-  int add_operation_to_block();
+  void add_operation_to_block();
 
  protected:
   OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
@@ -97,18 +99,12 @@ template <std::derived_from<Operation> Op> class OperationParser : public Operat
   }
 };
 
-// Calls `read` and returns its result. If `read` throws a ReadFailure, reports the error with the location of the
-// operation and returns -1.
-int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
-                       const std::function<int()>& read);
-
+// Returns a reader that creates an `Op`, and calls step(parser) for each step.
 template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
   return [=](ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-    return catch_read_failure(context, qef_op, [&] {
-      OperationParser<Op> parser(context, qef_op, opsets);
-      (steps(parser), ...);
-      return parser.add_operation_to_block();
-    });
+    OperationParser<Op> parser(context, qef_op, opsets);
+    (steps(parser), ...);
+    parser.add_operation_to_block();
   };
 }
 
@@ -125,13 +121,27 @@ inline auto store_output(const char* name = "output", size_t index = 0) {
 template <class Class, class T> auto store_constant(T Class::*field, const char* parameter, T default_value = {}) {
   return [=](auto& parser) { (*parser.op).*field = parser.template read_constant<T>(parameter, default_value); };
 }
-// Returns a step that stores an axis of the input `input_name` in a field of the operation.
+// Returns a step that stores an axis of the input "input" in a field of the operation.
 template <class Class, class T>
-auto store_axis(T Class::*field, const char* parameter, int64_t default_value, const char* input_name = "input") {
+auto store_axis(T Class::*field, const char* parameter, int64_t default_value = 0) {
   return [=](auto& parser) {
-    (*parser.op).*field =
-        static_cast<T>(parser.read_axis(parameter, parser.op->input(input_name)->rank(), default_value));
+    const size_t rank = parser.op->input("input")->rank();
+    (*parser.op).*field = static_cast<T>(parser.read_axis(parameter, rank, default_value));
   };
+}
+
+// --- Sizes ----------------------------------------------------------------------------------------------
+
+inline constexpr int64_t unknown_size = -1;
+
+// Returns the product of the sizes, or `unknown_size` if a size is dynamic or the product overflows.
+inline int64_t multiply_sizes(std::span<const int64_t> sizes) {
+  int64_t product = 1;
+  for (const int64_t size : sizes) {
+    const bool is_dynamic = size < 0;
+    if (is_dynamic || __builtin_mul_overflow(product, size, &product)) return unknown_size;
+  }
+  return product;
 }
 
 // --- Additional operations ------------------------------------------------------------------------------

@@ -5,6 +5,8 @@
 #include <velt/functions.h>
 
 #include <algorithm>
+#include <optional>
+#include <span>
 
 namespace velt::graph_compiler {
 namespace {
@@ -12,40 +14,53 @@ namespace {
 // Reads the scalar parameters of a unary function. The order of the reads determines the order of the inputs.
 void read_scalar_parameters(OperationParser<op::unary_arithmetic>& parser) {
   op::unary_arithmetic& op = *parser.op;
-  if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
-    op.epsilon = parser.read_and_add_weight_scalar("epsilon", 0);
-  if (op.function == VELTArithmeticClip) op.beta = parser.read_and_add_weight_scalar("beta", 0);
-  if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold)
-    op.alpha = parser.read_and_add_weight_scalar("alpha", 0);
+  const bool has_epsilon = op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps;
+  const bool has_upper_bound = op.function == VELTArithmeticClip;
+  const bool has_lower_bound = has_upper_bound || op.function == VELTArithmeticThreshold;
+  if (has_epsilon) op.epsilon = parser.read_and_add_weight_scalar("epsilon");
+  if (has_upper_bound) op.beta = parser.read_and_add_weight_scalar("beta");
+  if (has_lower_bound) op.alpha = parser.read_and_add_weight_scalar("alpha");
 }
 
 auto store_required_input(const char* name, const char* parameter) {
   return [=](auto& parser) {
-    parser.read_input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
+    parser.read_input(name, parameter, {.message = "Failed to parse `" + std::string(parameter) + "` argument"});
   };
 }
 
-// Reads `threshold`, max(x, alpha). The operation stores alpha in fp32, which can't represent most integers beyond
-// 2^24. An int32 alpha that would be rounded becomes a constant operand of `maximum`.
-int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+// Returns the values of an int32 argument `alpha` if fp32 can't represent all of them, and if the result is int32, too.
+std::optional<std::span<const int32_t>> find_alpha_that_fp32_would_round(const QEF::IROperation& qef_op) {
   const auto is_int32 = [](const QEF::IRNamedValueType& result) {
     return result.GetType().AsTensorType().GetDataType() == QEF::IRDataType::Int32;
   };
   const auto is_rounded_in_fp32 = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
   const QEF::IRValue* alpha = qef_op.TryGetParameterValue("alpha");
-  const auto int32_alpha = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
-  if (!int32_alpha || std::ranges::none_of(*int32_alpha, is_rounded_in_fp32) ||
-      std::ranges::none_of(qef_op.GetOutputs(), is_int32))
-    return make_reader<op::unary_arithmetic>(store_input("input", "x"), read_scalar_parameters, store_output())(
-        context, qef_op, opsets);
-  const auto bind_alpha_operand = [&](OperationParser<op::binary_arithmetic>& parser) {
-    auto alpha_constant = TensorConstant::make_int32(anonymous_argument_name(qef_op, "alpha"), *int32_alpha);
-    alpha_constant->set_shape({});                     // a scalar, so that broadcasting keeps the shape of x
-    parser->set_input("input1", context.add_tensor(std::move(alpha_constant)));
-    parser->function = VELTArithmeticMax;
-  };
-  return make_reader<op::binary_arithmetic>(store_input("input0", "x"), bind_alpha_operand, store_output())(
-      context, qef_op, opsets);
+  if (!alpha) return std::nullopt;
+  const auto values = alpha->AsTensor().TryGetDataView<int32_t>();
+  if (!values || std::ranges::none_of(*values, is_rounded_in_fp32)) return std::nullopt;
+  if (std::ranges::none_of(qef_op.GetOutputs(), is_int32)) return std::nullopt;
+  return values;
+}
+
+// Reads `threshold`, max(x, alpha). The operation stores alpha in fp32, which can't represent most integers beyond
+// 2^24. An int32 alpha that would be rounded becomes a constant operand of `maximum`.
+void parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  const auto int32_alpha = find_alpha_that_fp32_would_round(qef_op);
+  if (!int32_alpha) {
+    OperationParser<op::unary_arithmetic> parser(context, qef_op, opsets);
+    parser.read_input("input", "x");
+    read_scalar_parameters(parser);
+    parser.create_output("output");
+    return parser.add_operation_to_block();
+  }
+  OperationParser<op::binary_arithmetic> parser(context, qef_op, opsets);
+  parser->function = VELTArithmeticMax;
+  parser.read_input("input0", "x");
+  auto alpha_constant = TensorConstant::make_int32(anonymous_argument_name(qef_op, "alpha"), *int32_alpha);
+  alpha_constant->set_shape({});                       // a scalar, so that broadcasting keeps the shape of x
+  parser->set_input("input1", context.add_tensor(std::move(alpha_constant)));
+  parser.create_output("output");
+  parser.add_operation_to_block();
 }
 
 }  // namespace

@@ -11,13 +11,15 @@ void read_attention_mask(OperationParser<op::sdpa>& parser) {
 
 // Adds a scratch tensor for the attention scores, the product of queries and transposed keys.
 void add_scores_tensor(OperationParser<op::sdpa>& parser) {
-  const Tensor &query = *parser->input("query"), &key = *parser->input("key");
-  if (query.rank() < 2 || key.rank() < 2) parser.fail("query and key must have 2 dimensions at least");
+  const Tensor& query = *parser->input("query");
+  const Tensor& key = *parser->input("key");
+  if (query.rank() < 2 || key.rank() < 2) fail_reading("query and key must have 2 dimensions at least");
   auto scores = std::make_unique<Tensor>("for(op = " + parser->output("output")->name() + " gemm_intermediate");
   scores->data_type = query.data_type;
-  auto shape = query.shape;
-  shape.back() = key.shape[key.rank() - 2];
-  scores->set_shape(shape);
+  const int64_t key_count = key.shape[key.rank() - 2];
+  size_list shape = query.shape;
+  shape.back() = key_count;
+  scores->set_shape(std::move(shape));
   parser->set_output("gemm_intermediate", parser.context.add_tensor(std::move(scores)));
 }
 

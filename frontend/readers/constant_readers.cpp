@@ -18,19 +18,16 @@ std::unique_ptr<Tensor> make_constant_tensor(const Tensor& declared_tensor, cons
 }
 
 // Adds the value of a `const` operation as a constant tensor. No operation is created.
-int parse_const(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext&) {
-  return catch_read_failure(context, qef_op, [&] {
-    const QEF::IRNamedValueType& qef_output = qef_op.GetOutputs()[0];
-    const auto declared_tensor =
-        read_value_type(qef_output.GetName(), qef_output.GetType(), qef_op.GetLocation(), context.get_options());
-    if (!declared_tensor) return -1;
-    const QEF::IRTensorValue* const qef_value = qef_op.GetAttribute("val").TryAsTensor();
-    if (!qef_value) fail_reading("a constant can't be a list: make_list makes those that operations take");
-    std::unique_ptr<Tensor> constant = make_constant_tensor(*declared_tensor, *qef_value);
-    constant->attribute_strings = read_string_set_attribute(qef_op);
-    context.add_tensor(std::move(constant));
-    return 0;
-  });
+void parse_const(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext&) {
+  const QEF::IRNamedValueType& qef_output = qef_op.GetOutputs()[0];
+  const auto declared_tensor =
+      read_value_type(qef_output.GetName(), qef_output.GetType(), qef_op.GetLocation(), context.get_options());
+  if (!declared_tensor) fail_after_report();
+  const QEF::IRTensorValue* const qef_value = qef_op.GetAttribute("val").TryAsTensor();
+  if (!qef_value) fail_reading("a constant can't be a list: make_list makes those that operations take");
+  std::unique_ptr<Tensor> constant = make_constant_tensor(*declared_tensor, *qef_value);
+  constant->attribute_strings = read_string_set_attribute(qef_op);
+  context.add_tensor(std::move(constant));
 }
 
 }  // namespace

@@ -11,40 +11,42 @@ namespace {
 
 // --- cond ---
 
+// Reads a block of `cond` into a new subgraph, and returns the context of the subgraph.
+ParserSubgraphContext& parse_branch(ParserSubgraphContext& context, const QEF::IRBlock& block,
+                                    const ParseContext& opsets) {
+  ParserSubgraphContext& branch = context.make_child_context();
+  branch.subgraph().is_control_flow_body = true;
+  parse_block(branch, block, opsets);
+  return branch;
+}
+
 // Adds a copy at the end of a branch, from the branch's result `result_index` to the output tensor of the `cond`
 // operation.
 void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t result_index,
                            Tensor* output, const std::string& location) {
-  if (result_index >= block.GetOutputs().size())
-    throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
+  if (result_index >= block.GetOutputs().size()) fail_reading("a branch returns too few values");
   Tensor* result = branch.find_tensor(block.GetOutputs()[result_index].GetName());
-  insert_copy(branch.subgraph(), {"copy", "internal::copy", location}, result, output);
+  insert_copy(branch.subgraph(), {.kind = "copy", .type = "internal::copy", .location = location}, result, output);
   branch.subgraph().outputs.erase(result);
   branch.subgraph().outputs.insert(output);
 }
 
-int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    OperationParser<op::cond> parser(context, qef_op, opsets);
-    parser.read_input("pred", "pred");
-    const auto blocks = qef_op.GetBlocks();
-    if (blocks.size() != 2) parser.fail("Expected exactly two attached blocks");
-    ParserSubgraphContext* branches[2];
-    for (size_t i = 0; i < 2; ++i) {
-      branches[i] = &context.make_child_context();
-      branches[i]->subgraph().is_control_flow_body = true;
-      if (const int result = parse_block(*branches[i], *blocks[i], opsets)) return result;
-    }
-    parser->then_branch = &branches[0]->subgraph();
-    parser->else_branch = &branches[1]->subgraph();
-    op::bind_captured_tensors(*parser.op, {parser->then_branch, parser->else_branch});
-    for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
-      Tensor* output = parser.add_output(op::numbered_name("output", i), i);
-      for (size_t branch = 0; branch < 2; ++branch)
-        copy_result_to_output(*branches[branch], *blocks[branch], i, output, parser->location);
-    }
-    return parser.add_operation_to_block();
-  });
+void parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  OperationParser<op::cond> parser(context, qef_op, opsets);
+  parser.read_input("pred", "pred");
+  const auto blocks = qef_op.GetBlocks();
+  if (blocks.size() != 2) fail_reading("Expected exactly two attached blocks");
+  ParserSubgraphContext& then_branch = parse_branch(context, *blocks[0], opsets);
+  ParserSubgraphContext& else_branch = parse_branch(context, *blocks[1], opsets);
+  parser->then_branch = &then_branch.subgraph();
+  parser->else_branch = &else_branch.subgraph();
+  op::bind_captured_tensors(*parser.op, {parser->then_branch, parser->else_branch});
+  for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
+    Tensor* output = parser.add_output(op::numbered_name("output", i), i);
+    copy_result_to_output(then_branch, *blocks[0], i, output, parser->location);
+    copy_result_to_output(else_branch, *blocks[1], i, output, parser->location);
+  }
+  parser.add_operation_to_block();
 }
 
 // --- while_loop ---
@@ -53,21 +55,30 @@ int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, c
 struct LoopBlock {
   ParserSubgraphContext& context;
   const QEF::IRBlock& qef_block;
-  std::vector<Tensor*> inputs, results;
+  std::vector<Tensor*> inputs = {};      // the loop variables, as parameters of the block
+  std::vector<Tensor*> results = {};
 
   Subgraph& subgraph() const { return context.subgraph(); }
 
-  void add_inputs(const OperationParser<op::while_loop>& parser, const char* block_name, size_t count) {
+  void add_inputs(const QEF::IRLocation& location, const std::string& block_name, size_t count) {
     for (size_t i = 0; i < count; ++i) {
-      if (i >= qef_block.GetInputs().size()) parser.fail(std::string("too few inputs of the ") + block_name);
+      if (i >= qef_block.GetInputs().size()) fail_reading("too few inputs of the " + block_name);
       const QEF::IRNamedValueType& input = qef_block.GetInputs()[i];
-      auto tensor =
-          read_value_type(input.GetName(), input.GetType(), parser.qef_op.GetLocation(), context.get_options());
-      if (!tensor) parser.fail("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
+      auto tensor = read_value_type(input.GetName(), input.GetType(), location, context.get_options());
+      if (!tensor) fail_reading("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
       inputs.push_back(context.add_tensor(std::move(tensor)));
     }
   }
 
+  void parse_operations(const ParseContext& opsets) {
+    parse_block(context, qef_block, opsets);
+    for (const QEF::IRNamedValueType& output : qef_block.GetOutputs())
+      results.push_back(context.find_tensor(output.GetName()));
+    copy_external_results();
+    subgraph().is_control_flow_body = true;
+  }
+
+ private:
   // Copies results that the loop couldn't overwrite safely. After each iteration, the loop overwrites its variables
   // with the results of the body, and its flag with the result of the condition. So each result must be computed by the
   // block itself, into its own memory.
@@ -77,95 +88,112 @@ struct LoopBlock {
   // - a constant
   // - a result that is returned twice
   void copy_external_results() {
-    for (const QEF::IRNamedValueType& output : qef_block.GetOutputs())
-      results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
-      const bool is_repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
-      const Operation* producer = subgraph().find_sole_producer(results[i]);
-      const bool is_computed_in_block =
-          producer && !producer->must_constexpr_replace() && !dynamic_cast<const op::sparse_to_dense*>(producer);
-      if (is_repeated || !is_computed_in_block) results[i] = copy_result(results[i], !is_repeated);
+      Tensor* const result = results[i];
+      const auto previous_results = std::span(results).first(i);
+      const bool is_repeated = std::ranges::find(previous_results, result) != previous_results.end();
+      if (!is_repeated && is_computed_in_block(result)) continue;
+      results[i] = add_copy(result);
+      // The first use of a repeated result is still an output of the block.
+      if (!is_repeated) subgraph().outputs.erase(result);
+      subgraph().outputs.insert(results[i]);
     }
   }
 
- private:
-  Tensor* copy_result(Tensor* block_result, bool replaces_output) {
-    std::unique_ptr<Tensor> copy = block_result->copy_as_plain_tensor();
-    copy->is_function_input = copy->is_function_output = false;
-    const bool is_literal = block_result->is_constant() && block_result->owner == &subgraph();
-    if (is_literal) context.rename_tensor(block_result, "literal(" + block_result->name() + ")");
+  bool is_computed_in_block(const Tensor* result) const {
+    const Operation* producer = subgraph().find_sole_producer(result);
+    if (!producer) return false;
+    // The compiler replaces the results of these operations by constants.
+    const bool becomes_constant =
+        producer->must_constexpr_replace() || dynamic_cast<const op::sparse_to_dense*>(producer);
+    return !becomes_constant;
+  }
+
+  Tensor* add_copy(Tensor* result) {
+    std::unique_ptr<Tensor> copy = result->copy_as_plain_tensor();
+    copy->is_function_input = false;
+    copy->is_function_output = false;
+    // The copy takes over the name of a constant of this block.
+    const bool is_literal = result->is_constant() && result->owner == &subgraph();
+    if (is_literal) context.rename_tensor(result, "literal(" + result->name() + ")");
     Tensor* copy_output = subgraph().add_tensor(std::move(copy));
-    const std::string copy_kind = is_literal ? "manifest_literal" : "copy";
+    const std::string kind = is_literal ? "manifest_literal" : "copy";
     Operation* copy_operation =
-        insert_copy(subgraph(), {copy_kind, "internal." + copy_kind, ""}, block_result, copy_output);
+        insert_copy(subgraph(), {.kind = kind, .type = "internal." + kind, .location = ""}, result, copy_output);
     static_cast<op::copy*>(copy_operation)->no_alias = true;
-    if (replaces_output) subgraph().outputs.erase(block_result);
-    subgraph().outputs.insert(copy_output);
     return copy_output;
   }
 };
 
-int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    OperationParser<op::while_loop> parser(context, qef_op, opsets);
-    const size_t variable_count = qef_op.GetArgumentCount("loop_vars");
-    for (size_t i = 0; i < variable_count; ++i)
-      parser.read_input(op::numbered_name("loop_var", i), "loop_vars", i,
-                        "Failed to find loop_var '" + std::string(qef_op.GetArgumentName("loop_vars", i)) + "'");
-    if (qef_op.GetOutputs().size() != variable_count)
-      parser.fail("while_loop has " + std::to_string(qef_op.GetOutputs().size()) +
-                  " outputs, but loop_var only contains " + std::to_string(variable_count) + " tensors");
-    if (qef_op.GetBlocks().size() != 2) parser.fail("while_loop expected exactly two attached blocks");
+// Binds the initial values of the loop variables, and returns the number of variables.
+size_t read_initial_values(OperationParser<op::while_loop>& parser) {
+  const QEF::IROperation& qef_op = parser.qef_op;
+  const size_t variable_count = qef_op.GetArgumentCount("loop_vars");
+  for (size_t i = 0; i < variable_count; ++i) {
+    const std::string argument_name(qef_op.GetArgumentName("loop_vars", i));
+    parser.read_input(op::numbered_name("loop_var", i), "loop_vars",
+                      {.index = i, .message = "Failed to find loop_var '" + argument_name + "'"});
+  }
+  const size_t output_count = qef_op.GetOutputs().size();
+  if (output_count != variable_count)
+    fail_reading("while_loop has " + std::to_string(output_count) + " outputs, but loop_var only contains " +
+                 std::to_string(variable_count) + " tensors");
+  return variable_count;
+}
 
-    LoopBlock condition{context.make_child_context(), *qef_op.GetBlocks()[0], {}, {}};
-    LoopBlock body{context.make_child_context(), *qef_op.GetBlocks()[1], {}, {}};
-    condition.add_inputs(parser, "condition block", variable_count);
-    body.add_inputs(parser, "body block", variable_count);
-    for (LoopBlock* block : {&condition, &body}) {
-      if (const int result = parse_block(block->context, block->qef_block, opsets)) return result;
-      block->copy_external_results();
-      block->subgraph().is_control_flow_body = true;
-    }
-    if (condition.results.empty() || body.results.size() < variable_count)
-      parser.fail("a block of while_loop returns too few values");
-    parser->cond_block = &condition.subgraph();
-    parser->body_block = &body.subgraph();
-    op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
+// Stores a loop variable in an output tensor of the operation. The condition and the body of the loop read the variable
+// from there.
+void bind_loop_variable(OperationParser<op::while_loop>& parser, const LoopBlock& condition, const LoopBlock& body,
+                        size_t index) {
+  const std::string output_name(parser.qef_op.GetOutputs()[index].GetName());
+  Tensor* variable = condition.context.hand_tensor_to_parent(condition.inputs[index], output_name);
+  parser->set_output(op::numbered_name("output", index), variable);
+  constexpr bool also_replaces_outputs = true;
+  body.subgraph().replace_tensor(body.inputs[index], variable, also_replaces_outputs);
+  parser->body_results.push_back(
+      body.context.rename_tensor(body.results[index], "{body output for while_loop:" + variable->name() + "}"));
+}
 
-    // Loop variables are stored in the output tensors of the operation. The condition and the body of the loop read
-    // them from there.
-    for (size_t i = 0; i < variable_count; ++i) {
-      Tensor* variable =
-          condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(qef_op.GetOutputs()[i].GetName()));
-      parser->set_output(op::numbered_name("output", i), variable);
-      body.subgraph().replace_tensor(body.inputs[i], variable, true);
-      parser->body_results.push_back(
-          body.context.rename_tensor(body.results[i], "{body output for while_loop:" + variable->name() + "}"));
-    }
-    Tensor* condition_result = condition.results[0];
-    const std::string first_output = variable_count ? parser->output("output0")->name() : "";
-    parser->cond_var = condition.context.rename_tensor(
-        condition_result, condition_result->name() + "{cond_var for while_loop:" + first_output + "}");
-    op::add_outputs_sink(condition.subgraph());
-    op::add_outputs_sink(body.subgraph());
-    return parser.add_operation_to_block();
-  });
+void parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  OperationParser<op::while_loop> parser(context, qef_op, opsets);
+  const size_t variable_count = read_initial_values(parser);
+  const auto blocks = qef_op.GetBlocks();
+  if (blocks.size() != 2) fail_reading("while_loop expected exactly two attached blocks");
+  LoopBlock condition{.context = context.make_child_context(), .qef_block = *blocks[0]};
+  LoopBlock body{.context = context.make_child_context(), .qef_block = *blocks[1]};
+  condition.add_inputs(qef_op.GetLocation(), "condition block", variable_count);
+  body.add_inputs(qef_op.GetLocation(), "body block", variable_count);
+  condition.parse_operations(opsets);
+  body.parse_operations(opsets);
+  if (condition.results.empty() || body.results.size() < variable_count)
+    fail_reading("a block of while_loop returns too few values");
+  parser->cond_block = &condition.subgraph();
+  parser->body_block = &body.subgraph();
+  op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
+
+  for (size_t i = 0; i < variable_count; ++i) bind_loop_variable(parser, condition, body, i);
+  Tensor* condition_result = condition.results[0];
+  const std::string first_output = variable_count > 0 ? parser->output("output0")->name() : "";
+  parser->cond_var = condition.context.rename_tensor(
+      condition_result, condition_result->name() + "{cond_var for while_loop:" + first_output + "}");
+  op::add_outputs_sink(condition.subgraph());
+  op::add_outputs_sink(body.subgraph());
+  parser.add_operation_to_block();
 }
 
 // --- call ---
 
-int parse_call(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    OperationParser<op::call> parser(context, qef_op, opsets);
-    parser->function_name = qef_op.GetAttribute("function").GetScalar<std::string>();
-    for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters())
-      parser.read_input(parameter.name, parameter.name);
-    for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
-      parser->results.emplace_back(qef_op.GetOutputs()[i].GetName());
-      parser.create_output(parser->results.back(), i);
-    }
-    return parser.add_operation_to_block();
-  });
+void parse_call(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  OperationParser<op::call> parser(context, qef_op, opsets);
+  parser->function_name = qef_op.GetAttribute("function").GetScalar<std::string>();
+  for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters())
+    parser.read_input(parameter.name, parameter.name);
+  for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
+    const std::string result_name(qef_op.GetOutputs()[i].GetName());
+    parser->results.push_back(result_name);
+    parser.create_output(result_name, i);
+  }
+  parser.add_operation_to_block();
 }
 
 }  // namespace

@@ -17,20 +17,22 @@ namespace {
 
 using std::string_view;
 
-struct einsum_equation {
-  string_view a, b, out;
+// An equation such as "ab,bc->ac", which has a letter for each dimension of the operands and of the result. `b` is
+// empty if the second operand is a scalar, or if there is none.
+struct einsum_equation { string_view a, b, out; };
 
-  explicit einsum_equation(string_view text) {
-    const size_t arrow = std::min(text.find("->"), text.size()), comma = std::min(text.find(','), arrow);
-    a = text.substr(0, comma);
-    b = comma < arrow ? text.substr(comma + 1, arrow - comma - 1) : string_view();
-    out = text.substr(std::min(arrow + 2, text.size()));
-  }
-};
+einsum_equation split_equation(string_view text) {
+  const size_t arrow = std::min(text.find("->"), text.size());
+  const string_view operands = text.substr(0, arrow);
+  const string_view out = text.substr(std::min(arrow + 2, text.size()));
+  const size_t comma = operands.find(',');
+  if (comma == string_view::npos) return {.a = operands, .b = {}, .out = out};
+  return {.a = operands.substr(0, comma), .b = operands.substr(comma + 1), .out = out};
+}
 
-int64_t letter_position(char letter, string_view subscript) {
-  return static_cast<int64_t>(subscript.find(letter));
-}  // -1 if the letter isn't in the subscript
+// Returns the dimension that the letter stands for, or -1 if the letter isn't in the subscript.
+int64_t letter_position(char letter, string_view subscript) { return static_cast<int64_t>(subscript.find(letter)); }
+
 bool contains_letter(string_view subscript, char letter) { return subscript.find(letter) != string_view::npos; }
 
 bool has_repeated_letters(string_view subscript) {
@@ -40,13 +42,17 @@ bool has_repeated_letters(string_view subscript) {
 // Returns the axis permutation that converts `source_order` to `target_order`. Returns nullopt unless both contain the
 // same letters, each once.
 std::optional<std::vector<int64_t>> find_permutation(string_view source_order, string_view target_order) {
-  if (source_order.size() != target_order.size() || has_repeated_letters(source_order) ||
-      has_repeated_letters(target_order))
-    return std::nullopt;
+  if (source_order.size() != target_order.size()) return std::nullopt;
+  if (has_repeated_letters(source_order) || has_repeated_letters(target_order)) return std::nullopt;
   std::vector<int64_t> permutation;
-  for (const char letter : target_order) permutation.push_back(letter_position(letter, source_order));
-  return std::ranges::count(permutation, -1) ? std::nullopt : std::optional(permutation);
+  for (const char letter : target_order) {
+    if (!contains_letter(source_order, letter)) return std::nullopt;
+    permutation.push_back(letter_position(letter, source_order));
+  }
+  return permutation;
 }
+
+// --- Matrix products ---
 
 struct matrix_product {
   product_dims dims;
@@ -55,49 +61,137 @@ struct matrix_product {
 
 // Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. Each letter must be in both
 // operands and the result, except three: the letters of the rows, of the columns and of the summed dimension. The last
-// letter of each operand and of the result must be one of these three.
+// letter of each operand and of the result must be one of these three. An example is "bij,bjk->bik".
 std::optional<matrix_product> match_matrix_product(const einsum_equation& equation) {
-  const size_t rank = equation.out.size();
-  if (rank < 2 || equation.a.size() != rank || equation.b.size() != rank || has_repeated_letters(equation.a) ||
-      has_repeated_letters(equation.b))
-    return std::nullopt;
-  const auto is_batch = [&](char c) {
-    return contains_letter(equation.a, c) && contains_letter(equation.b, c) && contains_letter(equation.out, c);
-  };
-  matrix_product product{};
-  string_view left = equation.a, right = equation.b;
-  std::string row_and_column_letters;    // letter of the row, then of the column
-  for (const char letter : equation.out)
-    if (!is_batch(letter)) row_and_column_letters += letter;
-  if (row_and_column_letters.size() != 2 || is_batch(equation.out.back()) || is_batch(left.back()) ||
-      is_batch(right.back()))
-    return std::nullopt;
-  product.swaps_operands = !contains_letter(left, row_and_column_letters[0]);
-  if (product.swaps_operands) std::swap(left, right);
-  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains_letter(equation.out, c); });
-  if (summed_letter == left.end() || !contains_letter(left, row_and_column_letters[0]) ||
-      !contains_letter(right, row_and_column_letters[1]) || !contains_letter(right, *summed_letter))
-    return std::nullopt;
-
-  product_dims& dims = product.dims;
-  dims = {.left_row = letter_position(row_and_column_letters[0], left),
-          .left_inner = letter_position(*summed_letter, left),
-          .left_batch = {},
-          .right_column = letter_position(row_and_column_letters[1], right),
-          .right_inner = letter_position(*summed_letter, right),
-          .right_batch = {},
-          .out_row = letter_position(row_and_column_letters[0], equation.out),
-          .out_column = letter_position(row_and_column_letters[1], equation.out),
-          .out_batch = {}};
-  size_t i = 0;
-  for (const char letter : equation.out) {
-    if (!is_batch(letter)) continue;
-    dims.left_batch[i] = letter_position(letter, left);
-    dims.right_batch[i] = letter_position(letter, right);
-    dims.out_batch[i++] = letter_position(letter, equation.out);
+  const auto& [a, b, out] = equation;
+  if (out.size() < 2 || a.size() != out.size() || b.size() != out.size()) return std::nullopt;
+  if (has_repeated_letters(a) || has_repeated_letters(b)) return std::nullopt;
+  std::string batch_letters, row_and_column_letters;
+  for (const char letter : out) {
+    const bool is_batch = contains_letter(a, letter) && contains_letter(b, letter);
+    if (is_batch) batch_letters += letter;
+    else row_and_column_letters += letter;
   }
-  return product;
+  if (row_and_column_letters.size() != 2) return std::nullopt;
+  for (const string_view subscript : {a, b, out})
+    if (contains_letter(batch_letters, subscript.back())) return std::nullopt;
+
+  const char row = row_and_column_letters[0], column = row_and_column_letters[1];
+  const bool swaps_operands = !contains_letter(a, row);
+  const string_view left = swaps_operands ? b : a;
+  const string_view right = swaps_operands ? a : b;
+  if (!contains_letter(left, row) || !contains_letter(right, column)) return std::nullopt;
+  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains_letter(out, c); });
+  if (summed_letter == left.end() || !contains_letter(right, *summed_letter)) return std::nullopt;
+
+  product_dims dims = {.left_row = letter_position(row, left),
+                       .left_inner = letter_position(*summed_letter, left),
+                       .left_batch = {},
+                       .right_column = letter_position(column, right),
+                       .right_inner = letter_position(*summed_letter, right),
+                       .right_batch = {},
+                       .out_row = letter_position(row, out),
+                       .out_column = letter_position(column, out),
+                       .out_batch = {}};
+  for (size_t i = 0; i < batch_letters.size(); ++i) {
+    dims.left_batch[i] = letter_position(batch_letters[i], left);
+    dims.right_batch[i] = letter_position(batch_letters[i], right);
+    dims.out_batch[i] = letter_position(batch_letters[i], out);
+  }
+  return matrix_product{.dims = dims, .swaps_operands = swaps_operands};
 }
+
+// Whether the batch dimensions of both operands and of the result come first, in the same order.
+bool has_leading_batches(const product_dims& dims, size_t rank) {
+  const size_t batch_count = rank - 2;
+  for (size_t i = 0; i < batch_count; ++i) {
+    const auto expected_axis = static_cast<int64_t>(i);
+    if (dims.left_batch[i] != expected_axis || dims.right_batch[i] != expected_axis ||
+        dims.out_batch[i] != expected_axis)
+      return false;
+  }
+  return true;
+}
+
+// The operand tensors and the result tensor of an equation. `b` is null if there is only one operand.
+struct einsum_operands { Tensor *a, *b, *out; };
+
+template <class Op>
+void bind_product_operands(OperationParser<Op>& parser, const matrix_product& product,
+                           const einsum_operands& operands) {
+  parser->set_input("input0", product.swaps_operands ? operands.b : operands.a);
+  parser->set_input("input1", product.swaps_operands ? operands.a : operands.b);
+  parser->set_output("output", operands.out);
+}
+
+void add_batched_matmul(OperationParser<op::matmul> matmul, const matrix_product& product,
+                        const einsum_operands& operands) {
+  bind_product_operands(matmul, product, operands);
+  matmul->transpose_x = product.dims.left_inner < product.dims.left_row;
+  matmul->transpose_y = product.dims.right_column < product.dims.right_inner;
+  matmul.add_operation_to_block();
+}
+
+void add_strided_matmul(OperationParser<op::strided_matmul> matmul, const matrix_product& product,
+                        const einsum_operands& operands) {
+  bind_product_operands(matmul, product, operands);
+  matmul->dims = product.dims;
+  matmul.add_operation_to_block();
+}
+
+// --- Reshapes and permutations ---
+
+// Returns the sizes after merging `count` dimensions, starting with dimension `begin`. Returns nullopt if the runtime
+// couldn't deduce the dynamic sizes of a reshape to these sizes.
+std::optional<size_list> merge_adjacent_sizes(size_list sizes, size_t begin, size_t count) {
+  if (count == 1) return sizes;
+  const ptrdiff_t dynamic_count = count_dynamic_sizes(sizes);
+  const bool is_empty = std::ranges::count(sizes, 0) > 0;
+  if (dynamic_count > 1 || (dynamic_count == 1 && is_empty)) return std::nullopt;
+  const int64_t merged_size = multiply_sizes(std::span(sizes).subspan(begin, count));
+  if (merged_size == unknown_size) return std::nullopt;
+  const auto merged_begin = sizes.begin() + ptrdiff_t(begin);
+  *merged_begin = merged_size;
+  sizes.erase(merged_begin + 1, merged_begin + ptrdiff_t(count));
+  return sizes;
+}
+
+// Adds a reshape from `input` to `output`. If sizes of the output are dynamic, a constant states them, with -1 for the
+// size that the runtime deduces.
+void add_reshape(ParserSubgraphContext& context, const Operation& origin, Tensor* input, Tensor* output) {
+  Tensor* target_shape = nullptr;
+  if (output->has_dynamic_shape()) {
+    std::vector<int32_t> sizes;
+    for (const int64_t size : output->shape) sizes.push_back(int32_t(std::max<int64_t>(size, -1)));
+    target_shape = context.add_tensor(TensorConstant::make_int32("shape of( " + output->name() + " )", sizes));
+  }
+  add_internal_op<op::reshape>(context, origin, "reshape", input, output, target_shape);
+}
+
+Tensor* add_reshaped_tensor(ParserSubgraphContext& context, const Tensor& tensor, const size_list& sizes) {
+  return add_intermediate_tensor(context, tensor, "reshape(of:" + tensor.name() + ")", sizes);
+}
+
+// Reshapes an operand, and returns the new tensor. Returns the operand itself if its rank doesn't change.
+template <class Op>
+Tensor* reshape_operand_if_needed(const OperationParser<Op>& parser, Tensor* operand, const size_list& sizes) {
+  if (sizes.size() == operand->rank()) return operand;
+  Tensor* reshaped = add_reshaped_tensor(parser.context, *operand, sizes);
+  add_reshape(parser.context, *parser.op, operand, reshaped);
+  return reshaped;
+}
+
+// Returns a new tensor with the given sizes, which is reshaped to `result`. Returns `result` itself if its rank doesn't
+// change.
+template <class Op>
+Tensor* reshape_result_if_needed(const OperationParser<Op>& parser, Tensor* result, const size_list& sizes) {
+  if (sizes.size() == result->rank()) return result;
+  Tensor* unshaped_result = add_reshaped_tensor(parser.context, *result, sizes);
+  add_reshape(parser.context, *parser.op, unshaped_result, result);
+  return unshaped_result;
+}
+
+// --- Linear layers ---
 
 // A linear layer: all rows of the first operand are multiplied by one matrix. Rows, columns and the summed length may
 // each consist of several dimensions, which are merged.
@@ -107,76 +201,63 @@ struct linear_layer_dims {
   bool has_columns_first;                // the matrix is stored as [columns, inner]
 };
 
+// Returns the dimensions of a linear layer, or nullopt if the equation isn't one. An example is "rsi,ic->rsc": the
+// operand and the result begin with the letters of the rows.
 std::optional<linear_layer_dims> match_linear_layer(const einsum_equation& equation) {
-  const auto row_dim_count = size_t(std::ranges::mismatch(equation.a, equation.out).in1 - equation.a.begin());
-  const std::string inner_letters(equation.a.substr(row_dim_count)), column_letters(equation.out.substr(row_dim_count));
-  const bool has_columns_first = equation.b == column_letters + inner_letters;
-  if (row_dim_count == 0 || inner_letters.empty() || column_letters.empty() ||
-      (!has_columns_first && equation.b != inner_letters + column_letters) || has_repeated_letters(equation.a) ||
-      has_repeated_letters(equation.b) || has_repeated_letters(equation.out))
-    return std::nullopt;
-  return linear_layer_dims{row_dim_count, inner_letters.size(), column_letters.size(), has_columns_first};
+  const auto& [a, b, out] = equation;
+  const auto row_dim_count = size_t(std::ranges::mismatch(a, out).in1 - a.begin());
+  const std::string inner_letters(a.substr(row_dim_count));
+  const std::string column_letters(out.substr(row_dim_count));
+  if (row_dim_count == 0 || inner_letters.empty() || column_letters.empty()) return std::nullopt;
+  const bool has_columns_first = b == column_letters + inner_letters;
+  const bool has_inner_first = b == inner_letters + column_letters;
+  if (!has_columns_first && !has_inner_first) return std::nullopt;
+  if (has_repeated_letters(a) || has_repeated_letters(b) || has_repeated_letters(out)) return std::nullopt;
+  return linear_layer_dims{.row_dim_count = row_dim_count,
+                           .inner_dim_count = inner_letters.size(),
+                           .column_dim_count = column_letters.size(),
+                           .has_columns_first = has_columns_first};
 }
-
-// Returns the sizes after merging `count` dimensions, starting with dimension `begin`. Returns nullopt if the runtime
-// couldn't deduce the dynamic sizes of a reshape to these sizes.
-std::optional<size_list> merge_adjacent_sizes(size_list sizes, size_t begin, size_t count) {
-  if (count == 1) return sizes;
-  const ptrdiff_t dynamic_count = count_dynamic_sizes(sizes);
-  if (dynamic_count > 1 || (dynamic_count == 1 && std::ranges::count(sizes, 0) > 0)) return std::nullopt;
-  int64_t size = 1;
-  const auto merged_begin = sizes.begin() + ptrdiff_t(begin), merged_end = merged_begin + ptrdiff_t(count);
-  for (auto it = merged_begin; it != merged_end; ++it)
-    if (*it < 0 || __builtin_mul_overflow(size, *it, &size)) return std::nullopt;
-  *merged_begin = size;
-  sizes.erase(merged_begin + 1, merged_end);
-  return sizes;
-}
-
-bool has_leading_batches(const product_dims& dims, size_t rank) {
-  for (size_t i = 0; i + 2 < rank; ++i)
-    for (const auto& batch_axes : {dims.left_batch, dims.right_batch, dims.out_batch})
-      if (batch_axes[i] != static_cast<int64_t>(i)) return false;
-  return true;
-}
-
-// Adds a reshape between `tensor` and a new tensor with the given sizes, and returns the new tensor. If `is_output`,
-// the reshape reads the new tensor and writes `tensor`, otherwise the other way round. Returns `tensor` if the rank
-// doesn't change.
-template <class Op>
-Tensor* add_reshape_if_needed(const OperationParser<Op>& parser, Tensor* tensor, const size_list& sizes,
-                              bool is_output) {
-  if (sizes.size() == tensor->rank()) return tensor;
-  Tensor *reshaped = add_intermediate_tensor(parser.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes),
-         *shape = nullptr;
-  Tensor *input = is_output ? reshaped : tensor, *output = is_output ? tensor : reshaped;
-  if (output->has_dynamic_shape()) {
-    std::vector<int32_t> target;
-    for (const int64_t size : output->shape) target.push_back(int32_t(std::max<int64_t>(size, -1)));
-    shape = parser.context.add_tensor(TensorConstant::make_int32("shape of( " + output->name() + " )", target));
-  }
-  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", input, output, shape);
-  return reshaped;
-}
-
-// The operand tensors and the result tensor of an equation.
-struct einsum_operands { Tensor *a, *b, *out; };
 
 // Adds a linear layer as a matrix product. Returns false and adds nothing if its dimensions can't be merged because of
 // dynamic sizes.
-bool add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dims& dims,
-                      const einsum_operands& operands) {
-  const auto a = merge_adjacent_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count),
-             out = merge_adjacent_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
+bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dims& dims,
+                          const einsum_operands& operands) {
+  const auto a = merge_adjacent_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count);
+  const auto out = merge_adjacent_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
+  // The matrix has two groups of dimensions. The second one is merged first, so that its position doesn't change.
   const size_t outer_count = dims.has_columns_first ? dims.column_dim_count : dims.inner_dim_count;
-  auto b = merge_adjacent_sizes(operands.b->shape, outer_count, operands.b->rank() - outer_count);
+  const size_t inner_count = operands.b->rank() - outer_count;
+  auto b = merge_adjacent_sizes(operands.b->shape, outer_count, inner_count);
   if (b) b = merge_adjacent_sizes(*b, 0, outer_count);
   if (!a || !b || !out) return false;
-  matmul->set_input("input0", add_reshape_if_needed(matmul, operands.a, *a, false));
-  matmul->set_input("input1", add_reshape_if_needed(matmul, operands.b, *b, false));
-  matmul->set_output("output", add_reshape_if_needed(matmul, operands.out, *out, true));
+  matmul->set_input("input0", reshape_operand_if_needed(matmul, operands.a, *a));
+  matmul->set_input("input1", reshape_operand_if_needed(matmul, operands.b, *b));
+  matmul->set_output("output", reshape_result_if_needed(matmul, operands.out, *out));
   matmul->transpose_y = dims.has_columns_first;
-  return matmul.add_operation_to_block() == 0;
+  matmul.add_operation_to_block();
+  return true;
+}
+
+// --- Order of dimensions of other contractions ---
+
+// The letters of an equation in groups.
+struct letter_groups {
+  std::string batch;                     // in both operands and the result
+  std::string rows, columns;             // in the result, and only in the first or only in the second operand
+  std::string inner;                     // summed, so not in the result; in reverse order
+};
+
+letter_groups group_letters(const einsum_equation& equation) {
+  letter_groups groups;
+  for (const char letter : equation.out) {
+    if (!contains_letter(equation.b, letter)) groups.rows += letter;
+    else if (!contains_letter(equation.a, letter)) groups.columns += letter;
+    else groups.batch += letter;
+  }
+  for (const char letter : equation.a)
+    if (!contains_letter(equation.out, letter)) groups.inner.insert(groups.inner.begin(), letter);
+  return groups;
 }
 
 // The order of dimensions in which an equation is computed fastest. The result is the same in any order.
@@ -186,6 +267,61 @@ struct dimension_order {
   int64_t min_sum_length = 0;            // for shorter sums, permuting an operand takes longer than it saves
 };
 
+dimension_order original_order(const einsum_equation& equation) {
+  return {.a = std::string(equation.a), .b = std::string(equation.b), .out = std::string(equation.out)};
+}
+
+// Chooses the order if no dimension is summed. Elements that are contiguous in the result should be contiguous in the
+// operands.
+dimension_order choose_order_without_sum(const einsum_equation& equation) {
+  dimension_order order = original_order(equation);
+  const auto& [a, b, out] = equation;
+  if (b.empty()) return order;
+  const char contiguous_letter = out.back();
+  const auto is_strided_in = [&](string_view subscript) {
+    return contains_letter(subscript, contiguous_letter) && subscript.back() != contiguous_letter;
+  };
+  // If the same dimension is contiguous in both operands, permuting only the result is sufficient.
+  if (is_strided_in(a) && a.size() == out.size() && a.back() == b.back()) {
+    order.out = a;
+    return order;
+  }
+  for (std::string* operand : {&order.a, &order.b}) {
+    if (!is_strided_in(*operand)) continue;
+    std::ranges::sort(*operand, {}, [&](char letter) { return letter_position(letter, out); });
+  }
+  return order;
+}
+
+// Whether the last dimensions of the operand are rows, with so many elements that the operand is fast to read without a
+// permutation. Images are an example.
+bool has_many_contiguous_rows(string_view subscript, string_view row_letters, const size_list& sizes) {
+  constexpr int64_t enough_contiguous_rows = 64;
+  int64_t contiguous_rows = 1;
+  for (size_t i = subscript.size(); i-- > 0;) {
+    if (!contains_letter(row_letters, subscript[i])) return false;
+    contiguous_rows *= std::max<int64_t>(sizes[i], 1);
+    if (contiguous_rows >= enough_contiguous_rows) return true;
+  }
+  return false;
+}
+
+// Whether an operand is slow to read because its last dimension is a batch, or is summed in an outer loop.
+bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
+  const char last_letter = subscript.back();
+  const bool is_matrix_product = !letters.rows.empty() && !letters.columns.empty();
+  const bool is_dot_product = letters.rows.empty() && letters.columns.empty();
+  const bool is_reused = subscript.size() < other_subscript.size();
+  if (is_reused && !is_matrix_product) return false;
+  if (contains_letter(letters.inner, last_letter)) return last_letter != letters.inner.back();
+  if (!contains_letter(letters.batch, last_letter)) return false;
+  if (is_matrix_product) return true;
+  // In a dot product, it is sufficient that one operand has a summed dimension last.
+  const char other_last_letter = other_subscript.back();
+  if (is_dot_product && contains_letter(letters.inner, other_last_letter)) return false;
+  return last_letter != other_last_letter;
+}
+
 // Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `sizes` are the
 // sizes of the first operand.
 // - If no dimension is summed, elements that are contiguous in the result should be contiguous in the operands.
@@ -193,62 +329,31 @@ struct dimension_order {
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
 std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& sizes) {
-  std::string batch_letters, row_letters, column_letters, inner_letters;
-  for (const char c : equation.out)
-    (!contains_letter(equation.b, c)   ? row_letters
-     : !contains_letter(equation.a, c) ? column_letters
-                                       : batch_letters) += c;
-  for (const char c : equation.a)
-    if (!contains_letter(equation.out, c)) inner_letters.insert(0, 1, c);
-  const bool has_single_operand = equation.b.empty();
-  const std::string a_inner_last = batch_letters + row_letters + inner_letters,
-                    b_inner_last = has_single_operand ? std::string() : batch_letters + column_letters + inner_letters;
-  if (equation.a.empty() || equation.out.empty() || !find_permutation(equation.a, a_inner_last) ||
-      !find_permutation(equation.b, b_inner_last))
-    return std::nullopt;
-  dimension_order order{std::string(equation.a), std::string(equation.b), std::string(equation.out)};
-  if (inner_letters.empty()) {
-    if (has_single_operand) return order;
-    const auto is_strided_in_operand = [&](string_view subscript) {
-      return subscript.back() != equation.out.back() && contains_letter(subscript, equation.out.back());
-    };
-    if (is_strided_in_operand(equation.a) && equation.a.size() == equation.out.size() &&
-        equation.b.back() == equation.a.back())
-      order.out = equation.a;
-    else
-      for (std::string* value : {&order.a, &order.b})
-        if (is_strided_in_operand(*value))
-          std::ranges::sort(*value, {}, [&](char c) { return letter_position(c, equation.out); });
-    return order;
-  }
-  const bool is_matrix_product = !row_letters.empty() && !column_letters.empty(),
-             is_dot_product = row_letters.empty() && column_letters.empty();
-  const auto needs_permutation = [&](string_view subscript, string_view other_subscript) {
-    const char last_letter = subscript.back();
-    // elements of the operand with fewer dimensions are reused
-    if (!is_matrix_product && subscript.size() < other_subscript.size()) return false;
-    if (contains_letter(inner_letters, last_letter)) return last_letter != inner_letters.back();
-    return contains_letter(batch_letters, last_letter) &&
-           (is_matrix_product || (last_letter != other_subscript.back() &&
-                                  !(is_dot_product && contains_letter(inner_letters, other_subscript.back()))));
-  };
-  const bool permutes_a = needs_permutation(equation.a, equation.b),
-             permutes_b = !has_single_operand && needs_permutation(equation.b, equation.a);
-  // Operands with this many contiguous rows, such as images, are fast to read without a permutation.
-  constexpr int64_t enough_contiguous_rows = 64;
-  int64_t contiguous_rows = 1;
-  for (size_t i = equation.a.size();
-       contiguous_rows < enough_contiguous_rows && i-- > 0 && contains_letter(row_letters, equation.a[i]);)
-    contiguous_rows *= std::max<int64_t>(sizes[i], 1);
+  if (equation.a.empty() || equation.out.empty()) return std::nullopt;
+  const letter_groups letters = group_letters(equation);
+  const bool has_single_tensor = equation.b.empty();
+  const std::string a_inner_last = letters.batch + letters.rows + letters.inner;
+  const std::string b_inner_last = has_single_tensor ? "" : letters.batch + letters.columns + letters.inner;
+  // The letters of an operand aren't in these groups if, for example, only one operand has a summed dimension.
+  if (!find_permutation(equation.a, a_inner_last) || !find_permutation(equation.b, b_inner_last)) return std::nullopt;
+  if (letters.inner.empty()) return choose_order_without_sum(equation);
+
+  const bool is_matrix_product = !letters.rows.empty() && !letters.columns.empty();
+  const bool is_dot_product = letters.rows.empty() && letters.columns.empty();
+  const bool permutes_a = needs_permutation(equation.a, equation.b, letters);
+  const bool permutes_b = !has_single_tensor && needs_permutation(equation.b, equation.a, letters);
   const bool merges_inner =
-      inner_letters.size() > 1 && (permutes_a || (permutes_b && contiguous_rows < enough_contiguous_rows));
+      letters.inner.size() > 1 &&
+      (permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, sizes)));
   // Threads can only split the batch if batch dimensions aren't permuted.
-  if (merges_inner && is_matrix_product && !batch_letters.empty()) return std::nullopt;
-  if (merges_inner) order.merged_inner_count = inner_letters.size();
+  if (merges_inner && is_matrix_product && !letters.batch.empty()) return std::nullopt;
+
+  dimension_order order = original_order(equation);
+  if (merges_inner) order.merged_inner_count = letters.inner.size();
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
-  if (is_matrix_product && contains_letter(batch_letters, equation.out.back()))
-    order.out = batch_letters + row_letters + column_letters;
+  if (is_matrix_product && contains_letter(letters.batch, equation.out.back()))
+    order.out = letters.batch + letters.rows + letters.columns;
   if (!is_matrix_product && !is_dot_product) order.min_sum_length = 8;
   return order;
 }
@@ -259,18 +364,56 @@ size_list permute_sizes(const size_list& sizes, string_view source_order, string
   return permuted_sizes;
 }
 
-// Adds a permutation between `tensor` and a new tensor whose dimensions have the order `target_order`, and returns the
-// new tensor. If `is_output`, the permutation reads the new tensor and writes `tensor`, otherwise the other way round.
-// Returns `tensor` if the order doesn't change.
-Tensor* add_permute_if_needed(const OperationParser<op::einsum>& parser, Tensor* tensor, string_view source_order,
-                              string_view target_order, bool is_output) {
-  if (source_order == target_order) return tensor;
-  Tensor* permuted = add_intermediate_tensor(parser.context, *tensor, "permute(of:" + tensor->name() + ")",
-                                             permute_sizes(tensor->shape, source_order, target_order));
-  if (is_output) std::swap(source_order, target_order), std::swap(tensor, permuted);
-  add_internal_op<op::permute>(parser.context, *parser.op, "permute", tensor, permuted).perm =
+Tensor* add_permuted_tensor(ParserSubgraphContext& context, const Tensor& tensor, string_view source_order,
+                            string_view target_order) {
+  return add_intermediate_tensor(context, tensor, "permute(of:" + tensor.name() + ")",
+                                 permute_sizes(tensor.shape, source_order, target_order));
+}
+
+// Permutes the dimensions of an operand, and returns the new tensor. Returns the operand itself if the order doesn't
+// change.
+Tensor* permute_operand_if_needed(const OperationParser<op::einsum>& parser, Tensor* operand, string_view source_order,
+                                  string_view target_order) {
+  if (source_order == target_order) return operand;
+  Tensor* permuted = add_permuted_tensor(parser.context, *operand, source_order, target_order);
+  add_internal_op<op::permute>(parser.context, *parser.op, "permute", operand, permuted).perm =
       *find_permutation(source_order, target_order);
-  return is_output ? tensor : permuted;
+  return permuted;
+}
+
+// Returns a new tensor whose dimensions have the order `computed_order`, and which is permuted to `result`. Returns
+// `result` itself if the order doesn't change.
+Tensor* permute_result_if_needed(const OperationParser<op::einsum>& parser, Tensor* result, string_view result_order,
+                                 string_view computed_order) {
+  if (result_order == computed_order) return result;
+  Tensor* computed = add_permuted_tensor(parser.context, *result, result_order, computed_order);
+  add_internal_op<op::permute>(parser.context, *parser.op, "permute", computed, result).perm =
+      *find_permutation(computed_order, result_order);
+  return computed;
+}
+
+// Returns the sizes of an operand in the new order, with its summed dimensions merged. Returns nullopt if they can't be
+// merged because of dynamic sizes, or if a permutation would cost more time than it saves.
+std::optional<size_list> plan_operand_sizes(const Tensor& operand, string_view source_order, string_view target_order,
+                                            const dimension_order& order) {
+  const size_t merged_count = order.merged_inner_count;
+  const auto sizes = merge_adjacent_sizes(permute_sizes(operand.shape, source_order, target_order),
+                                          target_order.size() - merged_count, merged_count);
+  if (!sizes) return std::nullopt;
+  const int64_t last_size = sizes->back();
+  const bool is_short_sum = last_size >= 0 && last_size < order.min_sum_length;
+  const bool is_permuted = source_order != target_order;
+  if (last_size == 1 || (is_permuted && is_short_sum)) return std::nullopt;
+  return sizes;
+}
+
+// Binds an operand in the new order with the planned sizes, and removes the letters of merged dimensions from
+// `target_order`.
+void bind_reordered_operand(OperationParser<op::einsum>& parser, const char* name, Tensor* operand,
+                            string_view source_order, std::string& target_order, const size_list& planned_sizes) {
+  Tensor* permuted = permute_operand_if_needed(parser, operand, source_order, target_order);
+  parser->set_input(name, reshape_operand_if_needed(parser, permuted, planned_sizes));
+  target_order.resize(planned_sizes.size());
 }
 
 // Permutes the operands and the result of the equation to the chosen order. Changes nothing if dimensions can't be
@@ -278,93 +421,83 @@ Tensor* add_permute_if_needed(const OperationParser<op::einsum>& parser, Tensor*
 // short sums, and for fewer than eight results if summed dimensions are merged.
 void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equation& equation, dimension_order order,
                            const einsum_operands& operands) {
-  struct operand_order {
-    const char* name;
-    Tensor* tensor;
-    string_view source_order;
-    std::string& target_order;
-    size_list sizes;
+  constexpr int64_t min_elements = 256, min_results_of_merged_sums = 8;
+  const auto has_fewer_elements = [](const Tensor* tensor, int64_t count) {
+    return !tensor->has_dynamic_shape() && tensor->num_elements() < count;
   };
-  operand_order operand_orders[] = {{"input0", operands.a, equation.a, order.a, {}},
-                                    {"input1", operands.b, equation.b, order.b, {}}};
-  const auto used_operands = std::span(operand_orders).first(equation.b.empty() ? 1 : 2);
-  const auto has_fewer_elements = [](const Tensor* tensor, int64_t elements) {
-    return !tensor->has_dynamic_shape() && tensor->num_elements() < elements;
-  };
-  if (order.merged_inner_count > 1 && has_fewer_elements(operands.out, 8)) return;
-  constexpr int64_t min_elements = 256;
-  bool is_small = has_fewer_elements(operands.out, min_elements);
-  for (auto& [name, tensor, source_order, target_order, sizes] : used_operands) {
-    const auto merged = merge_adjacent_sizes(permute_sizes(tensor->shape, source_order, target_order),
-                                             target_order.size() - order.merged_inner_count, order.merged_inner_count);
-    if (!merged || merged->back() == 1) return;
-    if (source_order != target_order && merged->back() >= 0 && merged->back() < order.min_sum_length) return;
-    sizes = *merged;
-    is_small = is_small && has_fewer_elements(tensor, min_elements);
+  const bool merges_sums = order.merged_inner_count > 1;
+  if (merges_sums && has_fewer_elements(operands.out, min_results_of_merged_sums)) return;
+  const auto a_sizes = plan_operand_sizes(*operands.a, equation.a, order.a, order);
+  if (!a_sizes) return;
+  bool is_small = has_fewer_elements(operands.out, min_elements) && has_fewer_elements(operands.a, min_elements);
+  std::optional<size_list> b_sizes;
+  const bool has_second_tensor = !equation.b.empty();
+  if (has_second_tensor) {
+    b_sizes = plan_operand_sizes(*operands.b, equation.b, order.b, order);
+    if (!b_sizes) return;
+    is_small = is_small && has_fewer_elements(operands.b, min_elements);
   }
   if (is_small) return;
-  for (auto& [name, tensor, source_order, target_order, sizes] : used_operands) {
-    parser->set_input(
-        name, add_reshape_if_needed(parser, add_permute_if_needed(parser, tensor, source_order, target_order, false),
-                                    sizes, false));
-    target_order.resize(sizes.size());
-  }
-  parser->set_output("output", add_permute_if_needed(parser, operands.out, equation.out, order.out, true));
+
+  bind_reordered_operand(parser, "input0", operands.a, equation.a, order.a, *a_sizes);
+  if (has_second_tensor) bind_reordered_operand(parser, "input1", operands.b, equation.b, order.b, *b_sizes);
+  parser->set_output("output", permute_result_if_needed(parser, operands.out, equation.out, order.out));
   parser->equation = order.a + (operands.b ? "," : "") + order.b + "->" + order.out;
 }
 
-template <class Op>
-void bind_product_operands(OperationParser<Op>& parser, const matrix_product& product,
-                           const einsum_operands& operands) {
-  parser->set_input("input0", product.swaps_operands ? operands.b : operands.a);
-  parser->set_input("input1", product.swaps_operands ? operands.a : operands.b);
-  parser->set_output("output", operands.out);
+// --- The operator ---
+
+// These functions add a faster operation if the equation allows it. Otherwise they return false and add nothing.
+
+bool try_add_permutation(const OperationParser<op::einsum>& parser, const einsum_equation& equation,
+                         const einsum_operands& operands) {
+  auto permutation = find_permutation(equation.a, equation.out);
+  if (!permutation) return false;
+  OperationParser<op::permute> permute(parser.context, parser.qef_op, parser.opsets);
+  permute->set_input("input", operands.a);
+  permute->set_output("output", operands.out);
+  permute->perm = std::move(*permutation);
+  permute.add_operation_to_block();
+  return true;
 }
 
-int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    OperationParser<op::einsum> parser(context, qef_op, opsets);
-    const size_t count = qef_op.GetArgumentCount("values");
-    if (count == 0) parser.fail("Failed to parse values argument");
-    if (count > 2) parser.fail("Einsum does not support more than two inputs");
-    std::string equation_text = parser.read_constant<std::string>("equation", {});
-    std::erase(equation_text, ' ');
-    const einsum_equation equation(equation_text);
-    for (size_t i = 0; i < count; ++i) parser.read_input("input" + std::to_string(i), "values", i);
-    const einsum_operands operands{parser->input("input0"), parser->find_input("input1"),
-                                   parser.add_output("output", 0)};
+bool try_add_matrix_product(const OperationParser<op::einsum>& parser, const einsum_equation& equation,
+                            const einsum_operands& operands) {
+  if (const auto layer = match_linear_layer(equation))
+    return try_add_linear_layer({parser.context, parser.qef_op, parser.opsets}, *layer, operands);
+  const auto product = match_matrix_product(equation);
+  if (!product) return false;
+  if (has_leading_batches(product->dims, equation.out.size()))
+    add_batched_matmul({parser.context, parser.qef_op, parser.opsets}, *product, operands);
+  else
+    add_strided_matmul({parser.context, parser.qef_op, parser.opsets}, *product, operands);
+  return true;
+}
 
-    if (count == 1) {
-      if (auto permutation = find_permutation(equation.a, equation.out)) {
-        OperationParser<op::permute> permute(context, qef_op, opsets);
-        permute->set_input("input", operands.a);
-        permute->set_output("output", operands.out);
-        permute->perm = std::move(*permutation);
-        return permute.add_operation_to_block();
-      }
-    } else if (const auto layer = match_linear_layer(equation)) {
-      if (add_linear_layer({context, qef_op, opsets}, *layer, operands)) return 0;
-    } else if (const auto product = match_matrix_product(equation)) {
-      if (has_leading_batches(product->dims, equation.out.size())) {
-        OperationParser<op::matmul> matmul(context, qef_op, opsets);
-        bind_product_operands(matmul, *product, operands);
-        matmul->transpose_x = product->dims.left_inner < product->dims.left_row;
-        matmul->transpose_y = product->dims.right_column < product->dims.right_inner;
-        return matmul.add_operation_to_block();
-      }
-      OperationParser<op::strided_matmul> strided_matmul(context, qef_op, opsets);
-      bind_product_operands(strided_matmul, *product, operands);
-      strided_matmul->dims = product->dims;
-      return strided_matmul.add_operation_to_block();
-    }
-    parser->input_count = static_cast<int64_t>(count);
-    parser->equation = equation_text;
-    // Only change the order of dimensions for this computer: other devices have kernels for the original order.
-    const bool targets_host = get_target_hardware(context.get_options().target).is_host;
-    if (const auto order = targets_host ? choose_dimension_order(equation, operands.a->shape) : std::nullopt)
-      apply_dimension_order(parser, equation, *order, operands);
-    return parser.add_operation_to_block();
-  });
+void parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  OperationParser<op::einsum> parser(context, qef_op, opsets);
+  const size_t operand_count = qef_op.GetArgumentCount("values");
+  if (operand_count == 0) fail_reading("Failed to parse values argument");
+  if (operand_count > 2) fail_reading("Einsum does not support more than two inputs");
+  std::string equation_text = parser.read_constant<std::string>("equation");
+  std::erase(equation_text, ' ');
+  const einsum_equation equation = split_equation(equation_text);
+  for (size_t i = 0; i < operand_count; ++i)
+    parser.read_input("input" + std::to_string(i), "values", {.index = i});
+  const einsum_operands operands = {
+      .a = parser->input("input0"), .b = parser->find_input("input1"), .out = parser.add_output("output")};
+  const bool is_simpler_operation = operand_count == 1 ? try_add_permutation(parser, equation, operands)
+                                                       : try_add_matrix_product(parser, equation, operands);
+  if (is_simpler_operation) return;
+
+  parser->input_count = static_cast<int64_t>(operand_count);
+  parser->equation = equation_text;
+  // Only change the order of dimensions for this computer: other devices have kernels for the original order.
+  if (get_target_hardware(context.get_options().target).is_host) {
+    const auto order = choose_dimension_order(equation, operands.a->shape);
+    if (order) apply_dimension_order(parser, equation, *order, operands);
+  }
+  parser.add_operation_to_block();
 }
 
 }  // namespace

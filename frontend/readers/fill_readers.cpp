@@ -9,15 +9,12 @@ namespace velt::graph_compiler {
 namespace {
 
 // Reads the operator `shape`. If the input has a static shape, adds a constant instead of an operation.
-int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    OperationParser<op::shape> parser(context, qef_op, opsets);
-    const Tensor& input = parser.read_input("input", "x");
-    const Tensor& output = parser.create_output("output");
-    if (input.has_dynamic_shape()) return parser.add_operation_to_block();
-    context.add_tensor(op::shape::make_shape_constant(input, output));
-    return 0;
-  });
+void parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  OperationParser<op::shape> parser(context, qef_op, opsets);
+  const Tensor& input = parser.read_input("input", "x");
+  const Tensor& output = parser.create_output("output");
+  if (input.has_dynamic_shape()) parser.add_operation_to_block();
+  else context.add_tensor(op::shape::make_shape_constant(input, output));
 }
 
 template <class Op> numeric_constant read_int_or_float(const OperationParser<Op>& parser, const char* parameter) {
@@ -27,7 +24,7 @@ template <class Op> numeric_constant read_int_or_float(const OperationParser<Op>
     case QEF::IRDataType::Int32: return scalar_to_int32(value);
     case QEF::IRDataType::Fp16:
     case QEF::IRDataType::Fp32: return scalar_to_float(value);
-    default: parser.fail("Unsupported data type for " + std::string(parameter));
+    default: fail_reading("Unsupported data type for " + std::string(parameter));
   }
 }
 
@@ -37,14 +34,20 @@ template <class Op> VELTDataType find_argument_type(const OperationParser<Op>& p
 
 // --- Fills ---
 
+// Reads the value that all elements get. The operation stores a constant value, unless the weights are in a separate
+// file.
 template <class Op> void read_fill_value(OperationParser<Op>& parser) {
   const Tensor& result = parser.create_output("output");
-  if (!parser.find_constant_value("value") || !parser.context.weights_inline()) {
-    if (parser.qef_op.IsParameterSet("value")) parser.read_input("value", "value");
-    else parser->value = numeric_constant();
+  if (!parser.qef_op.IsParameterSet("value")) {
+    parser->value = numeric_constant();
     return;
   }
-  if (find_argument_type(parser, "value") != result.data_type) parser.fail("output and value data types must match");
+  const bool can_store_value = parser.find_constant_value("value") && parser.context.weights_inline();
+  if (!can_store_value) {
+    parser.read_input("value", "value");
+    return;
+  }
+  if (find_argument_type(parser, "value") != result.data_type) fail_reading("output and value data types must match");
   parser->value = read_int_or_float(parser, "value");
 }
 
@@ -55,7 +58,7 @@ void read_fill(OperationParser<op::fill>& parser) {
 }
 
 void read_fill_like(OperationParser<op::fill_like>& parser) {
-  parser.read_input("input", "ref_tensor", 0, "Failed to parse x argument");
+  parser.read_input("input", "ref_tensor", {.message = "Failed to parse x argument"});
   read_fill_value(parser);
 }
 
@@ -63,30 +66,37 @@ void read_fill_like(OperationParser<op::fill_like>& parser) {
 
 void read_one_hot(OperationParser<op::one_hot>& parser) {
   const Tensor& indices = parser.read_input("indices", "indices");
-  if (!parser.find_constant_value("one_hot_vector_size"))
-    parser.read_input("one_hot_vector_size", "one_hot_vector_size");
+  const bool has_static_size = parser.find_constant_value("one_hot_vector_size");
+  if (!has_static_size) parser.read_input("one_hot_vector_size", "one_hot_vector_size");
   parser->one_hot_vector_size = parser.read_constant<int32_t>("one_hot_vector_size", -1);
-  if (parser.find_constant_value("axis")) parser->axis = int32_t(parser.read_axis("axis", indices.rank() + 1, -1));
+  const size_t result_rank = indices.rank() + 1;
+  if (parser.find_constant_value("axis")) parser->axis = int32_t(parser.read_axis("axis", result_rank));
+
+  const VELTDataType type = find_argument_type(parser, "on_value");
   parser->on_value = read_int_or_float(parser, "on_value");
-  if (find_argument_type(parser, "off_value") != find_argument_type(parser, "on_value"))
-    parser.fail("on_value and off_value data type must match");
+  if (find_argument_type(parser, "off_value") != type) fail_reading("on_value and off_value data type must match");
   parser->off_value = read_int_or_float(parser, "off_value");
-  if (parser.create_output("output").data_type != find_argument_type(parser, "on_value"))
-    parser.fail("on_value, off_value, and output data type must match");
+  if (parser.create_output("output").data_type != type)
+    fail_reading("on_value, off_value, and output data type must match");
 }
 
 // --- Ranges ---
 
+// Returns a constant bound. Binds it as an input and returns nullopt if it is only known at run time.
+std::optional<numeric_constant> read_range_bound(OperationParser<op::range_1d>& parser, const char* name) {
+  const QEF::IRValue* value = parser.find_constant_value(name);
+  if (!value) {
+    parser.read_input(name, name);
+    return std::nullopt;
+  }
+  if (value->AsTensor().GetDataType() == QEF::IRDataType::Int32) return scalar_to_int32(*value);
+  return scalar_to_float(*value);
+}
+
 void read_range_bounds(OperationParser<op::range_1d>& parser) {
-  const auto read_bound = [&](const char* name, std::optional<numeric_constant>& bound) {
-    const QEF::IRValue* value = parser.find_constant_value(name);
-    if (!value) parser.read_input(name, name);
-    else if (value->AsTensor().GetDataType() == QEF::IRDataType::Int32) bound = scalar_to_int32(*value);
-    else bound = scalar_to_float(*value);
-  };
-  read_bound("start", parser->start);
-  read_bound("end", parser->end);
-  read_bound("step", parser->step);
+  parser->start = read_range_bound(parser, "start");
+  parser->end = read_range_bound(parser, "end");
+  parser->step = read_range_bound(parser, "step");
   parser.create_output("output");
 }
 

@@ -8,13 +8,15 @@ namespace {
 // Reads whether the operation must check its indices. The opsets tza15 and tza16 don't have this attribute.
 template <class Op> void read_index_validation(OperationParser<Op>& parser) {
   const std::string_view opset = parser.opsets.opset_of(parser.qef_op).GetName();
-  if (opset == "tza15" || opset == "tza16" || !parser.find_constant_value("validate_indices")) return;
-  parser->check = parser.template read_constant<bool>("validate_indices", false) ? index_check::on : index_check::off;
+  if (opset == "tza15" || opset == "tza16") return;
+  if (!parser.find_constant_value("validate_indices")) return;
+  const bool must_check = parser.template read_constant<bool>("validate_indices");
+  parser->check = must_check ? index_check::on : index_check::off;
 }
 
 template <class Op> void read_indexed_axis(OperationParser<Op>& parser) {
   if (parser->form != index_form::tuples)
-    parser->axis = int32_t(parser.read_axis("axis", parser->input("input")->rank(), 0));
+    parser->axis = int32_t(parser.read_axis("axis", parser->input("input")->rank()));
 }
 
 void read_batch_dims(OperationParser<op::gather>& parser) {
@@ -28,10 +30,11 @@ void read_scatter_mode(OperationParser<op::scatter>& parser) {
                                          {"sub", VELTScatterModeSub},       {"mul", VELTScatterModeMul},
                                          {"div", VELTScatterModeDiv},       {"max", VELTScatterModeMax},
                                          {"min", VELTScatterModeMin}};
-  const std::string name =
-      parser.read_constant<std::string>("mode", parser->form == index_form::slices ? "update" : "add");
-  parser->mode = find_code(modes, name, 0);
-  if (parser->mode == 0) parser.fail("Scatter mode: " + name + " not supported");
+  const std::string default_mode = parser->form == index_form::slices ? "update" : "add";
+  const std::string name = parser.read_constant("mode", default_mode);
+  const uint32_t mode = find_code(modes, name);
+  if (mode == no_code) fail_reading("Scatter mode: " + name + " not supported");
+  parser->mode = mode;
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 namespace velt::graph_compiler {
 namespace {
@@ -24,11 +25,13 @@ class pose_reader {
   pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& qef_function)
       : context_(context), function_(qef_function) {}
 
+  // Returns false after logging a reason if the function isn't the pose network.
   bool create_pose_operation() {
     if (!bind_inputs() || !create_outputs() || !collect_constants()) return false;
     // Weights are stored in rows of 64 values. The scratch buffer has room for the four gates of an LSTM cell, so
     // hidden layers must not be larger.
-    if (sizes_.hidden == 0 || sizes_.hidden % 64 != 0 || sizes_.hidden > 4 * sizes_.state)
+    const bool has_full_rows = sizes_.hidden != 0 && sizes_.hidden % 64 == 0;
+    if (!has_full_rows || sizes_.hidden > 4 * sizes_.state)
       return log_unsupported_function(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
     const bool has_vxa_marker = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_marker)));
@@ -43,51 +46,61 @@ class pose_reader {
   }
 
  private:
-  // Whether the tensor contains `remaining_row_count` rows of `row_length` fp32 values. Dynamic sizes match any number
-  // of rows.
-  static bool can_have_row_count(const Tensor& tensor, size_t row_length, int64_t remaining_row_count) {
-    if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
-        tensor.shape[2] != static_cast<int64_t>(row_length))
-      return false;
-    bool has_dynamic_size = false;
+  static constexpr bool includes_enclosing_blocks = true;  // for searches by name
+  // The states have a row for each of the two LSTM cells.
+  static constexpr int64_t state_row_count = 2;
+
+  // Whether the tensor contains `row_count` rows of `row_length` fp32 values. Dynamic sizes match any number of rows.
+  static bool can_have_rows(const Tensor& tensor, size_t row_length, int64_t row_count) {
+    if (tensor.data_type != VELTDataTypeFloat32 || tensor.is_buffer()) return false;
+    if (tensor.rank() != 3 || tensor.shape[2] != static_cast<int64_t>(row_length)) return false;
+    // The product of the other sizes is the number of rows.
+    int64_t remaining_rows = row_count;
     for (const int64_t size : {tensor.shape[0], tensor.shape[1]}) {
-      if (size < 0) has_dynamic_size = true;
-      else if (size == 0 || remaining_row_count % size != 0) return false;
-      else remaining_row_count /= size;
+      const bool is_dynamic = size < 0;
+      if (is_dynamic) continue;
+      if (size == 0 || remaining_rows % size != 0) return false;
+      remaining_rows /= size;
     }
-    return has_dynamic_size || remaining_row_count == 1;
+    const bool has_dynamic_size = tensor.shape[0] < 0 || tensor.shape[1] < 0;
+    return has_dynamic_size || remaining_rows == 1;
   }
+  // Returns 0 if the length is dynamic, or if the tensor has a wrong rank.
   static size_t find_row_length(const Tensor& tensor) {
     return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;
   }
 
+  // Binds an input if it has the expected number of rows. `row_length` is set if it is still 0.
+  bool bind_input(const char* name, size_t& row_length, int64_t row_count) {
+    Tensor* const tensor = context_.find_tensor(name);
+    if (!tensor) return log_missing_tensor(name);
+    if (row_length == 0) row_length = find_row_length(*tensor);
+    if (row_length == 0 || !can_have_rows(*tensor, row_length, row_count)) return log_wrong_size();
+    op_->set_input(name, tensor);
+    return true;
+  }
+
   bool bind_inputs() {
     // Inputs must not be states, since the operation can't write to them.
-    const std::vector<Tensor*>& inputs = context_.subgraph().function()->inputs;
-    if (std::ranges::any_of(inputs, [](const Tensor* input) { return input->as_mutable(); })) return log_wrong_size();
-    for (const char* name : {"c", "h", "x"}) {
-      Tensor* const tensor = context_.find_tensor(name);
-      if (!tensor) return log_missing_tensor(name);
-      const bool is_state = name[0] != 'x';
-      size_t& row_length = is_state ? sizes_.state : sizes_.input;
-      if (row_length == 0) row_length = find_row_length(*tensor);
-      if (row_length == 0 || !can_have_row_count(*tensor, row_length, is_state ? 2 : 1)) return log_wrong_size();
-      op_->set_input(name, tensor);
-    }
-    return true;
+    for (const Tensor* input : context_.subgraph().function()->inputs)
+      if (input->as_mutable()) return log_wrong_size();
+    return bind_input("c", sizes_.state, state_row_count) && bind_input("h", sizes_.state, state_row_count) &&
+           bind_input("x", sizes_.input, 1);
   }
 
   bool create_outputs() {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {
-      const QEF::IRValueType* const type = block.FindValueType(output_names[i], true);
-      if (!type) return log_missing_tensor(output_names[i]);
-      outputs_[i] = read_value_type(output_names[i], *type, function_.GetLocation(), context_.get_options());
+      const char* const name = output_names[i];
+      const QEF::IRValueType* const type = block.FindValueType(name, includes_enclosing_blocks);
+      if (!type) return log_missing_tensor(name);
+      outputs_[i] = read_value_type(name, *type, function_.GetLocation(), context_.get_options());
       if (!outputs_[i]) return false;
       const bool is_state = i < 2;
       if (!is_state) sizes_.output = find_row_length(*outputs_[i]);
-      if (!can_have_row_count(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1))
-        return log_wrong_size();
+      const bool has_expected_size = is_state ? can_have_rows(*outputs_[i], sizes_.state, state_row_count)
+                                              : can_have_rows(*outputs_[i], sizes_.output, 1);
+      if (!has_expected_size) return log_wrong_size();
     }
     // The function must not return other values.
     return std::ranges::all_of(block.GetOutputs(), [](const QEF::IRNamedValueType& output) {
@@ -95,14 +108,15 @@ class pose_reader {
     });
   }
 
+  // Finds the weights in the function. They are read in the order of their names.
   bool collect_constants() {
     std::array<size_t, pose_tensor_count> sorted_by_name;
-    for (size_t i = 0; i < sorted_by_name.size(); ++i) sorted_by_name[i] = i;
+    std::iota(sorted_by_name.begin(), sorted_by_name.end(), 0);
     std::ranges::sort(sorted_by_name, {}, [](size_t i) { return std::string_view(pose_tensors[i].name); });
     constants_.resize(sorted_by_name.size());
     for (const size_t i : sorted_by_name) {
       const char* const name = pose_tensors[i].name;
-      const QEF::IRValue* const value = function_.GetBlock().FindValue(name, true);
+      const QEF::IRValue* const value = function_.GetBlock().FindValue(name, includes_enclosing_blocks);
       if (!value) return log_missing_tensor(name);
       const QEF::IRTensorValue* const tensor = value->TryAsTensor();
       if (!tensor || !matches_expected_sizes(*tensor, pose_tensors[i])) return log_wrong_size();

@@ -20,6 +20,7 @@ void read_bias(OperationParser<recurrent>& parser, const char* name) {
   if (bias.rank() == 1) return;
   Tensor* const flat_bias = add_intermediate_tensor(parser.context, bias, "flat(" + bias.name() + ")",
                                                     {parser->input("weight_ih")->shape[0]});
+  // A reshape with dynamic sizes needs a target shape. -1 stands for the number of elements.
   Tensor* flat_shape = nullptr;
   if (bias.has_dynamic_shape() || flat_bias->has_dynamic_shape())
     flat_shape =
@@ -40,49 +41,54 @@ void read_inputs(OperationParser<recurrent>& parser) {
 }
 
 void read_direction(OperationParser<recurrent>& parser) {
+  // The index of a name is the code of the direction. Only LSTMs can be bidirectional.
   static constexpr std::string_view direction_names[] = {"forward", "reverse", "bidirectional"};
+  const bool is_lstm = parser->cell_type == cell::lstm;
+  const auto supported_directions = std::span(direction_names).first(is_lstm ? 3 : 2);
   const std::string direction = parser.read_constant<std::string>("direction", "forward");
-  const auto supported_directions = std::span(direction_names).first(parser->cell_type == cell::lstm ? 3 : 2);
   const auto found = std::ranges::find(supported_directions, direction);
-  if (found == supported_directions.end())
-    parser.fail(parser->cell_type == cell::lstm ? "no support for direction = " + direction
-                                         : "Direction " + direction + " not supported");
+  if (found == supported_directions.end()) {
+    if (is_lstm) fail_reading("no support for direction = " + direction);
+    fail_reading("Direction " + direction + " not supported");
+  }
   parser->direction = static_cast<int32_t>(found - supported_directions.begin());
 }
 
-// Reads the name of an activation function. LSTMs support all activation functions of the library. GRUs and RNNs only
-// support those in `basic_activations`.
-void read_activation(OperationParser<recurrent>& parser, const char* parameter, uint32_t& function) {
-  static constexpr struct {
-    std::string_view name;
-    uint32_t function;
-    bool is_supported_by_gru;
-  } basic_activations[] = {{"relu", VELTActivationFunctionReLU, true},
-                           {"sigmoid", VELTActivationFunctionSigmoid, true},
-                           {"tanh", VELTActivationFunctionTanh, true},
-                           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
-                           {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
-                           {"linear", VELTActivationFunctionLinearWithBias, false}};
-  if (!parser.find_constant_value(parameter)) return;
-  const std::string name = parser.read_constant<std::string>(parameter, "");
-  if (parser->cell_type == cell::lstm) {
-    function = op::elementwise_activation(name).function;
-    if (function == 0) parser.fail("no support for " + std::string(parameter) + " type " + name);
-    return;
+// LSTMs support all activation functions of the library.
+uint32_t find_lstm_activation(const char* parameter, const std::string& name) {
+  const uint32_t function = op::elementwise_activation(name).function;
+  if (function == 0) fail_reading("no support for " + std::string(parameter) + " type " + name);
+  return function;
+}
+
+uint32_t find_gru_or_rnn_activation(cell cell_type, const std::string& name) {
+  struct basic_activation { std::string_view name; uint32_t function; bool is_supported_by_gru; };
+  static constexpr basic_activation activations[] = {{"relu", VELTActivationFunctionReLU, true},
+                                                     {"sigmoid", VELTActivationFunctionSigmoid, true},
+                                                     {"tanh", VELTActivationFunctionTanh, true},
+                                                     {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
+                                                     {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
+                                                     {"linear", VELTActivationFunctionLinearWithBias, false}};
+  for (const basic_activation& activation : activations) {
+    const bool is_supported = activation.is_supported_by_gru || cell_type == cell::rnn;
+    if (activation.name == name && is_supported) return activation.function;
   }
-  for (const auto& candidate : basic_activations)
-    if (candidate.name == name && (candidate.is_supported_by_gru || parser->cell_type == cell::rnn)) {
-      function = candidate.function;
-      return;
-    }
-  parser.fail("Activation type " + name + " not supported");
+  fail_reading("Activation type " + name + " not supported");
+}
+
+// Returns the activation function that the model names, or `default_function` if it names none.
+uint32_t read_activation(const OperationParser<recurrent>& parser, const char* parameter, uint32_t default_function) {
+  if (!parser.find_constant_value(parameter)) return default_function;
+  const std::string name = parser.read_constant<std::string>(parameter);
+  if (parser->cell_type == cell::lstm) return find_lstm_activation(parameter, name);
+  return find_gru_or_rnn_activation(parser->cell_type, name);
 }
 
 void read_clip(OperationParser<recurrent>& parser) {
   const QEF::IRValue* clip = parser.find_constant_value("clip");
   if (!clip) return;
   const QEF::IRDataType type = clip->AsTensor().GetDataType();
-  if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) parser.fail("clip must be in {fp32, fp16}");
+  if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) fail_reading("clip must be in {fp32, fp16}");
   parser->clip = scalar_to_float(*clip);
 }
 
@@ -92,27 +98,29 @@ void read_recurrent_bias(OperationParser<recurrent>& parser) {
   const QEF::IRValue* bias_name = parser.qef_op.TryGetAttribute("torch_bias");
   if (!bias_name) return;
   Tensor* const bias = parser.context.find_tensor(bias_name->GetScalar<std::string>());
-  if (!bias) parser.fail("Failed to parse bias argument");
+  if (!bias) fail_reading("Failed to parse bias argument");
   parser->set_input("bias", bias);
   parser->reset_after = true;
 }
 
 void read_recurrent(OperationParser<recurrent>& parser) {
+  const bool is_lstm = parser->cell_type == cell::lstm;
+  const bool is_gru = parser->cell_type == cell::gru;
   read_inputs(parser);
   read_direction(parser);
-  parser->output_sequence = parser.read_constant<bool>("output_sequence", false);
-  if (parser->cell_type == cell::gru && parser->find_input("bias"))
-    parser->reset_after = parser.read_constant<bool>("reset_after", false);
-  if (parser->cell_type != cell::rnn) read_activation(parser, "recurrent_activation", parser->recurrent_activation);
-  if (parser->cell_type == cell::lstm) {
-    read_activation(parser, "cell_activation", parser->cell_activation);
+  parser->output_sequence = parser.read_constant<bool>("output_sequence");
+  if (is_gru && parser->find_input("bias")) parser->reset_after = parser.read_constant<bool>("reset_after");
+  if (is_gru || is_lstm)
+    parser->recurrent_activation = read_activation(parser, "recurrent_activation", parser->recurrent_activation);
+  if (is_lstm) {
+    parser->cell_activation = read_activation(parser, "cell_activation", parser->cell_activation);
     read_clip(parser);
   }
-  read_activation(parser, "activation", parser->activation);
+  parser->activation = read_activation(parser, "activation", parser->activation);
   parser.create_output("output", 0);
   parser.create_output("last_h", 1);
-  if (parser->cell_type == cell::lstm) parser.create_output("last_c", 2);
-  if (parser->cell_type == cell::gru) read_recurrent_bias(parser);
+  if (is_lstm) parser.create_output("last_c", 2);
+  if (is_gru) read_recurrent_bias(parser);
 }
 
 }  // namespace

@@ -8,20 +8,23 @@
 namespace velt::graph_compiler {
 namespace {
 
+// Reads the axes to reduce. Without this argument, these are all axes, or the last one for functions that return
+// indices, such as argmax.
 void read_reduced_axes(OperationParser<op::reduce>& parser) {
-  const auto rank = static_cast<int64_t>(parser->input("input")->rank());
-  const bool takes_single_axis = returns_indices(parser->function);
-  const char* const parameter = takes_single_axis ? "axis" : "axes";
+  const size_t rank = parser->input("input")->rank();
+  const bool has_single_axis = returns_indices(parser->function);
+  const char* const parameter = has_single_axis ? "axis" : "axes";
   std::vector<int64_t>& axes = parser->axes;
   if (parser.find_constant_value(parameter)) {
-    axes = parser.read_ints(parameter);
-    for (int64_t& axis : axes) axis += axis < 0 ? rank : 0;
+    axes = parser.read_axes(parameter, rank);
+  } else if (has_single_axis) {
+    axes = {static_cast<int64_t>(rank) - 1};
   } else {
-    axes.resize(takes_single_axis ? 1 : static_cast<size_t>(rank));
-    std::iota(axes.begin(), axes.end(), takes_single_axis ? rank - 1 : 0);
+    axes.resize(rank);
+    std::iota(axes.begin(), axes.end(), 0);
   }
-  if (std::ranges::any_of(axes, [&](int64_t axis) { return axis < 0 || axis >= rank; }))
-    parser.fail(parser->kind + ": an axis lies outside the input");
+  for (const int64_t axis : axes)
+    if (axis < 0 || axis >= static_cast<int64_t>(rank)) fail_reading(parser->kind + ": an axis lies outside the input");
   std::ranges::sort(axes);
 }
 
@@ -35,7 +38,7 @@ NamedReaders reduction_readers() {
   for (const reduction_function& function : reduction_functions)
     if (function.operator_name) readers.push_back({function.operator_name, reduction_reader});
   add_readers(readers, {"cumsum"},
-              make_reader<op::prefix_sum>(store_input("input", "x"), store_axis(&op::prefix_sum::axis, "axis", 0),
+              make_reader<op::prefix_sum>(store_input("input", "x"), store_axis(&op::prefix_sum::axis, "axis"),
                                           store_constant(&op::prefix_sum::exclusive, "exclusive"),
                                           store_constant(&op::prefix_sum::reverse, "reverse"), store_output()));
   return readers;

@@ -1,5 +1,6 @@
 // Converts operators that crop, resize or resample images to the compiler's operations.
 #include "frontend/readers/readers.h"
+#include "kernels/sampling/resize.h"
 #include "ops/data_movement/slice/slice_op.h"
 #include "ops/sampling/resize_op.h"
 
@@ -11,36 +12,46 @@ namespace {
 template <class Op, class T>
 void read_enum_argument(const OperationParser<Op>& parser, const char* parameter,
                         std::span<const NamedCode> accepted_codes, T& stored_code) {
-  stored_code = static_cast<T>(
-      find_code(accepted_codes, parser.template read_constant<std::string>(parameter, ""), uint32_t(stored_code)));
+  const std::string name = parser.template read_constant<std::string>(parameter);
+  const uint32_t code = find_code(accepted_codes, name);
+  if (code != no_code) stored_code = static_cast<T>(code);
 }
 
 // --- crop ------------------------------------------------------------------------------------------------------------
 
+// Reads how many elements to remove at the beginning and at the end of an axis.
+void read_crop_margins(OperationParser<op::slice>& parser, const char* parameter, size_t axis) {
+  const std::vector<int64_t> margins = parser.read_ints(parameter);
+  if (margins.size() != 2) fail_reading(" Failed to parse `" + std::string(parameter) + "`");
+  parser->begin[axis] = margins[0];
+  if (margins[1] <= 0) return;
+  parser->end[axis] = -margins[1];       // negative bounds are counted from the end
+  parser->end_mask[axis] = 0;
+}
+
 void read_crop(OperationParser<op::slice>& parser) {
-  const size_t rank = parser.read_input("input", "x", 0, " Failed to parse x argument").rank();
+  const size_t rank = parser.read_input("input", "x", {.message = " Failed to parse x argument"}).rank();
+  if (rank < 2) fail_reading(" Failed to parse `crop_height`");
   using list = op::slice::int_list;
   op::slice& slice = *parser.op;
   slice.begin = slice.end = slice.begin_mask = slice.squeeze_mask = list(rank, 0);
   slice.stride = slice.end_mask = list(rank, 1);
-  const struct {
-    const char* name;
-    size_t axis;
-  } cropped_axes[] = {{"crop_height", rank - 2}, {"crop_width", rank - 1}};
-  for (const auto& [name, axis] : cropped_axes) {
-    const std::vector<int64_t> margins = parser.read_ints(name);
-    if (rank < 2 || margins.size() != 2) parser.fail(" Failed to parse `" + std::string(name) + "`");
-    slice.begin[axis] = margins[0];
-    if (margins[1] > 0) slice.end[axis] = -margins[1], slice.end_mask[axis] = 0;
-  }
+  read_crop_margins(parser, "crop_height", rank - 2);
+  read_crop_margins(parser, "crop_width", rank - 1);
   parser.create_output("output");
   slice.normalize_bounds();
 }
 
 // --- resize ----------------------------------------------------------------------------------------------------------
 
+constexpr uint32_t code_of(resize_alignment alignment) { return static_cast<uint32_t>(alignment); }
+
 constexpr NamedCode resize_sampling_modes[] = {
-    {"UNALIGN_CORNERS", 0}, {"ALIGN_CORNERS", 1}, {"STRICT_ALIGN_CORNERS", 2}, {"DEFAULT", 3}, {"OFFSET_CORNERS", 4}};
+    {"UNALIGN_CORNERS", code_of(resize_alignment::unaligned)},
+    {"ALIGN_CORNERS", code_of(resize_alignment::aligned)},
+    {"STRICT_ALIGN_CORNERS", code_of(resize_alignment::strictly_aligned)},
+    {"DEFAULT", code_of(resize_alignment::standard)},
+    {"OFFSET_CORNERS", code_of(resize_alignment::offset)}};
 
 // Reports an error, but continues reading the operation.
 void report_error(const OperationParser<op::resize>& parser, const char* text) {
@@ -48,56 +59,68 @@ void report_error(const OperationParser<op::resize>& parser, const char* text) {
                                 qef_op_id(parser.qef_op));
 }
 
-void read_scale_factors(OperationParser<op::resize>& parser) {
-  const QEF::IRValue* const scales[] = {parser.find_constant_value("scale_factor_height"),
-                                        parser.find_constant_value("scale_factor_width")};
-  if (!scales[0] || !scales[1]) parser.fail("UPSAMPLE need scale_factor");
-  double* const fields[] = {&parser->scale_factor_height, &parser->scale_factor_width};
-  for (size_t i = 0; i < 2; ++i) {
-    const QEF::IRTensorValue& scale = scales[i]->AsTensor();
-    if (const auto ints = scale.TryGetDataView<int32_t>()) *fields[i] = (*ints)[0];
-    else if (const auto floats = scale.TryGetDataView<float>()) *fields[i] = double((*floats)[0]);
-    else parser.fail("UPSAMPLE scale_factor data type not supported");
-  }
-  parser->sampling_mode = 3;
-  if (parser->resize_mode != op::resize::upsample_bilinear) return;
-  const bool align_corners = parser.read_constant("align_corners", !parser.read_constant("half_pixel_centers", false)),
-             half_pixel_centers = parser.read_constant("half_pixel_centers", !align_corners);
+double convert_scale_factor(const QEF::IRTensorValue& scale) {
+  if (const auto ints = scale.TryGetDataView<int32_t>()) return (*ints)[0];
+  if (const auto floats = scale.TryGetDataView<float>()) return double((*floats)[0]);
+  fail_reading("UPSAMPLE scale_factor data type not supported");
+}
+
+// Reads how `upsample_bilinear` aligns input and output. A missing flag is the opposite of the other one. Corners are
+// aligned if both are missing.
+resize_alignment read_bilinear_alignment(const OperationParser<op::resize>& parser) {
+  const bool align_corners = parser.read_constant("align_corners", !parser.read_constant<bool>("half_pixel_centers"));
+  const bool half_pixel_centers = parser.read_constant("half_pixel_centers", !align_corners);
   if (align_corners && half_pixel_centers)
     report_error(parser, "UPSAMPLE_BILINEAR has invalid configuration of align_corners and half_pixel_centers");
-  parser->sampling_mode = align_corners ? 1 : half_pixel_centers ? 0 : 3;
+  if (align_corners) return resize_alignment::aligned;
+  return half_pixel_centers ? resize_alignment::unaligned : resize_alignment::standard;
+}
+
+void read_scale_factors(OperationParser<op::resize>& parser) {
+  const QEF::IRValue* const height_scale = parser.find_constant_value("scale_factor_height");
+  const QEF::IRValue* const width_scale = parser.find_constant_value("scale_factor_width");
+  if (!height_scale || !width_scale) fail_reading("UPSAMPLE need scale_factor");
+  parser->scale_factor_height = convert_scale_factor(height_scale->AsTensor());
+  parser->scale_factor_width = convert_scale_factor(width_scale->AsTensor());
+  const bool is_bilinear = parser->resize_mode == op::resize::upsample_bilinear;
+  parser->sampling_mode = code_of(is_bilinear ? read_bilinear_alignment(parser) : resize_alignment::standard);
 }
 
 void read_target_sizes(OperationParser<op::resize>& parser) {
   if (!parser.find_constant_value("target_size_height") || !parser.find_constant_value("target_size_width"))
-    parser.fail("RESIZE need target_size");
-  parser->target_size_height = parser.read_constant<int32_t>("target_size_height", 0);
-  parser->target_size_width = parser.read_constant<int32_t>("target_size_width", 0);
-  if (parser->resize_mode == op::resize::resize_nearest) parser->sampling_mode = 0;
+    fail_reading("RESIZE need target_size");
+  parser->target_size_height = parser.read_constant<int32_t>("target_size_height");
+  parser->target_size_width = parser.read_constant<int32_t>("target_size_width");
+  if (parser->resize_mode == op::resize::resize_nearest) parser->sampling_mode = code_of(resize_alignment::unaligned);
   else read_enum_argument(parser, "sampling_mode", resize_sampling_modes, parser->sampling_mode);
 }
 
 void read_shape_and_mode(OperationParser<op::resize>& parser) {
   const std::vector<int64_t> dimensions = parser.read_ints("resized_dims");
-  if (dimensions.empty()) parser.fail("RESIZE need shape and resized_dims");
-  parser.read_input("shape", "shape", 0, "RESIZE need shape and resized_dims");
+  if (dimensions.empty()) fail_reading("RESIZE need shape and resized_dims");
+  parser.read_input("shape", "shape", {.message = "RESIZE need shape and resized_dims"});
   parser->resized_dims = static_cast<uint32_t>(dimensions[0]);
   if (parser->resized_dims > 2) report_error(parser, "RESIZE resize_dims should be <= 2");
-  const std::string interpolation = parser.read_constant<std::string>("interpolation_mode", "");
+  const std::string interpolation = parser.read_constant<std::string>("interpolation_mode");
   if (interpolation == "LINEAR") parser->resize_mode = op::resize::resize_bilinear;
   else if (interpolation == "NEAREST_NEIGHBOR") parser->resize_mode = op::resize::resize_nearest;
   else report_error(parser, "RESIZE interpolation_mode only supports LINEAR and NEAREST_NEIGHBOR");
   read_enum_argument(parser, "sampling_mode", resize_sampling_modes, parser->sampling_mode);
   if (parser->resize_mode != op::resize::resize_nearest) return;
-  if (parser->sampling_mode != 3) report_error(parser, "RESIZE NEAREST_NEIGHBOR only supports DEFAULT sampeling_mode");
-  parser->sampling_mode = 0;
+  if (parser->sampling_mode != code_of(resize_alignment::standard))
+    report_error(parser, "RESIZE NEAREST_NEIGHBOR only supports DEFAULT sampeling_mode");
+  parser->sampling_mode = code_of(resize_alignment::unaligned);
 }
 
 void read_resize(OperationParser<op::resize>& parser) {
   parser.read_input("input", "x");
-  if (parser->resize_mode <= op::resize::upsample_bilinear) read_scale_factors(parser);
-  else if (parser->resize_mode <= op::resize::resize_bilinear) read_target_sizes(parser);
-  else read_shape_and_mode(parser);
+  switch (parser->resize_mode) {
+    case op::resize::upsample_nearest:
+    case op::resize::upsample_bilinear: return read_scale_factors(parser);
+    case op::resize::resize_nearest:
+    case op::resize::resize_bilinear: return read_target_sizes(parser);
+    default: return read_shape_and_mode(parser);
+  }
 }
 
 // --- crop_resize -----------------------------------------------------------------------------------------------------
@@ -111,27 +134,34 @@ float read_pad_value(const OperationParser<op::crop_resize>& parser) {
   const QEF::IRValue* const value = parser.find_constant_value("pad_value");
   if (!value) return 0;
   if (!value->AsTensor().TryGetDataView<QEF::Fp16>() && !value->AsTensor().TryGetDataView<float>())
-    parser.fail("Unsupported data type for constant_val");
-  return parser.read_constant<float>("pad_value", 0);
+    fail_reading("Unsupported data type for constant_val");
+  return parser.read_constant<float>("pad_value");
+}
+
+// Binds an argument as an input. Returns false if the argument is missing.
+bool read_optional_input(OperationParser<op::crop_resize>& parser, const char* name, const char* parameter) {
+  Tensor* const tensor = read_optional_tensor_argument(parser.context, parser.qef_op, parameter);
+  if (!tensor) return false;
+  parser->set_input(name, tensor);
+  return true;
+}
+
+// Binds the boxes: either `roi`, or `boxes` and, optionally, the indices of the images from which they are cropped.
+void read_boxes(OperationParser<op::crop_resize>& parser) {
+  if (read_optional_input(parser, "boxes", "roi")) return;
+  parser.read_input("boxes", "boxes");
+  read_optional_input(parser, "box_indices", "box_indices");
 }
 
 void read_crop_resize(OperationParser<op::crop_resize>& parser) {
   parser.read_input("input", "x");
-  const auto read_optional_input = [&](const char* name, const char* parameter) {
-    Tensor* const tensor = read_optional_tensor_argument(parser.context, parser.qef_op, parameter);
-    if (tensor) parser->set_input(name, tensor);
-    return tensor != nullptr;
-  };
-  if (!read_optional_input("boxes", "roi")) {
-    parser.read_input("boxes", "boxes");
-    read_optional_input("box_indices", "box_indices");
-  }
+  read_boxes(parser);
   for (const char* name : {"target_height", "target_width"})
-    if (!parser.find_constant_value(name)) parser.fail("Missing `" + std::string(name) + "` parameter.");
-  parser->target_height = parser.read_constant<int32_t>("target_height", 0);
-  parser->target_width = parser.read_constant<int32_t>("target_width", 0);
+    if (!parser.find_constant_value(name)) fail_reading("Missing `" + std::string(name) + "` parameter.");
+  parser->target_height = parser.read_constant<int32_t>("target_height");
+  parser->target_width = parser.read_constant<int32_t>("target_width");
   crop_resize_parameters& crop = parser->crop;
-  crop.normalized_coordinates = parser.read_constant("normalized_coordinates", false);
+  crop.normalized_coordinates = parser.read_constant<bool>("normalized_coordinates");
   crop.spatial_scale = parser.read_constant("spatial_scale", 1.0f);
   crop.pad_value = read_pad_value(parser);
   read_enum_argument(parser, "box_coordinate_mode", box_modes, crop.box_coordinate_mode);
@@ -163,22 +193,28 @@ template <class Op> void read_sampling_rules(OperationParser<Op>& parser, const 
 }
 
 void read_resample(OperationParser<op::resample>& parser) {
-  parser.read_input("input", "x", 0, "resample: failed to parse x argument");
-  parser.read_input("coordinates", "coordinates", 0, "resample: failed to parse coordinates argument");
+  parser.read_input("input", "x", {.message = "resample: failed to parse x argument"});
+  parser.read_input("coordinates", "coordinates", {.message = "resample: failed to parse coordinates argument"});
   read_enum_argument(parser, "coordinates_format", coordinate_formats, parser->params.coordinates_format);
   read_enum_argument(parser, "coordinates_type", coordinate_types, parser->params.coordinates_type);
-  read_sampling_rules(parser, {2, 4, 3});
+  read_sampling_rules(parser, {.sampling_modes = 2, .padding_modes = 4, .coordinate_modes = 3});
+}
+
+// Reads a size of the result. By default, this is the size of the input, or 0 if that is dynamic.
+int32_t read_output_size(const OperationParser<op::affine>& parser, const char* parameter, const Tensor& x,
+                         size_t axis) {
+  const bool has_static_size = x.rank() == 4 && x.shape[axis] > 0;
+  const int32_t default_size = has_static_size ? static_cast<int32_t>(x.shape[axis]) : 0;
+  return parser.read_constant(parameter, default_size);
 }
 
 void read_affine(OperationParser<op::affine>& parser) {
-  const Tensor& x = parser.read_input("input", "x", 0, "affine: Failed to parse x argument");
-  parser.read_input("transform_matrix", "transform_matrix", 0, "affine: failed to parse transform_matrix argument");
-  read_sampling_rules(parser, {1, 2, 2});
-  const auto read_size = [&](const char* name, size_t axis) {
-    return parser.read_constant(name, x.rank() == 4 && x.shape[axis] > 0 ? static_cast<int32_t>(x.shape[axis]) : 0);
-  };
-  parser->params.output_height = read_size("output_height", 2);
-  parser->params.output_width = read_size("output_width", 3);
+  const Tensor& x = parser.read_input("input", "x", {.message = "affine: Failed to parse x argument"});
+  parser.read_input("transform_matrix", "transform_matrix",
+                    {.message = "affine: failed to parse transform_matrix argument"});
+  read_sampling_rules(parser, {.sampling_modes = 1, .padding_modes = 2, .coordinate_modes = 2});
+  parser->params.output_height = read_output_size(parser, "output_height", x, 2);
+  parser->params.output_width = read_output_size(parser, "output_width", x, 3);
 }
 
 }  // namespace

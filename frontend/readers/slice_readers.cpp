@@ -6,47 +6,61 @@
 #include "ops/data_movement/slice/slice_update_op.h"
 #include "qef/shape_rule_parts.h"
 
+#include <algorithm>
+
 namespace velt::graph_compiler {
 namespace {
 
 using int_list = op::slice_base::int_list;
 
-// Reads the bounds or the masks of a slice for all dimensions. If the argument isn't constant, binds it as an input
-// with the same name, and marks the values as unknown.
+// Reads a number for each dimension. If the argument isn't constant, binds it as an input with the same name, and marks
+// the numbers as unknown.
 template <class Op>
-void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, int_list& values, int64_t default_value,
-                         bool is_mask = false) {
+void read_int_list(OperationParser<Op>& parser, const char* name, int_list& values, int64_t default_value,
+                   std::initializer_list<QEF::IRDataType> supported_types, const std::string& type_names) {
   const size_t rank = parser->input("input")->rank();
-  const QEF::IRValue* value = parser.find_constant_value(name);
-  if (!value) {
-    const bool is_set = parser.qef_op.IsParameterSet(name);
-    if (is_set) parser.read_input(name, name);
-    values.assign(rank, is_set ? QEF::unknown_value : default_value);
+  if (!parser.qef_op.IsParameterSet(name)) {
+    values.assign(rank, default_value);
     return;
   }
-  const QEF::IRDataType type = value->AsTensor().GetDataType();
-  const bool int32_only = std::is_same_v<Op, op::slice_grad>;
-  const bool is_supported =
-      is_mask ? type == QEF::IRDataType::Bool
-              : type == QEF::IRDataType::Int32 ||
-                    (!int32_only && (type == QEF::IRDataType::Int8 || type == QEF::IRDataType::Int16));
-  const std::string supported_types = is_mask ? "bool" : int32_only ? "int32" : "{int32, int16, int8}";
-  if (!is_supported)
-    parser.fail(parser->kind + " only support " + supported_types + " tensors for " + name + " parameter",
-                MessageLevel::unsupported);
+  const QEF::IRValue* constant = parser.find_constant_value(name);
+  if (!constant) {
+    parser.read_input(name, name);
+    values.assign(rank, QEF::unknown_value);
+    return;
+  }
+  const QEF::IRDataType type = constant->AsTensor().GetDataType();
+  if (std::ranges::find(supported_types, type) == supported_types.end())
+    fail_reading(parser->kind + " only support " + type_names + " tensors for " + name + " parameter",
+                 MessageLevel::unsupported);
   values = parser.read_ints(name);
+}
+
+template <class Op>
+void read_bounds(OperationParser<Op>& parser, const char* name, int_list& bounds, int64_t default_value = 0) {
+  using enum QEF::IRDataType;
+  if constexpr (std::is_same_v<Op, op::slice_grad>)
+    read_int_list(parser, name, bounds, default_value, {Int32}, "int32");
+  else
+    read_int_list(parser, name, bounds, default_value, {Int32, Int16, Int8}, "{int32, int16, int8}");
+}
+
+template <class Op> void read_mask(OperationParser<Op>& parser, const char* name, int_list& mask) {
+  constexpr int64_t unset = 0;
+  read_int_list(parser, name, mask, unset, {QEF::IRDataType::Bool}, "bool");
 }
 
 template <class Op> void read_index_bounds(OperationParser<Op>& parser) {
   op::slice_base& slice = *parser.op;
-  read_bounds_or_mask(parser, "begin", slice.begin, 0);
-  read_bounds_or_mask(parser, "end", slice.end, 0);
-  read_bounds_or_mask(parser, "stride", slice.stride, 1);
-  read_bounds_or_mask(parser, "begin_mask", slice.begin_mask, 0, true);
-  read_bounds_or_mask(parser, "end_mask", slice.end_mask, 0, true);
-  if (parser.qef_op.IsParameterSet("squeeze_mask") && !parser.find_constant_value("squeeze_mask"))
-    parser.fail("no support for non-constant squeeze_mask");
-  read_bounds_or_mask(parser, "squeeze_mask", slice.squeeze_mask, 0, true);
+  read_bounds(parser, "begin", slice.begin);
+  read_bounds(parser, "end", slice.end);
+  read_bounds(parser, "stride", slice.stride, 1);
+  read_mask(parser, "begin_mask", slice.begin_mask);
+  read_mask(parser, "end_mask", slice.end_mask);
+  const bool has_dynamic_squeeze_mask =
+      parser.qef_op.IsParameterSet("squeeze_mask") && !parser.find_constant_value("squeeze_mask");
+  if (has_dynamic_squeeze_mask) fail_reading("no support for non-constant squeeze_mask");
+  read_mask(parser, "squeeze_mask", slice.squeeze_mask);
 }
 
 void reset_strides_and_masks(op::slice_base& slice, size_t rank) {
@@ -64,7 +78,7 @@ void read_slice_by_index(OperationParser<op::slice>& parser) {
   }
   // Kernels only support positive strides. So the slice is read in ascending order, and then reversed.
   Subgraph& block = parser.context.subgraph();
-  Tensor* result = parser.add_output("output", 0);
+  Tensor* result = parser.add_output("output");
   Tensor* ascending_slice = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");
   op::insert_reverse(block, parser->reverse_axes, ascending_slice, result);
   parser->set_output("output", ascending_slice);
@@ -95,8 +109,8 @@ void read_slice_by_index_grad(OperationParser<op::slice_grad>& parser) { read_sl
 template <class Op> void read_begin_and_size(OperationParser<Op>& parser) {
   const size_t rank = parser.read_input("input", "x").rank();
   reset_strides_and_masks(*parser.op, rank);
-  read_bounds_or_mask(parser, "begin", parser->begin, 0);
-  read_bounds_or_mask(parser, "size", parser->size, 0);
+  read_bounds(parser, "begin", parser->begin);
+  read_bounds(parser, "size", parser->size);
   parser->end.assign(rank, QEF::unknown_value);
   parser.create_output("output");
   parser->normalize_bounds();
@@ -107,40 +121,47 @@ void read_slice_by_size_grad(OperationParser<op::slice_grad>& parser) {
   read_begin_and_size(parser);
 }
 
+// Selects the elements from `begin` to `end` along the axis, and all elements along other dimensions.
+void select_range(op::slice& slice, size_t rank, size_t axis, int64_t begin, int64_t end) {
+  reset_strides_and_masks(slice, rank);
+  slice.begin.assign(rank, 0);
+  slice.end.assign(rank, 0);
+  slice.end_mask.assign(rank, 1);
+  slice.begin[axis] = begin;
+  slice.end[axis] = end;
+  slice.end_mask[axis] = 0;
+}
+
 // Adds one slice operation for each output of `split`.
-int parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
-  return catch_read_failure(context, qef_op, [&] {
-    int64_t next_begin = 0;
-    const size_t count = qef_op.GetOutputs().size();
-    for (size_t i = 0; i < count; ++i) {
-      OperationParser<op::slice> parser(context, qef_op, opsets);
-      const Tensor& x = parser.read_input("input", "x");
-      const int64_t axis = parser.read_axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
-      const std::vector<int64_t> sizes = parser.read_ints("split_sizes");
-      op::slice& slice = *parser.op;
-      reset_strides_and_masks(slice, x.rank());
-      slice.begin = slice.end = int_list(x.rank(), 0);
-      slice.end_mask.assign(x.rank(), 1);
-      slice.end_mask[size_t(axis)] = 0;
-      int64_t &begin = slice.begin[size_t(axis)], &end = slice.end[size_t(axis)];
-      if (sizes.empty() && length < 0) {
-        begin = end = QEF::unknown_value;
-        slice.split_axis = int32_t(axis);
-        slice.split_index = int32_t(i);
-        slice.split_count = int32_t(count);
-      } else {
-        begin = next_begin;
-        end = next_begin += sizes.empty() ? length / int64_t(count) : sizes[i];
-        // If the size of the axis is dynamic, the last slice extends to the end of the axis. The execution fails if
-        // this isn't the declared number of elements.
-        slice.end_mask[size_t(axis)] = length < 0 && i + 1 == count;
-      }
-      parser.create_output("output", i);
-      slice.normalize_bounds();
-      parser.add_operation_to_block();
+void parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  const size_t part_count = qef_op.GetOutputs().size();
+  int64_t begin = 0;
+  for (size_t i = 0; i < part_count; ++i) {
+    OperationParser<op::slice> parser(context, qef_op, opsets);
+    const Tensor& x = parser.read_input("input", "x");
+    const auto axis = size_t(parser.read_axis("axis", x.rank()));
+    const std::vector<int64_t> sizes = parser.read_ints("split_sizes");
+    const int64_t length = x.shape[axis];
+    const bool has_dynamic_length = length < 0;
+    if (sizes.empty() && has_dynamic_length) {
+      // The runtime divides the axis into equal parts.
+      select_range(*parser.op, x.rank(), axis, QEF::unknown_value, QEF::unknown_value);
+      parser->split_axis = int32_t(axis);
+      parser->split_index = int32_t(i);
+      parser->split_count = int32_t(part_count);
+    } else {
+      const int64_t end = begin + (sizes.empty() ? length / int64_t(part_count) : sizes[i]);
+      select_range(*parser.op, x.rank(), axis, begin, end);
+      // If the size of the axis is dynamic, the last slice extends to the end of the axis. The execution fails if this
+      // isn't the declared number of elements.
+      const bool is_last = i + 1 == part_count;
+      if (has_dynamic_length && is_last) parser->end_mask[axis] = 1;
+      begin = end;
     }
-    return 0;
-  });
+    parser.create_output("output", i);
+    parser->normalize_bounds();
+    parser.add_operation_to_block();
+  }
 }
 
 }  // namespace

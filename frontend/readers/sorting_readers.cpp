@@ -11,8 +11,8 @@ void add_index_output(OperationParser<op::topk>& parser) {
 
 void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parser) {
   for (const char* name : {"max_boxes", "iou_threshold"})
-    if (!parser.find_constant_value(name)) parser.fail("Argument " + std::string(name) + " is required.");
-  parser->max_boxes = static_cast<uint64_t>(parser.read_constant<int32_t>("max_boxes", 0));
+    if (!parser.find_constant_value(name)) fail_reading("Argument " + std::string(name) + " is required.");
+  parser->max_boxes = static_cast<uint64_t>(parser.read_constant<int32_t>("max_boxes"));
   parser->has_score_threshold = parser.find_constant_value("score_threshold");
 }
 
@@ -20,11 +20,12 @@ void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parse
 void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
   const size_t count = parser.qef_op.GetOutputs().size();
-  if (count > std::size(names)) parser.fail("non_maximum_suppression has 4 results at the most");
+  if (count > std::size(names)) fail_reading("non_maximum_suppression has 4 results at the most");
   for (size_t i = 0; i < count; ++i) parser.create_output(names[i], i);
-  const Tensor &boxes = *parser->input("boxes"), &scores = *parser->input("scores");
+  const Tensor& boxes = *parser->input("boxes");
+  const Tensor& scores = *parser->input("scores");
   const size_t box_axis = parser->has_score_threshold ? 1 : 2;
-  if (boxes.rank() <= box_axis) parser.fail("boxes must have 3 dimensions");
+  if (boxes.rank() <= box_axis) fail_reading("boxes must have 3 dimensions");
   const auto add_scratch_tensor = [&](const char* output_name, std::string name, VELTDataType type) {
     auto tensor = std::make_unique<Tensor>(std::move(name));
     tensor->data_type = type;
@@ -39,6 +40,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
 
 NamedReaders sorting_readers() {
   using op::argsort, op::non_maximum_suppression, op::topk;
+  constexpr float smallest_normal_score = 0x1p-126f;
   NamedReaders readers;
   add_readers(readers, {"argsort"},
               make_reader<argsort>(store_input("input", "x"), store_axis(&argsort::axis, "axis", -1),
@@ -52,7 +54,7 @@ NamedReaders sorting_readers() {
                   store_input("boxes", "boxes"), store_input("scores", "scores"), read_suppression_limits,
                   store_constant(&non_maximum_suppression::iou_threshold, "iou_threshold"),
                   store_constant(&non_maximum_suppression::per_class_suppression, "per_class_suppression"),
-                  store_constant(&non_maximum_suppression::score_threshold, "score_threshold", 0x1p-126f),
+                  store_constant(&non_maximum_suppression::score_threshold, "score_threshold", smallest_normal_score),
                   add_suppression_outputs));
   return readers;
 }

@@ -40,12 +40,12 @@ using ReaderTable = std::unordered_map<std::string, OpReader>;
 
 ReaderTable make_op_reader_table() {
   ReaderTable table;
-  for (const auto family : reader_families)
-    for (NamedReader& named_reader : family()) {
-      [[maybe_unused]] const bool added =
-          table.emplace(std::move(named_reader.name), std::move(named_reader.reader)).second;
-      assert(added);
+  for (const auto get_readers : reader_families) {
+    for (NamedReader& row : get_readers()) {
+      [[maybe_unused]] const auto [position, is_new] = table.emplace(std::move(row.name), std::move(row.reader));
+      assert(is_new);
     }
+  }
   return table;
 }
 
