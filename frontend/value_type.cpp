@@ -4,6 +4,9 @@
 #include "foundation/message.h"
 #include "frontend/arguments.h"
 
+#include <algorithm>
+#include <bit>
+
 namespace velt::graph_compiler {
 namespace {
 
@@ -50,8 +53,11 @@ std::vector<int64_t> compute_buffer_strides(std::span<const int64_t> sizes,
   for (const uint64_t factor : interleave_factors) stride *= factor;
   for (size_t i = sizes.size(); i-- > 0;) {
     strides[i] = static_cast<int64_t>(stride);
-    if (sizes[i] < 0) break;
-    const uint64_t group_count = (static_cast<uint64_t>(sizes[i]) + interleave_factors[i] - 1) / interleave_factors[i];
+    // The strides of all outer dimensions depend on this size.
+    const bool is_dynamic = sizes[i] < 0;
+    if (is_dynamic) break;
+    const uint64_t factor = interleave_factors[i];
+    const uint64_t group_count = (static_cast<uint64_t>(sizes[i]) + factor - 1) / factor;
     const auto unaligned_stride = checked_mul(stride, group_count);
     if (!unaligned_stride || *unaligned_stride > uint64_t(INT64_MAX) - row_alignment_elements)
       fail_reading("the buffer is too large");
@@ -60,39 +66,55 @@ std::vector<int64_t> compute_buffer_strides(std::span<const int64_t> sizes,
   return strides;
 }
 
+// Returns an interleave factor for each dimension, or an empty list if the model has none.
+std::vector<uint64_t> read_interleave_factors(std::string_view name, const QEF::IRTensorBufferType& type,
+                                              size_t rank) {
+  std::vector<uint64_t> factors;
+  for (const QEF::IRProperty& property : type.GetInterleaveFactors()) {
+    const auto factor = property.TryAsConstant();
+    if (!factor) fail_reading(quoted(name) + ": non-const interleave factors are not supported by VELTGraph");
+    factors.push_back(static_cast<uint64_t>(*factor));
+  }
+  constexpr uint64_t not_interleaved = 1;
+  if (!factors.empty()) factors.resize(rank, not_interleaved);
+  return factors;
+}
+
+// Returns the alignment of rows in bytes, which is a power of two and at least the size of an element.
+uint64_t read_row_alignment(std::string_view name, const QEF::IRProperty& property, size_t element_size) {
+  const int64_t alignment = property.TryAsConstant().value_or(0);
+  if (alignment <= 0 || !std::has_single_bit(static_cast<uint64_t>(alignment)))
+    fail_reading(quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph");
+  if (element_size == 0 || static_cast<uint64_t>(alignment) < element_size)
+    fail_reading(quoted(name) + ": row_alignment_in_bytes is smaller than an element");
+  return static_cast<uint64_t>(alignment);
+}
+
 std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRTensorBufferType& type) {
   require_fixed_rank(name, type.GetTensorType());
   auto tensor = std::make_unique<TensorBuffer>(std::string(name));
   BufferLayout& layout = tensor->layout;
-  std::vector<int64_t> sizes = to_tensor_sizes(type.GetTensorType().GetDimensions()), strides;
-  for (const int64_t size : sizes) layout.has_dynamic_layout |= size < 0;
-  for (const QEF::IRProperty& stride : type.GetStrides()) {
+  std::vector<int64_t> sizes = to_tensor_sizes(type.GetTensorType().GetDimensions());
+  std::vector<int64_t> strides;
+  for (const QEF::IRProperty& stride : type.GetStrides())
     strides.push_back(stride.TryAsConstant().value_or(IR::dynamic_size));
-    layout.has_dynamic_layout |= strides.back() < 0;
-  }
-  for (const QEF::IRProperty& factor : type.GetInterleaveFactors()) {
-    if (!factor.TryAsConstant())
-      fail_reading(quoted(name) + ": non-const interleave factors are not supported by VELTGraph");
-    layout.interleave_factors.push_back(static_cast<uint64_t>(*factor.TryAsConstant()));
-  }
-  std::vector<uint64_t> interleave_factors = layout.interleave_factors;
-  interleave_factors.resize(sizes.size(), 1);
-  if (!layout.interleave_factors.empty()) layout.interleave_factors = interleave_factors;
-
+  const auto is_dynamic = [](int64_t size_or_stride) { return size_or_stride < 0; };
+  layout.has_dynamic_layout = std::ranges::any_of(sizes, is_dynamic) || std::ranges::any_of(strides, is_dynamic);
+  layout.interleave_factors = read_interleave_factors(name, type, sizes.size());
   tensor->data_type = to_velt_data_type(type.GetTensorType().GetDataType());
+
   uint64_t row_alignment_elements = 1;
   if (type.GetRowAlignment()) {
-    const int64_t alignment_bytes = type.GetRowAlignment()->TryAsConstant().value_or(0);
-    if (alignment_bytes <= 0 || (alignment_bytes & (alignment_bytes - 1)) != 0)
-      fail_reading(quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph");
     const size_t element_size = element_bytes(tensor->data_type);
-    if (element_size == 0 || static_cast<uint64_t>(alignment_bytes) < element_size)
-      fail_reading(quoted(name) + ": row_alignment_in_bytes is smaller than an element");
-    layout.row_alignment = static_cast<uint64_t>(alignment_bytes);
+    layout.row_alignment = read_row_alignment(name, *type.GetRowAlignment(), element_size);
     row_alignment_elements = layout.row_alignment / element_size;
   }
-  if (strides.empty() || type.GetRowAlignment())
+  // An alignment overrides the strides that the model declares.
+  if (strides.empty() || type.GetRowAlignment()) {
+    std::vector<uint64_t> interleave_factors = layout.interleave_factors;
+    interleave_factors.resize(sizes.size(), 1);
     strides = compute_buffer_strides(sizes, interleave_factors, row_alignment_elements);
+  }
   tensor->set_shape(std::move(sizes));
   tensor->strides = std::move(strides);
   return tensor;
@@ -102,18 +124,18 @@ std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPi
   struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };
   static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
                                        {12, VELTDataTypeUInt8, true}, {14, VELTDataTypeFloat16, true}};
-  for (const pixel_format& candidate : formats) {
-    if (candidate.code != type.GetFormat()) continue;
-    std::vector<int64_t> sizes = to_tensor_sizes(type.GetDimensions());
-    if (candidate.has_channels) sizes.push_back(4);
-    auto tensor = std::make_unique<Tensor>(std::string(name));
-    tensor->set_shape(std::move(sizes));
-    tensor->data_type = candidate.type;
-    return tensor;
-  }
-  fail_reading(quoted(name) + ": unsupported pixel format type");
+  constexpr int64_t channel_count = 4;
+  const auto format = std::ranges::find(formats, type.GetFormat(), &pixel_format::code);
+  if (format == std::end(formats)) fail_reading(quoted(name) + ": unsupported pixel format type");
+  std::vector<int64_t> sizes = to_tensor_sizes(type.GetDimensions());
+  if (format->has_channels) sizes.push_back(channel_count);
+  auto tensor = std::make_unique<Tensor>(std::string(name));
+  tensor->set_shape(std::move(sizes));
+  tensor->data_type = format->type;
+  return tensor;
 }
 
+// Returns null after logging an error if the type is a state of a state.
 std::unique_ptr<Tensor> make_tensor_of_type(std::string_view name, const QEF::IRValueType& type) {
   if (const auto* layout = type.TryCastAsMemoryLayoutType()) {
     if (const auto* buffer = layout->TryAsTensorBufferType()) return make_buffer_tensor(name, *buffer);
@@ -138,7 +160,8 @@ std::unique_ptr<Tensor> read_value_type(std::string_view name, const QEF::IRValu
                                         const QEF::IRLocation& location, const GraphOptionsInternal& options) {
   try {
     std::unique_ptr<Tensor> tensor = make_tensor_of_type(name, type);
-    if (tensor && (options.get_generate_debug_info() || type.TryAsListType())) tensor->qef_name = type.ToString();
+    const bool needs_type_name = options.get_generate_debug_info() || type.TryAsListType();
+    if (tensor && needs_type_name) tensor->qef_name = type.ToString();
     return tensor;
   } catch (const ReadFailure& failure) {
     options.report(failure.level, failure.text.c_str(), location.ToString().c_str());
