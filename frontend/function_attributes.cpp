@@ -5,12 +5,22 @@
 namespace velt::graph_compiler {
 namespace {
 
-template <class F> int read_and_report_failure(Function& function, const QEF::IRFunction& qef_function, F&& read) {
+void report_function_message(const Function& function, const QEF::IRFunction& qef_function, uint32_t level,
+                             const std::string& text) {
+  function.report_message(level, qef_function.GetLocation().ToString(), text, no_qef_op_id);
+}
+
+// Calls read(function, qef_function, attribute) if the model function has the attribute. Returns 0, or -1 after
+// reporting an error.
+template <class F>
+int read_attribute_if_present(Function& function, const QEF::IRFunction& qef_function, const char* name, F&& read) {
+  const QEF::IRValue* attribute = qef_function.TryGetAttribute(name);
+  if (!attribute) return 0;
   try {
-    read();
+    read(function, qef_function, *attribute);
     return 0;
   } catch (const ReadFailure& failure) {
-    function.report_message(failure.level, qef_function.GetLocation().ToString(), failure.text, ~0ull);
+    report_function_message(function, qef_function, failure.level, failure.text);
     return -1;
   }
 }
@@ -39,12 +49,16 @@ constexpr NamedOptionValue predefined_optimization_values[] = {{"KORV", Predefin
 constexpr NamedOptionValue optimization_preference_values[] = {{"IRSize", 1}, {"Performance", 0}};
 constexpr NamedOptionValue state_mode_values[] = {{"Disabled", 0}, {"Enabled", 1}, {"Streaming", 2}};
 
+bool parse_boolean_option(const std::string& key, const std::string& value) {
+  if (value != "true" && value != "false")
+    fail_reading("VELT: Failed to parse VELTOptions." + key + ", unsupported value '" + value +
+                 "'. Must be 'true' or 'false'");
+  return value == "true";
+}
+
 void apply_option(GraphOptionsInternal& options, const std::string& key, const std::string& value) {
   if (key == "SingleThread") {
-    if (value != "true" && value != "false")
-      fail_reading("VELT: Failed to parse VELTOptions.SingleThread, unsupported value '" + value +
-                   "'. Must be 'true' or 'false'");
-    options.set_single_thread(value == "true");
+    options.set_single_thread(parse_boolean_option(key, value));
   } else if (key == "PredefinedOptimization") {
     options.set_predefined_optimizations(parse_option_value(key, predefined_optimization_values, value));
   } else if (key == "OptimizationPreference") {
@@ -55,6 +69,19 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
   } else {
     fail_reading("VELT: Failed to parse VELTOptions, unrecognized option '" + key + "'");
   }
+}
+
+// Sets the options in the attribute "VELTOptions", a dictionary of strings.
+void read_options(Function& function, const QEF::IRFunction&, const QEF::IRValue& attribute) {
+  function.options_override = std::make_unique<GraphOptionsInternal>(*function.program()->options());
+  const char* const type_error = "VELT: Failed to parse VELTOptions, expected dict<string, string>\n";
+  const QEF::IRDictionaryValue* entries = attribute.TryAsDictionary();
+  if (!entries) fail_reading(type_error);
+  // Check all entries first, so that a wrong type is reported before an unsupported option.
+  for (const auto& [key, value] : entries->GetValues())
+    if (!try_get_string(*key) || !try_get_string(*value)) fail_reading(type_error);
+  for (const auto& [key, value] : entries->GetValues())
+    apply_option(*function.options_override, *try_get_string(*key), *try_get_string(*value));
 }
 
 // --- Flexible shapes ---
@@ -70,9 +97,9 @@ Tensor* find_named_input(Function& function, const QEF::IRFunction& qef_function
   if (!name) fail_flexible_shapes("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)
     if (input->unversioned_name() == *name) return input;
-  function.report_message(MessageLevel::warning, qef_function.GetLocation().ToString(),
+  report_function_message(function, qef_function, MessageLevel::warning,
                           "FlexibleShapeInformation provides " + information_type + " for '" + *name +
-                              "' but failed to find an input with that name", ~0ull);
+                              "' but failed to find an input with that name");
   return nullptr;
 }
 
@@ -106,53 +133,51 @@ void read_dimension_ranges(Function& function, Tensor& input, const std::string&
   }
 }
 
+// Reads a tuple of an information type, such as "RangeDims", and a dictionary with an entry for each input.
 void read_shape_information(Function& function, const QEF::IRFunction& qef_function,
                             const QEF::IRValue& type_and_entries) {
-  const QEF::IRListValue* type_and_entries_list = type_and_entries.TryAsTuple();
-  if (!type_and_entries_list) fail_flexible_shapes("expected tuple<tuple>");
-  if (type_and_entries_list->GetValues().size() != 2)
-    fail_flexible_shapes("expected type info tuple to have exactly two entries");
-  const std::string* information_type = try_get_string(*type_and_entries_list->GetValues()[0]);
+  const QEF::IRListValue* tuple = type_and_entries.TryAsTuple();
+  if (!tuple) fail_flexible_shapes("expected tuple<tuple>");
+  if (tuple->GetValues().size() != 2) fail_flexible_shapes("expected type info tuple to have exactly two entries");
+  const std::string* information_type = try_get_string(*tuple->GetValues()[0]);
   if (!information_type) fail_flexible_shapes("expected first element of type info tuple to be a string");
-  const QEF::IRDictionaryValue* entries = type_and_entries_list->GetValues()[1]->TryAsDictionary();
+  const QEF::IRDictionaryValue* entries = tuple->GetValues()[1]->TryAsDictionary();
   if (!entries) fail_flexible_shapes("expected second element of type info tuple to be a dictionary");
-  if (*information_type == "EnumeratedShapes")
-    return function.report_message(MessageLevel::information, qef_function.GetLocation().ToString(),
-                                   "FlexibleShapeInformation of type EnumeratedShapes is currently ignored", ~0ull);
-  const bool is_default = *information_type == "DefaultShapes";
-  if (!is_default && *information_type != "RangeDims")
-    throw ReadFailure{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
-  for (const auto& [key, value] : entries->GetValues())
-    if (Tensor* input = find_named_input(function, qef_function, *key, *information_type))
-      (is_default ? read_default_shape : read_dimension_ranges)(function, *input, *try_get_string(*key), *value);
+
+  if (*information_type == "EnumeratedShapes") {
+    report_function_message(function, qef_function, MessageLevel::information,
+                            "FlexibleShapeInformation of type EnumeratedShapes is currently ignored");
+    return;
+  }
+  const bool has_default_shapes = *information_type == "DefaultShapes";
+  const bool has_ranges = *information_type == "RangeDims";
+  if (!has_default_shapes && !has_ranges)
+    fail_reading("Failed to parse FlexibleShapeInformation, unexpected information type", MessageLevel::warning);
+  for (const auto& [key, value] : entries->GetValues()) {
+    Tensor* input = find_named_input(function, qef_function, *key, *information_type);
+    if (!input) continue;
+    const std::string& input_name = *try_get_string(*key);
+    if (has_default_shapes) read_default_shape(function, *input, input_name, *value);
+    else read_dimension_ranges(function, *input, input_name, *value);
+  }
+}
+
+void read_all_shape_information(Function& function, const QEF::IRFunction& qef_function,
+                                const QEF::IRValue& attribute) {
+  const QEF::IRListValue* tuple = attribute.TryAsTuple();
+  if (!tuple) fail_flexible_shapes("expected tuple");
+  for (const QEF::IRValue* type_and_entries : tuple->GetValues())
+    read_shape_information(function, qef_function, *type_and_entries);
 }
 
 }  // namespace
 
 int read_function_options(Function& function, const QEF::IRFunction& qef_function) {
-  const QEF::IRValue* attribute = qef_function.TryGetAttribute("VELTOptions");
-  if (!attribute) return 0;
-  function.options_override = std::make_unique<GraphOptionsInternal>(*function.program()->options());
-  return read_and_report_failure(function, qef_function, [&] {
-    const QEF::IRDictionaryValue* entries = attribute->TryAsDictionary();
-    const auto fail = [] { fail_reading("VELT: Failed to parse VELTOptions, expected dict<string, string>\n"); };
-    if (!entries) fail();
-    for (const auto& [key, value] : entries->GetValues())
-      if (!try_get_string(*key) || !try_get_string(*value)) fail();
-    for (const auto& [key, value] : entries->GetValues())
-      apply_option(*function.options_override, *try_get_string(*key), *try_get_string(*value));
-  });
+  return read_attribute_if_present(function, qef_function, "VELTOptions", read_options);
 }
 
 int read_flexible_shape_information(Function& function, const QEF::IRFunction& qef_function) {
-  const QEF::IRValue* attribute = qef_function.TryGetAttribute("FlexibleShapeInformation");
-  if (!attribute) return 0;
-  return read_and_report_failure(function, qef_function, [&] {
-    const QEF::IRListValue* types = attribute->TryAsTuple();
-    if (!types) fail_flexible_shapes("expected tuple");
-    for (const QEF::IRValue* type_and_entries : types->GetValues())
-      read_shape_information(function, qef_function, *type_and_entries);
-  });
+  return read_attribute_if_present(function, qef_function, "FlexibleShapeInformation", read_all_shape_information);
 }
 
 }  // namespace velt::graph_compiler
