@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <vector>
 
 namespace velt {
@@ -69,7 +70,8 @@ auto make_exception_reporter(const GraphOptionsInternal& options, const char* pr
 // Starts a trace interval for a step of loading a program. The interval ends when the returned object is destroyed.
 platform::marked_interval begin_trace_interval(const GraphOptionsInternal& options, const std::string& path,
                                                const char* name) {
-  return {options.compile_signposts ? platform::trace_id(path.c_str()) : 0, name};
+  const uint64_t trace_id = options.compile_signposts ? platform::trace_id(path.c_str()) : 0;
+  return {trace_id, name};
 }
 
 // Logs the start and the result of a compilation that writes the graph to a file. `source` is the path of the model, or
@@ -97,25 +99,34 @@ class ProgressLog {
   const char* source_;
 };
 
+fs::path report_path_error(const GraphOptionsInternal& options, const std::string& message) {
+  options.report(error, message.c_str());
+  return {};
+}
+
+// Returns the only .qef file in a directory. Returns an empty path after reporting an error.
+fs::path find_program_in_directory(const std::string& directory, const GraphOptionsInternal& options) {
+  fs::path program_path;
+  for (const fs::directory_entry& entry : fs::directory_iterator(directory)) {
+    const bool is_program = entry.is_regular_file() && entry.path().extension() == ".qef";
+    if (!is_program) continue;
+    if (!program_path.empty())
+      return report_path_error(options, "VELTGraphCompileFromFile does not support models with multiple .qef files");
+    program_path = entry.path();
+  }
+  if (program_path.empty())
+    return report_path_error(options, "model '" + directory + "' does not contain a .qef file at top level");
+  return program_path;
+}
+
 // Returns the model file to read: `path` itself, or the only .qef file if `path` is a directory. Returns an empty path
 // after reporting an error.
 fs::path find_program_file(const std::string& path, const GraphOptionsInternal& options) {
-  const auto report_error = [&](const std::string& message) {
-    return options.report(error, message.c_str()), fs::path();
-  };
-  if (path.empty()) return report_error("filename provided is empty");
+  if (path.empty()) return report_path_error(options, "filename provided is empty");
   const fs::file_status status = fs::status(path);
-  if (!fs::exists(status)) return report_error("path '" + path + "' does not exist");
-  if (!fs::is_directory(status)) return path;
-  fs::path program_path;
-  for (const fs::directory_entry& entry : fs::directory_iterator(path)) {
-    if (!entry.is_regular_file() || entry.path().extension() != ".qef") continue;
-    if (!program_path.empty())
-      return report_error("VELTGraphCompileFromFile does not support models with multiple .qef files");
-    program_path = entry.path();
-  }
-  return program_path.empty() ? report_error("model '" + path + "' does not contain a .qef file at top level")
-                              : program_path;
+  if (!fs::exists(status)) return report_path_error(options, "path '" + path + "' does not exist");
+  if (fs::is_directory(status)) return find_program_in_directory(path, options);
+  return path;
 }
 
 // A parsed program, with the context that owns its types and opsets.
@@ -124,6 +135,14 @@ struct LoadedProgram {
   std::unique_ptr<QEF::IRProgram> program;               // null if the program couldn't be loaded
 };
 
+std::shared_ptr<QEF::QEFContext> make_qef_context(const std::string& path, const GraphOptionsInternal& options) {
+  const auto trace_interval = begin_trace_interval(options, path, "CreateQEFContext");
+  std::shared_ptr<QEF::QEFContext> context = QEF::QEFContext::Make();
+  RegisterOpsets(*context);
+  return context;
+}
+
+// Reads and parses a model. Reports errors.
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
   const std::string file = find_program_file(path, options);
   if (file.empty()) return {};
@@ -133,19 +152,14 @@ LoadedProgram load_qef_program(const std::string& path, const GraphOptionsIntern
     options.report(error, "an output can't replace the model");
     return {};
   }
-  std::shared_ptr<QEF::QEFContext> context;
-  {
-    const auto trace_interval = begin_trace_interval(options, path, "CreateQEFContext");
-    context = QEF::QEFContext::Make();
-    RegisterOpsets(*context);
-  }
+  const std::shared_ptr<QEF::QEFContext> context = make_qef_context(path, options);
   const auto parser = QEF::ParserOptions::Make();
   parser->SetPath(file);
   parser->SetValidate(options.validate_qef_file);
   const auto trace_interval = begin_trace_interval(options, path, "ParseProgramFromFile");
   auto program = QEF::Text::ParseProgramFromFile(context, *parser);
   if (!program) options.report(error, "QEF ParseProgramFromFile failed", parser->GetError().c_str());
-  return {context, std::move(program)};
+  return {.context = context, .program = std::move(program)};
 }
 
 void release_qef_context(LoadedProgram& loaded, const std::string& path, const GraphOptionsInternal& options) {
@@ -153,26 +167,24 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
   loaded.context = nullptr;
 }
 
-// Sets `function_name` to the function for which the graph was compiled, or to null if the graph contains all functions
-// of the program. The compiled function comes first in the graph, before the functions that it calls. Returns false
-// after reporting an error.
-bool try_get_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
-                                    const GraphOptionsInternal& options, const char* caller,
-                                    const char*& function_name) {
-  function_name = nullptr;
+// Returns the name of the function for which the graph was compiled, or null if the graph contains all functions of the
+// program. The compiled function comes first in the graph, before the functions that it calls. Returns nullopt after
+// reporting an error.
+std::optional<const char*> find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
+                                                       const GraphOptionsInternal& options, const char* caller) {
   const auto& qef_functions = qef_program.GetFunctions();
   const int64_t function_count = VELTGraphGetFunctionCount(graph);
   // The graph has no functions, or more than the program, so it was compiled from another program.
   // `repack_weights_compile` reports this error.
-  if (function_count <= 0 || static_cast<size_t>(function_count) > qef_functions.size()) return true;
+  if (function_count <= 0 || static_cast<size_t>(function_count) > qef_functions.size()) return nullptr;
   std::vector<const char*> graph_function_names(static_cast<size_t>(function_count));
   if (VELTGraphGetFunctionNames(graph, graph_function_names.size(), graph_function_names.data()) != 0) {
     options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
-    return false;
+    return std::nullopt;
   }
   const auto has_name = [](const char* text, const auto& function) { return function.first == text; };
-  if (!std::ranges::equal(graph_function_names, qef_functions, has_name)) function_name = graph_function_names[0];
-  return true;
+  const bool has_all_functions = std::ranges::equal(graph_function_names, qef_functions, has_name);
+  return has_all_functions ? nullptr : graph_function_names[0];
 }
 
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t options_handle) {
@@ -185,18 +197,42 @@ velt_graph_t compile(program_holder program, const char* function, velt_graph_co
       catch_exceptions(compile_program, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
+// Returns a null graph after reporting an error, or if the options name a weights file.
+velt_graph_t repack_weights(program_holder program, velt_graph_t graph, const GraphOptionsInternal& options,
+                            const char* caller) {
+  const QEF::IRProgram* const qef_program = graph_compiler::get_program(program);
+  const char* function_name = nullptr;
+  if (qef_program) {
+    const auto compiled_function_name = find_compiled_function_name(graph, *qef_program, options, caller);
+    if (!compiled_function_name) return null_graph;
+    function_name = *compiled_function_name;
+  }
+  return graph_compiler::repack_weights_compile(std::move(program), function_name, options, graph);
+}
+
 velt_graph_t repack_program(program_holder program, velt_graph_t graph, velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
-  const auto repack_weights = [&] {
-    const char* function = nullptr;
-    const QEF::IRProgram* qef_program =
-        std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, program);
-    if (qef_program &&
-        !try_get_compiled_function_name(graph, *qef_program, *options, "VELT cannot obtain weight data", function))
-      return null_graph;
-    return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
-  };
-  return catch_exceptions(repack_weights, make_exception_reporter(*options, "VELT cannot obtain weight data"));
+  constexpr char error_prefix[] = "VELT cannot obtain weight data";
+  const auto repack = [&] { return repack_weights(std::move(program), graph, *options, error_prefix); };
+  return catch_exceptions(repack, make_exception_reporter(*options, error_prefix));
+}
+
+velt_graph_t compile_file(const std::string& path, const char* function, const GraphOptionsInternal& options) {
+  LoadedProgram loaded = load_qef_program(path, options);
+  if (!loaded.program) return null_graph;
+  const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, options);
+  release_qef_context(loaded, path, options);
+  return graph;
+}
+
+velt_graph_t repack_weights_from_file(const std::string& path, velt_graph_t graph,
+                                      const GraphOptionsInternal& options) {
+  LoadedProgram loaded = load_qef_program(path, options);
+  if (!loaded.program) return null_graph;
+  const velt_graph_t weights =
+      repack_weights(std::move(loaded.program), graph, options, "VELTRepackWeightsFromFile");
+  release_qef_context(loaded, path, options);
+  return weights;
 }
 
 }  // namespace
@@ -224,32 +260,14 @@ velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                          velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
   const ProgressLog progress_log(*options, path ? path : "");
-  const auto compile_file = [&] {
-    const std::string source = path ? path : "";
-    LoadedProgram loaded = load_qef_program(source, *options);
-    if (!loaded.program) return null_graph;
-    const velt_graph_t graph = graph_compiler::compile_graph_buffer(std::move(loaded.program), function, *options);
-    release_qef_context(loaded, source, *options);
-    return graph;
-  };
+  const auto compile = [&] { return compile_file(path ? path : "", function, *options); };
   return progress_log.log_result(
-      catch_exceptions(compile_file, make_exception_reporter(*options, "VELT failed to compile")));
+      catch_exceptions(compile, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
 velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
                                        velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
-  const auto repack_weights = [&] {
-    const std::string source = path ? path : "";
-    LoadedProgram loaded = load_qef_program(source, *options);
-    const char* function;
-    if (!loaded.program ||
-        !try_get_compiled_function_name(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
-      return null_graph;
-    const velt_graph_t weights =
-        graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);
-    release_qef_context(loaded, source, *options);
-    return weights;
-  };
-  return catch_exceptions(repack_weights, make_exception_reporter(*options, "VELT failed to repack weights"));
+  const auto repack = [&] { return repack_weights_from_file(path ? path : "", graph, *options); };
+  return catch_exceptions(repack, make_exception_reporter(*options, "VELT failed to repack weights"));
 }

@@ -7,38 +7,46 @@ namespace velt::graph_compiler {
 size_t TensorNames::find_slot(uint32_t hash, std::string_view name) const {
   const size_t index_mask = slots_.size() - 1;
   for (size_t i = hash & index_mask;; i = (i + 1) & index_mask) {
-    if (slots_[i].hash == 0) return i;
-    const Tensor* tensor = slots_[i].hash == hash ? tensors_[slots_[i].tensor_index] : nullptr;
-    if (tensor && tensor->unversioned_name() == name) return i;
+    const Slot& slot = slots_[i];
+    if (slot.is_free()) return i;
+    if (slot.hash != hash) continue;
+    const Tensor* tensor = tensors_[slot.tensor_index];
+    const bool is_removed = !tensor;
+    if (!is_removed && tensor->unversioned_name() == name) return i;
   }
 }
 
 Tensor* TensorNames::find(std::string_view name) const {
   const Slot& slot = slots_[find_slot(nonzero_hash(name), name)];
-  return slot.hash ? tensors_[slot.tensor_index] : nullptr;
+  return slot.is_free() ? nullptr : tensors_[slot.tensor_index];
 }
 
 void TensorNames::add(Tensor* tensor) {
-  if (2 * (tensors_.size() + 1) > slots_.size()) double_slot_count();
-  const uint32_t hash = nonzero_hash(tensor->unversioned_name());
-  slots_[find_slot(hash, tensor->unversioned_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
+  const bool would_be_half_full = 2 * (tensors_.size() + 1) > slots_.size();
+  if (would_be_half_full) double_slot_count();
+  const std::string_view name = tensor->unversioned_name();
+  const uint32_t hash = nonzero_hash(name);
+  slots_[find_slot(hash, name)] = {.hash = hash, .tensor_index = static_cast<uint32_t>(tensors_.size())};
   tensors_.push_back(tensor);
 }
 
 void TensorNames::remove(const Tensor* tensor) {
-  const Slot& slot = slots_[find_slot(nonzero_hash(tensor->unversioned_name()), tensor->unversioned_name())];
-  if (slot.hash) tensors_[slot.tensor_index] = nullptr;
+  const std::string_view name = tensor->unversioned_name();
+  const Slot& slot = slots_[find_slot(nonzero_hash(name), name)];
+  if (!slot.is_free()) tensors_[slot.tensor_index] = nullptr;
 }
 
 void TensorNames::double_slot_count() {
   std::vector<Slot> old_slots(2 * slots_.size());
   old_slots.swap(slots_);
+  const size_t index_mask = slots_.size() - 1;
   for (const Slot& slot : old_slots) {
-    if (slot.hash == 0 || !tensors_[slot.tensor_index]) continue;
+    const bool has_tensor = !slot.is_free() && tensors_[slot.tensor_index];
+    if (!has_tensor) continue;
     // Find a free slot by linear probing. All names in the table are different, so they needn't be compared.
-    size_t i = slot.hash;
-    while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
-    slots_[i & (slots_.size() - 1)] = slot;
+    size_t i = slot.hash & index_mask;
+    while (!slots_[i].is_free()) i = (i + 1) & index_mask;
+    slots_[i] = slot;
   }
 }
 

@@ -25,7 +25,10 @@ class TensorNames {
 
  private:
   // Slots of the hash table only take 8 bytes, because almost every lookup in a large program causes a cache miss.
-  struct Slot { uint32_t hash, tensor_index; };                  // hash 0: the slot is free
+  struct Slot {
+    uint32_t hash, tensor_index;
+    bool is_free() const { return hash == 0; }
+  };
   static uint32_t nonzero_hash(std::string_view name) {
     return static_cast<uint32_t>(std::hash<std::string_view>()(name)) | uint32_t{1} << 31;
   }

@@ -10,6 +10,9 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstring>
+#include <optional>
+#include <span>
 
 namespace velt::graph_compiler {
 namespace {
@@ -31,33 +34,54 @@ velt_graph_t release_output_to_caller(IR::OutputBuffer& output, bool is_mapping)
   return {bytes.data(), bytes.size()};
 }
 
+// Whether constants may be read from a file that the compilation would overwrite. Files can only be recognized as long
+// as they are open, but some are closed before the outputs are written.
+bool would_overwrite_constants(const GraphOptionsInternal& options) {
+  return platform::is_target_mapped({options.output_path, options.output_descriptor}) ||
+         platform::is_target_mapped({options.weights_path, options.weights_descriptor});
+}
+
+// Parses the model, and frees it afterwards if the compiler owns it. Constants share ownership of their data, so the
+// data isn't freed.
+std::unique_ptr<Program> parse_and_release(program_holder& holder, const char* function_name,
+                                           const GraphOptionsInternal& options, uint64_t trace_id) {
+  const platform::marked_interval interval(trace_id, "parse");
+  std::unique_ptr<Program> program =
+      parse_program(*get_program(holder), options, function_name ? function_name : "");
+  holder = static_cast<const QEF::IRProgram*>(nullptr);
+  return program;
+}
+
+// Returns the bytes of a serialized graph. Returns nullopt if its header is invalid, or if the buffer is too small.
+std::optional<std::span<const std::byte>> find_graph_bytes(velt_graph_t graph) {
+  const bool is_valid = get_format_version(graph, "VELTRepackWeights") != 0;
+  if (!is_valid) return std::nullopt;
+  IR::SerializedHeader header;
+  std::memcpy(&header, graph.data, sizeof header);
+  if (header.total_file_size > graph.size) return std::nullopt;
+  return std::span(static_cast<const std::byte*>(graph.data), header.total_file_size);
+}
+
 }  // namespace
 
 std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name,
                                                const GraphOptionsInternal& options) {
-  const QEF::IRProgram* qef_program =
-      std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, holder);
+  const QEF::IRProgram* qef_program = get_program(holder);
   if (!qef_program) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
   }
-  // Reject output files from which constants are read. Files can only be recognized as long as they are open, but some
-  // are closed before the outputs are written.
-  if (platform::is_target_mapped({options.output_path, options.output_descriptor}) ||
-      platform::is_target_mapped({options.weights_path, options.weights_descriptor})) {
+  if (would_overwrite_constants(options)) {
     options.report(error, "an output can't replace a file from which constants are read");
     return nullptr;
   }
   const uint64_t trace_id = make_trace_id(options, qef_program);
-  std::unique_ptr<Program> program;
-  {
-    const platform::marked_interval interval(trace_id, "parse");
-    program = parse_program(*qef_program, options, function_name ? function_name : "");
-    // Free the parsed model if the compiler owns it. Constants share ownership of their data, so the data isn't freed.
-    holder = static_cast<const QEF::IRProgram*>(nullptr);
+  std::unique_ptr<Program> program = parse_and_release(holder, function_name, options, trace_id);
+  if (!program) {
+    options.report(error, "VELT Graph Compile: parse failed.");
+    return nullptr;
   }
-  if (!program) options.report(error, "VELT Graph Compile: parse failed.");
-  if (!program || !run_passes(*program, compiler_passes(), trace_id)) return nullptr;
+  if (!run_passes(*program, compiler_passes(), trace_id)) return nullptr;
   // From here on, only the serialized output is needed. Release everything that refers to values of the model.
   program->functions.clear();
   program->output_tensors.clear();
@@ -67,7 +91,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
 velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program || !IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
+  if (!program) return null_graph;
+  if (!IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
   return release_output_to_caller(*program->graph_output, program->graph_output->is_file());
 }
 
@@ -79,24 +104,22 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
     options.report(error, "VELT Repack Weights: cannot write IR to file when only extracting weights");
     return null_graph;
   }
-  // Reject an invalid graph before the slow compilation, because it can't match the compiled graph.
-  IR::SerializedHeader header{};
-  const bool is_valid_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
-  if (is_valid_graph) std::memcpy(&header, existing_graph.data, sizeof header);
   const auto reject_graph = [&] {
     options.report(error, "VELT Repack weights: newly repacked weights incompatible with original IR");
     return null_graph;
   };
-  if (!is_valid_graph || header.total_file_size > existing_graph.size) return reject_graph();
+  // Reject an invalid graph before the slow compilation, because it can't match the compiled graph.
+  const auto existing_bytes = find_graph_bytes(existing_graph);
+  if (!existing_bytes) return reject_graph();
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program) return null_graph;
   IR::gen::mark_graph_complete(program->graph_output->data());
-  const auto* existing_data = static_cast<const std::byte*>(existing_graph.data);
-  if (!std::ranges::equal(program->graph_output->bytes(), std::span{existing_data, header.total_file_size}))
-    return reject_graph();
+  if (!std::ranges::equal(program->graph_output->bytes(), *existing_bytes)) return reject_graph();
   if (!IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
-  return program->weights_output->is_file() ? null_graph : release_output_to_caller(*program->weights_output, true);
+  if (program->weights_output->is_file()) return null_graph;
+  constexpr bool is_mapping = true;
+  return release_output_to_caller(*program->weights_output, is_mapping);
 }
 
 }  // namespace velt::graph_compiler

@@ -5,12 +5,16 @@
 
 #include <velt/qef/program.h>
 
+#include <memory>
 #include <variant>
 
 namespace velt::graph_compiler {
 
 // The model to compile. It is either owned by the caller, or passed to the compiler, which frees it after parsing.
 using program_holder = std::variant<const QEF::IRProgram*, std::unique_ptr<QEF::IRProgram>>;
+inline const QEF::IRProgram* get_program(const program_holder& holder) {
+  return std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, holder);
+}
 
 // Compiles one function and the functions that it calls, or all functions if the name is null or empty. The returned
 // program contains the serialized graph, which becomes valid when `IR::commit_outputs` is called. Returns null after
