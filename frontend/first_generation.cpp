@@ -10,8 +10,10 @@
 #include <velt/velt.hpp>
 
 #include <algorithm>
+#include <climits>
+#include <cstddef>
+#include <cstdint>
 #include <cstring>
-#include <span>
 #include <vector>
 
 using namespace velt;
@@ -20,13 +22,18 @@ namespace {
 
 constexpr size_t options_size = 224;
 
+// Stands for the function of a graph that has a single one. These functions don't support others.
+constexpr const char* only_function = nullptr;
+
 velt_graph_compile_options_t make_options_handle(void* options) { return {options, options ? options_size : 0}; }
 
 // Returns the total size that the graph's header states. If the graph is null or invalid, logs an error that begins
 // with `message_prefix` and returns -1.
 int64_t read_graph_size(const void* graph, const char* message_prefix) {
+  // Only read the magic number, the version and the size, because the rest may not exist in other versions.
+  constexpr size_t needed_header_bytes = offsetof(IR::SerializedHeader, user_data_offset);
   IR::SerializedHeader header{};
-  if (graph) std::memcpy(&header, graph, 16);                       // copies the magic number, the version and the size
+  if (graph) std::memcpy(&header, graph, needed_header_bytes);
   if (header.magic != IR::magic || header.ir_version == 0)
     return report_failure("%s passed invalid graph", message_prefix);
   if (header.ir_version > IR::version)
@@ -46,21 +53,20 @@ velt_graph_context_t make_context_handle(void* context) { return {context, sizeo
 // context is null or has several functions.
 int64_t count_arguments(void* context, const char* entry_point) {
   const GraphView* graph_view = get_valid_context(make_context_handle(context), entry_point);
-  const int64_t output_count = graph_view ? num_outputs(*graph_view, nullptr) : -1;
-  return output_count < 0 ? -1 : output_count + num_inputs(*graph_view, nullptr);
+  if (!graph_view) return -1;
+  const int64_t output_count = num_outputs(*graph_view, only_function);
+  if (output_count < 0) return -1;
+  return output_count + num_inputs(*graph_view, only_function);
 }
 
-// Creates a list of `count` entries, each returned by make_entry(i), and calls process_list(list). Returns -1 if the
-// allocation fails.
-template <class MakeEntry, class ProcessList>
-int call_with_argument_list(int64_t count, MakeEntry&& make_entry, ProcessList&& process_list) {
-  const auto make_list_and_call = [&] {
-    std::vector<decltype(make_entry(size_t{}))> list;
-    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(make_entry(i));
-    return process_list(std::span(list));
-  };
-  return catch_exceptions(make_list_and_call);
+// Returns an argument for each pointer. `buffer_size` is the size of every buffer.
+std::vector<velt_graph_argument_t> make_arguments(void* const* pointers, size_t count, size_t buffer_size) {
+  std::vector<velt_graph_argument_t> arguments;
+  for (size_t i = 0; i < count; ++i) arguments.push_back({.data_ptr = pointers[i], .data_ptr_size = buffer_size});
+  return arguments;
 }
+// The size of buffers whose real size is unknown: they count as large enough.
+constexpr size_t unlimited_size = SIZE_MAX;
 
 }  // namespace
 
@@ -124,10 +130,10 @@ int VELTGraphGetTensorDescriptor(const void* graph, const char* function, const 
   return VELTGraphGetTensorDescriptor_v2(make_graph_handle(graph), function, argument, resolve, descriptor);
 }
 int64_t VELTGraphGetWorkspaceSize(const void* graph) {
-  return VELTGraphGetWorkspaceSize_v2(make_graph_handle(graph), nullptr);
+  return VELTGraphGetWorkspaceSize_v2(make_graph_handle(graph), only_function);
 }
 int64_t VELTGraphGetArgPosition(const void* graph, const char* argument) {
-  return VELTGraphGetArgumentPosition(make_graph_handle(graph), nullptr, argument);
+  return VELTGraphGetArgumentPosition(make_graph_handle(graph), only_function, argument);
 }
 
 // --- Contexts -----------------------------------------------------------------------------------------
@@ -142,17 +148,18 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   if (context_byte_size == IR::none) return -1;
   GraphView graph_view;                              // already verified by `context_size`
   init_graph_sections(graph_view, graph, static_cast<size_t>(graph_size));
-  // Persistent memory is aligned to 256 bytes within the caller's buffer, which may not be aligned itself.
+  // Persistent memory is aligned within the caller's buffer, which may not be aligned itself.
+  constexpr uint64_t persistent_memory_alignment = 256;
   const bool has_persistent_memory =
       std::ranges::any_of(graph_view.functions, [](const auto& function) { return function.persistent_size != 0; });
-  return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? 256 : 0));
+  return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? persistent_memory_alignment : 0));
 }
 
 int VELTGraphContextInitialize(void* buffer, const void* graph) {
   const int64_t size = read_graph_size(graph, "VELTGraphContextInitialize");
   if (size < 0) return -1;
-  return buffer ? initialize_context(buffer, graph, static_cast<size_t>(size))
-                : report_failure("VELTGraphContextInitialize: received NULL instead of a block.");
+  if (!buffer) return report_failure("VELTGraphContextInitialize: received NULL instead of a block.");
+  return initialize_context(buffer, graph, static_cast<size_t>(size));
 }
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
@@ -166,20 +173,23 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
   const GraphView& view = *static_cast<const GraphInternal*>(context);
-  const uint64_t first_tensor = find_function(view, nullptr)->first_tensor;
-  const auto make_shape = [&](size_t i) {
-    return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first_tensor + i].rank : 0, sizes[i]};
-  };
-  return call_with_argument_list(count, make_shape, [&](std::span<velt_graph_shape_t> shapes) {
-    return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), nullptr, shapes.size(), shapes.data());
+  const uint64_t first_tensor = find_function(view, only_function)->first_tensor;
+  return catch_exceptions([&] {
+    std::vector<velt_graph_shape_t> shapes;
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
+      const auto rank = view.declared_tensors[first_tensor + i].rank;
+      shapes.push_back({sizes[i] ? rank : 0, sizes[i]});
+    }
+    return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), only_function, shapes.size(),
+                                               shapes.data());
   });
 }
 int64_t VELTGraphContextGetWorkspaceSize(void* context) {
-  return VELTGraphContextGetWorkspaceSize_v2(make_context_handle(context), nullptr);
+  return VELTGraphContextGetWorkspaceSize_v2(make_context_handle(context), only_function);
 }
 int VELTGraphContextGetArgPosition(void* context, const char* argument) {
-  const int64_t position = VELTGraphContextGetArgumentPosition(make_context_handle(context), nullptr, argument);
-  return position == -1 ? 0x7fffffff : static_cast<int>(position);
+  const int64_t position = VELTGraphContextGetArgumentPosition(make_context_handle(context), only_function, argument);
+  return position == -1 ? INT_MAX : static_cast<int>(position);
 }
 int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
   return VELTGraphContextSetArgumentType(make_context_handle(context), type);
@@ -188,26 +198,25 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
+  // Descriptors and tensors state their own sizes.
   const bool has_raw_pointers = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
-  const auto make_argument = [&](size_t i) {
-    return velt_graph_argument_t{pointers[i], has_raw_pointers ? SIZE_MAX : 0};
-  };
+  const size_t buffer_size = has_raw_pointers ? unlimited_size : 0;
   const int64_t workspace_size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return call_with_argument_list(count, make_argument, [&](std::span<velt_graph_argument_t> arguments) {
-    return VELTGraphContextExecute_v2(make_context_handle(context), nullptr, arguments.size(), arguments.data(),
+  return catch_exceptions([&] {
+    std::vector arguments = make_arguments(pointers, static_cast<size_t>(count), buffer_size);
+    return VELTGraphContextExecute_v2(make_context_handle(context), only_function, arguments.size(), arguments.data(),
                                       static_cast<size_t>(workspace_size), workspace);
   });
 }
 
 int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {
   const velt_graph_t handle = make_graph_handle(graph);
-  const uint64_t count = VELTGraphGetArgumentCount(handle, nullptr);
-  if (count == ~uint64_t{0}) return -1;
-  const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };
-  const int64_t workspace_size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
-  return call_with_argument_list(static_cast<int64_t>(count), make_argument,
-                                 [&](std::span<velt_graph_argument_t> arguments) {
-                                   return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(),
-                                                              static_cast<size_t>(workspace_size), workspace);
-                                 });
+  const uint64_t count = VELTGraphGetArgumentCount(handle, only_function);
+  const bool has_failed = count == ~uint64_t{0};
+  if (has_failed) return -1;
+  const auto workspace_size = static_cast<size_t>(VELTGraphGetWorkspaceSize_v2(handle, only_function));
+  return catch_exceptions([&] {
+    std::vector arguments = make_arguments(pointers, count, unlimited_size);
+    return VELTGraphExecute_v2(handle, only_function, arguments.size(), arguments.data(), workspace_size, workspace);
+  });
 }

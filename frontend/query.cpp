@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <string_view>
 #include <utility>
 
@@ -29,17 +30,15 @@ IR::SerializedHeader read_header(velt_graph_t graph) {
   return header;
 }
 
-// Calls visit_argument(i, tensor, name) for up to `capacity` arguments of a function, starting with argument
-// `first_argument`, for which i is 0. Returns -1 if the function doesn't exist.
+// Calls visit_argument(position, tensor, name) for each argument of a function. Outputs come before inputs. Returns -1
+// if the function doesn't exist.
 template <class F>
-int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first_argument, uint64_t capacity,
-                      F&& visit_argument) {
+int for_each_argument(const GraphView& graph, const char* function_name, F&& visit_argument) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return -1;
   uint64_t position = 0;
   for (const NameEntry& entry : argument_names(graph, *function)) {
-    if (position >= first_argument && position - first_argument < capacity)
-      visit_argument(position - first_argument, graph.tensors[function->first_tensor + position], entry.name.data());
+    visit_argument(position, graph.tensors[function->first_tensor + position], entry.name.data());
     ++position;
   }
   return 0;
@@ -50,35 +49,48 @@ bool check_result_pointer(const void* pointer, const char* entry_point) {
   return pointer || report_failure<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
+// Whether a context must deduce the current sizes of a function again before a query reads them. This is the case if
+// the sizes are unknown. It is also the case if other contexts execute functions of this graph, and any context has
+// changed since the last query.
+bool must_deduce_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
+  const bool has_unknown_sizes = context.function_workspace_sizes[function.index] == IR::none;
+  if (has_unknown_sizes) return true;
+  const auto is_other_context = [&](const GraphInternal* executing_context) { return executing_context != &context; };
+  if (std::ranges::none_of(context.function_contexts, is_other_context)) return false;
+  const std::pair size_query{&function, context_change_count.load()};
+  const auto previous_query = std::exchange(context.state->last_size_query, size_query);
+  return previous_query != size_query;
+}
+
 // Calls fill_result(context, size_source), which reads either the declared sizes of the arguments or, with
-// `use_current_sizes`, their current sizes. Current sizes are deduced first if they are unknown. They are also deduced
-// again if other contexts execute functions of this graph, and any context has changed since the last query.
+// `use_current_sizes`, their current sizes.
 template <class FillResult>
-int fill_with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function,
+int fill_with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function_name,
                             bool use_current_sizes, FillResult&& fill_result) {
-  if (!use_current_sizes)
-    return with_locked_context(context, entry_point,
-                               [&](auto& locked_context) { return fill_result(locked_context, SizeSource::declared); });
+  const auto fill_declared_sizes = [&](GraphInternal& locked_context) {
+    return fill_result(locked_context, SizeSource::declared);
+  };
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
-    const auto is_other_context = [&](const GraphInternal* executing_context) {
-      return executing_context != &locked_context;
-    };
-    const IR::SerializedFunction* function_record = find_function(locked_context, function);
-    const std::pair size_query{function_record, context_change_count.load()};
-    if (function_record && (locked_context.function_workspace_sizes[function_record->index] == IR::none ||
-                            (std::ranges::any_of(locked_context.function_contexts, is_other_context) &&
-                             std::exchange(locked_context.state->last_size_query, size_query) != size_query)))
-      get_function_workspace_size(locked_context, function);
+    const IR::SerializedFunction* function = find_function(locked_context, function_name);
+    if (function && must_deduce_sizes(locked_context, *function))
+      get_function_workspace_size(locked_context, function_name);
     return fill_result(locked_context, SizeSource::current);
   };
+  if (!use_current_sizes) return with_locked_context(context, entry_point, fill_declared_sizes);
   return with_locked_context(context, entry_point, fill_current_sizes, LockScope::linked_contexts);
 }
 
-int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first_argument,
-                        uint64_t capacity, const char** names) {
-  if (capacity && !check_result_pointer(names, entry_point)) return -1;
-  const int result = for_each_argument(graph, function, first_argument, capacity,
-                                       [&](uint64_t i, auto&, const char* name) { names[i] = name; });
+// A part of a function's arguments: at most `max_count` ones, beginning with argument `first`.
+struct argument_range { uint64_t first, max_count; };
+
+int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function,
+                        const argument_range& range, const char** names) {
+  if (range.max_count > 0 && !check_result_pointer(names, entry_point)) return -1;
+  const auto copy_name = [&](uint64_t position, const IR::SerializedTensor&, const char* name) {
+    const bool is_in_range = position >= range.first && position - range.first < range.max_count;
+    if (is_in_range) names[position - range.first] = name;
+  };
+  const int result = for_each_argument(graph, function, copy_name);
   if (result != 0) report_failure("VELT %s: function named '%s' not found", entry_point, function);
   return result;
 }
@@ -118,8 +130,8 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
-    if (view.status != ViewStatus::valid || (capacity && !check_result_pointer(names, "VELTGraphGetFunctionNames")))
-      return -1;
+    if (view.status != ViewStatus::valid) return -1;
+    if (capacity > 0 && !check_result_pointer(names, "VELTGraphGetFunctionNames")) return -1;
     for (const NameEntry& entry : function_names(view))
       if (entry.id < capacity) names[entry.id] = entry.name.data();
     return 0;
@@ -128,23 +140,25 @@ int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char*
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
-    return copy_argument_names(view, "VELTGraphGetArgumentNames", function, 0, capacity, names);
+    return copy_argument_names(view, "VELTGraphGetArgumentNames", function, {.first = 0, .max_count = capacity}, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* function_record = find_function(view, function);
-    return copy_argument_names(view, "VELTGraphGetOutputNames", function, 0,
-                               function_record ? std::min(capacity, function_record->output_count) : 0, names);
+    const uint64_t output_count = function_record ? function_record->output_count : 0;
+    const argument_range outputs = {.first = 0, .max_count = std::min(capacity, output_count)};
+    return copy_argument_names(view, "VELTGraphGetOutputNames", function, outputs, names);
   });
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
     const IR::SerializedFunction* function_record = find_function(view, function);
-    return copy_argument_names(view, "VELTGraphGetInputNames", function,
-                               function_record ? function_record->output_count : 0, capacity, names);
+    const uint64_t output_count = function_record ? function_record->output_count : 0;
+    const argument_range inputs = {.first = output_count, .max_count = capacity};
+    return copy_argument_names(view, "VELTGraphGetInputNames", function, inputs, names);
   });
 }
 
@@ -161,17 +175,17 @@ uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
   return with_argument_view(graph, {"VELTGraphGetArgumentCount"}, invalid_count, [&](const GraphView& view) {
     const int64_t output_count = num_outputs(view, function);
-    return output_count < 0 ? invalid_count : static_cast<uint64_t>(output_count + num_inputs(view, function));
+    if (output_count < 0) return invalid_count;
+    return static_cast<uint64_t>(output_count + num_inputs(view, function));
   });
 }
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
   return with_argument_view(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
-    if (capacity && !check_result_pointer(intents, "VELTGraphGetArgumentIntents")) return -1;
-    return for_each_argument(view, function, 0, capacity,
-                             [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
-                               intents[i] = argument_intent(tensor.id.storage());
-                             });
+    if (capacity > 0 && !check_result_pointer(intents, "VELTGraphGetArgumentIntents")) return -1;
+    return for_each_argument(view, function, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+      if (i < capacity) intents[i] = argument_intent(tensor.id.storage());
+    });
   });
 }
 
@@ -179,13 +193,14 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char entry_point[] = "VELTGraphGetArgumentInterleaveFactors";
   return with_argument_view(graph, {.name = entry_point, .subject = entry_point}, -1, [&](const GraphView& view) {
-    if (capacity && !(check_result_pointer(factors, entry_point) && check_result_pointer(ranks, entry_point)))
-      return -1;
-    return for_each_argument(view, function, 0, capacity,
-                             [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
-                               factors[i] = get_tensor_interleave_factors(view, tensor);
-                               if (factors[i]) ranks[i] = tensor.rank;
-                             });
+    if (capacity > 0 && !check_result_pointer(factors, entry_point)) return -1;
+    if (capacity > 0 && !check_result_pointer(ranks, entry_point)) return -1;
+    return for_each_argument(view, function, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
+      if (i >= capacity) return;
+      factors[i] = get_tensor_interleave_factors(view, tensor);
+      const bool is_interleaved = factors[i] != nullptr;
+      if (is_interleaved) ranks[i] = tensor.rank;
+    });
   });
 }
 
@@ -193,13 +208,13 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
   const EntryPoint entry_point{
       .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .uses_decimal_version = true};
   return with_argument_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
-    int64_t position = -1;
-    const auto find_position = [&](uint64_t i, auto&, const char* name) {
-      if (position < 0 && argument && std::string_view(name) == argument) position = static_cast<int64_t>(i);
-    };
-    if (for_each_argument(view, function, 0, invalid_count, find_position) != 0)
-      return report_failure("VELT GraphGetArgPosition: Function '%s' not found", function);
-    if (position >= 0) return position;
+    const IR::SerializedFunction* function_record = find_function(view, function);
+    if (!function_record) return report_failure("VELT GraphGetArgPosition: Function '%s' not found", function);
+    int64_t position = 0;
+    for (const NameEntry& entry : argument_names(view, *function_record)) {
+      if (argument && std::string_view(entry.name.data()) == argument) return position;
+      ++position;
+    }
     return report_failure("VELT GraphGetArgPosition: Argument '%s' not found", argument);
   });
 }
@@ -208,9 +223,9 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
                                     VELTNDArrayDescriptor* descriptor) {
   constexpr char entry_point[] = "VELTGraphGetTensorDescriptor";
   if (!check_result_pointer(descriptor, entry_point)) return -1;
+  const SizeSource sizes = resolve ? SizeSource::with_defaults : SizeSource::declared;
   return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
-    return fill_argument_descriptor(
-        view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared, entry_point, *descriptor);
+    return fill_argument_descriptor(view, function, argument, sizes, entry_point, *descriptor);
   });
 }
 
@@ -218,9 +233,9 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
                        VELTTensor* tensor) {
   constexpr char entry_point[] = "VELTGraphGetTensor";
   if (!check_result_pointer(tensor, entry_point)) return -1;
+  const SizeSource sizes = resolve ? SizeSource::with_defaults : SizeSource::declared;
   return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
-    return fill_argument_tensor(view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared,
-                                entry_point, *tensor);
+    return fill_argument_tensor(view, function, argument, sizes, entry_point, *tensor);
   });
 }
 
@@ -266,27 +281,40 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
 
 // --- User data and versions ---------------------------------------------------------------------------
 
+// Returns a text in the user data section, or an empty string if it isn't completely inside the section.
+static std::string_view get_user_data_text(std::string_view section, uint64_t offset, uint64_t length) {
+  const bool is_inside = offset <= section.size() && length <= section.size() - offset;
+  return is_inside ? section.substr(offset, length) : std::string_view();
+}
+
+// Returns the value that a key has in the user data section, or nullopt if there is none. The section begins with
+// `record_count` records, which refer to the keys and values after them.
+static std::optional<std::string_view> find_user_data(std::string_view section, uint64_t record_count,
+                                                      std::string_view requested_key) {
+  const uint64_t max_record_count = section.size() / sizeof(IR::SerializedUserData);
+  for (uint64_t i = 0; i < std::min(record_count, max_record_count); ++i) {
+    IR::SerializedUserData record;
+    std::memcpy(&record, section.data() + i * sizeof record, sizeof record);
+    if (get_user_data_text(section, record.key_offset, record.key_size) == requested_key)
+      return get_user_data_text(section, record.value_offset, record.value_size);
+  }
+  return std::nullopt;
+}
+
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char entry_point[] = "VELTGraphGetUserData";
   const std::string_view requested_key = key ? key : "__default";
-  if (get_format_version(graph, entry_point) == 0)
-    return report_failure("VELT %s passed invalid graph", entry_point), velt_data_t{};
+  if (get_format_version(graph, entry_point) == 0) {
+    report_failure("VELT %s passed invalid graph", entry_point);
+    return {};
+  }
   // User data can be read from graphs of any version, because only the header and the user data section are accessed.
   const IR::SerializedHeader header = read_header(graph);
   if (header.user_data_offset > graph.size) return {};
-  const auto* user_data_section = static_cast<const char*>(graph.data) + header.user_data_offset;
-  const uint64_t section_size = graph.size - header.user_data_offset;
-  const auto get_text = [&](uint64_t offset, uint64_t length) {
-    const bool is_inside = offset <= section_size && length <= section_size - offset;
-    return is_inside ? std::string_view(user_data_section + offset, length) : std::string_view();
-  };
-  for (uint64_t i = 0; i < std::min(header.user_data_count, section_size / sizeof(IR::SerializedUserData)); ++i) {
-    IR::SerializedUserData user_data_record;
-    std::memcpy(&user_data_record, user_data_section + i * sizeof user_data_record, sizeof user_data_record);
-    if (get_text(user_data_record.key_offset, user_data_record.key_size) != requested_key) continue;
-    const std::string_view value = get_text(user_data_record.value_offset, user_data_record.value_size);
-    return {value.data(), value.size()};
-  }
+  const std::string_view graph_bytes(static_cast<const char*>(graph.data), graph.size);
+  const std::string_view section = graph_bytes.substr(header.user_data_offset);
+  if (const auto value = find_user_data(section, header.user_data_count, requested_key))
+    return {value->data(), value->size()};
   if (get_global_config().verbose)
     platform::log(
         text<256>("Key %.*s not found in user data.", int(requested_key.size()), requested_key.data()).c_str());
@@ -316,29 +344,40 @@ const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint6
 }
 
 const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t operation) {
-  return call_if_operation_exists(
-      graph, "VELTGraphGetDebugString", operation, [&](const GraphView& view) -> const char* {
-        if (view.debug_operations.empty()) return get_op_description(view, operation);
-        const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
-        return offsets[2 * operation] < view.debug_strings.size() ? get_op_description(view, operation) : nullptr;
-      });
+  const auto get_description = [&](const GraphView& view) -> const char* {
+    if (!view.debug_operations.empty()) {
+      // The section has two offsets for each operation. The first one is that of the description.
+      const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
+      const bool is_valid_offset = offsets[2 * operation] < view.debug_strings.size();
+      if (!is_valid_offset) return nullptr;
+    }
+    return get_op_description(view, operation);
+  };
+  return call_if_operation_exists(graph, "VELTGraphGetDebugString", operation, get_description);
 }
 
 // --- Text ---------------------------------------------------------------------------------------------
 
 void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out) {
   if (!check_result_pointer(out, "VELTGraphDumpIR")) return;
-  with_graph_view(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) { return dump_ir(view, out), 0; });
+  with_graph_view(graph, {"VELTGraphDumpIR"}, 0, [&](const GraphView& view) {
+    dump_ir(view, out);
+    return 0;
+  });
 }
 
 void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
   if (!check_result_pointer(out, "VELTGraphIRtoDot")) return;
-  with_graph_view(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) { return write_ir_dot(view, out), 0; });
+  with_graph_view(graph, {"VELTGraphIRtoDot"}, 0, [&](const GraphView& view) {
+    write_ir_dot(view, out);
+    return 0;
+  });
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
   const default_fp_environment fp_environment;
-  if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
+  if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize")) return;
+  if (!check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // Analyze the graph in a context, because a context sets dynamic dimensions to their default sizes.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
