@@ -43,8 +43,10 @@ VELTValue::dictionary* try_get_entries(VELTValue* value) {
   return value ? std::get_if<VELTValue::dictionary>(&value->content) : nullptr;
 }
 
+// Adds an entry and retains the value. Changes nothing if the key exists, or if the allocation fails.
 template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
-  velt::catch_exceptions([&] { return map.try_emplace(key, value).second ? VELTValueRetain(value) : nullptr; });
+  const bool is_added = velt::catch_exceptions([&] { return map.try_emplace(key, value).second; });
+  if (is_added) VELTValueRetain(value);
 }
 template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key& key) {
   const auto found = map.find(key);
@@ -107,7 +109,11 @@ VELTValue* VELTDictionaryGetNumbered(const VELTValue* dictionary, int64_t key) {
 size_t VELTDictionaryGetNumbers(const VELTValue* dictionary, size_t capacity, int64_t* keys) {
   const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
   if (!entries) return 0;
-  for (const auto& [key, value] : entries->by_number)
-    if (capacity > 0) *keys++ = key, --capacity;
+  size_t copied_count = 0;
+  for (const auto& [key, value] : entries->by_number) {
+    if (copied_count == capacity) break;
+    keys[copied_count] = key;
+    ++copied_count;
+  }
   return entries->by_number.size();
 }

@@ -7,6 +7,7 @@
 
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 using namespace velt;
@@ -21,10 +22,11 @@ constexpr size_t handle_size = 224;
 // Returns the options object of a handle. Returns null after logging an error with the entry point's name if the handle
 // is invalid.
 GraphOptionsInternal* get_valid_options(Handle handle, const char* entry_point) {
-  const char* error_text = !handle.data ? "received NULL graph compile options"
-                           : handle.size < handle_size ? "graph compile options size too small" : nullptr;
-  if (!error_text) return static_cast<GraphOptionsInternal*>(handle.data);
-  return report_failure<nullptr>("VELT Graph: %s : %s.", entry_point, error_text);
+  if (!handle.data)
+    return report_failure<nullptr>("VELT Graph: %s : received NULL graph compile options.", entry_point);
+  if (handle.size < handle_size)
+    return report_failure<nullptr>("VELT Graph: %s : graph compile options size too small.", entry_point);
+  return static_cast<GraphOptionsInternal*>(handle.data);
 }
 
 template <class Field>
@@ -56,17 +58,25 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
 bool set_path_option(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field,
                      const char* path) {
   GraphOptionsInternal* options = get_valid_options(handle, entry_point);
-  return options && catch_exceptions([&] { return (options->*field).assign(path ? path : ""), true; });
+  if (!options) return false;
+  return catch_exceptions([&] {
+    (options->*field).assign(path ? path : "");
+    return true;
+  });
 }
+
+constexpr int32_t default_file_mode = 0600;              // only the owner may read and write the file
 
 void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode) {
   if (!set_path_option(handle, entry_point, &GraphOptionsInternal::output_path, path)) return;
-  static_cast<GraphOptionsInternal*>(handle.data)->output_mode = path ? mode : 0600;
+  static_cast<GraphOptionsInternal*>(handle.data)->output_mode = path ? mode : default_file_mode;
 }
 
 const char* get_path_option(Handle handle, const char* entry_point, const std::string GraphOptionsInternal::*field) {
   const GraphOptionsInternal* options = get_valid_options(handle, entry_point);
-  return options && !(options->*field).empty() ? (options->*field).c_str() : nullptr;
+  if (!options) return nullptr;
+  const std::string& path = options->*field;
+  return path.empty() ? nullptr : path.c_str();
 }
 
 }  // namespace
@@ -197,7 +207,7 @@ void VELTGraphCompileOptionsSetMessageLogMask(Handle options, uint32_t mask) {
 // --- Paths, messages, user data -----------------------------------------------------------------------
 
 void VELTGraphCompileOptionsSetOutputPath(Handle options, const char* path) {
-  set_output_path(options, __func__, path, 0600);
+  set_output_path(options, __func__, path, default_file_mode);
 }
 void VELTGraphCompileOptionsSetOutputPathWithPermissions(Handle options, const char* path, int32_t mode) {
   set_output_path(options, __func__, path, mode);
@@ -225,19 +235,23 @@ void VELTGraphCompileOptionsSetMessageLogCallback(Handle handle, VELTGraphMessag
   if (user_data) options->message_user_data = user_data;
 }
 
+static constexpr char default_user_data_key[] = "__default";
+
 void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const void* data, size_t size) {
   GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return;
-  if (key && std::strncmp(key, "__", 2) == 0 && key[2]) return log_with_errno("Attempted to store a reserved key.\n");
-  if (!data && size) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
+  // Other keys that begin with "__" are reserved.
+  const std::string_view name = key ? key : default_user_data_key;
+  if (key && name.starts_with("__") && name != "__") return log_with_errno("Attempted to store a reserved key.\n");
+  if (!data && size > 0) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
   const GraphOptionsInternal::UserData value{data, size};
-  catch_exceptions([&] { return options->user_data.try_emplace(key ? key : "__default", value).second; });
+  catch_exceptions([&] { return options->user_data.try_emplace(std::string(name), value).second; });
 }
 
 velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
   const GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return {};
-  if (!key) key = "__default";
+  if (!key) key = default_user_data_key;
   for (const auto& [name, value] : options->user_data)
     if (name == key) return {value.data, value.size};
   std::printf("VELTGraphCompileOptionsGetUserData: key %s not found in graph map.\n", key);
@@ -247,6 +261,9 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
 void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output, const char* input) {
   GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options || !function || !output || !input) return;
-  if (catch_exceptions([&] { return options->shared_io[function][output] = input, true; }))
-    options->shape_bounding = true;
+  const bool is_stored = catch_exceptions([&] {
+    options->shared_io[function][output] = input;
+    return true;
+  });
+  if (is_stored) options->shape_bounding = true;
 }

@@ -1,6 +1,6 @@
 // The public functions that check which operations of a program can be compiled for a device: <velt/compile.h>.
-#include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
+#include "foundation/message.h"
 #include "frontend/passes/passes.h"
 #include "frontend/parse_program.h"
 #include "graph/ir/options.h"
@@ -10,6 +10,7 @@
 
 #include <cstring>
 #include <exception>
+#include <new>
 #include <string>
 
 using namespace velt;
@@ -32,11 +33,14 @@ template <class Key> void add_dictionary_entry(VELTValue* dictionary, Key key, V
 
 // Stores an error message in the result, unless the result already contains one.
 void add_validation_error(VELTValue* result, const std::string& text) {
+  constexpr int64_t error_key = -1;      // other numbers are ids of operations
   VELTValue* entry = VELTValueMakeDictionary();
   add_dictionary_entry(entry, "errorMsg", VELTValueMakeString(text.c_str()));
-  add_dictionary_entry(result, -1, entry);
+  add_dictionary_entry(result, error_key, entry);
 }
 
+// Adds an entry to the result for each operation of the function. Returns -1 after adding an error if the function
+// can't be read.
 int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& qef_program,
                                  const std::string& name, VELTValue* result) {
   GraphOptionsInternal options;
@@ -45,11 +49,18 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
   program.validation_mode = true;
   add_dictionary_entry(result, "resultsVersion", VELTValueMakeNumber(version));
   const QEF::IRFunction* qef_function = qef_program.FindFunction(name);
-  if (!qef_function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
+  if (!qef_function) {
+    add_validation_error(result, "QEF program does not have function: " + name);
+    return -1;
+  }
   program.parse_status = graph_compiler::parse_function(program, *qef_program.GetContext(), *qef_function);
   graph_compiler::Function* parsed_function = program.find_function(name);
-  if (!parsed_function) return add_validation_error(result, "Encountered invalid function: " + name), -1;
-  graph_compiler::validate(*parsed_function, false);
+  if (!parsed_function) {
+    add_validation_error(result, "Encountered invalid function: " + name);
+    return -1;
+  }
+  constexpr bool stop_at_first_error = false;
+  graph_compiler::validate(*parsed_function, stop_at_first_error);
   for (const auto& [id, message] : parsed_function->op_messages) {
     VELTValue* entry = VELTValueMakeDictionary();
     add_dictionary_entry(entry, "support", VELTValueMakeBoolean(message.empty()));
@@ -57,6 +68,15 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
     add_dictionary_entry(result, static_cast<int64_t>(id), entry);
   }
   return 0;
+}
+
+// Returns the program to which a data value contains a pointer, or null if the value is invalid.
+const QEF::IRProgram* get_program_pointer(const VELTValue* value) {
+  size_t size;
+  const void* data = VELTValueGetData(value, &size);
+  const QEF::IRProgram* qef_program = nullptr;
+  if (size == sizeof qef_program) std::memcpy(&qef_program, data, size);
+  return qef_program;
 }
 
 void validate_request(int64_t version, const VELTValue* request, VELTValue* result) {
@@ -68,20 +88,18 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
        "VELTGraphY3Validate: `architecture` key does not exist in input validationparameter dictionary."},
       {"parameters", "VELTGraphY3Validate: `parameters`key does not exist in input validationparameter dictionary."},
   };
-  for (const auto& [key, missing] : required_keys)
-    if (!VELTDictionaryGet(request, key)) return add_validation_error(result, missing);
+  for (const auto& [key, missing_key_message] : required_keys)
+    if (!VELTDictionaryGet(request, key)) return add_validation_error(result, missing_key_message);
 
   const char* function = VELTValueGetString(VELTDictionaryGet(request, "function"));
   if (!function || !*function) return add_validation_error(result, "[VELT] The function key cannot be parsed.");
   const char* architecture = VELTValueGetString(VELTDictionaryGet(request, "architecture"));
   if (!architecture || !*architecture) return add_validation_error(result, "[VELT] The target key cannot be parsed.");
-  size_t size;
-  const void* address = VELTValueGetData(VELTDictionaryGet(request, "QEF"), &size);
-  const QEF::IRProgram* qef_program = nullptr;
-  if (size == sizeof qef_program) std::memcpy(&qef_program, address, size);
+  const QEF::IRProgram* qef_program = get_program_pointer(VELTDictionaryGet(request, "QEF"));
   if (!qef_program) return add_validation_error(result, "[VELT] The QEF program cannot be obtained.");
 
-  if (validate_function_for_target(VELTConvertTargetSoC(architecture), version, *qef_program, function, result) != 0)
+  const VELTTargetSystem target = VELTConvertTargetSoC(architecture);
+  if (validate_function_for_target(target, version, *qef_program, function, result) != 0)
     add_validation_error(result,
                          "VELTGraphY3Validate: Failure to validate program from the validation dictionary provided.");
 }
@@ -91,15 +109,17 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
   const default_fp_environment fp_environment;
   VELTValue* const result = VELTValueMakeDictionary();
-  const auto run_validation = [&] { return validate_request(version, request, result), result; };
-  const auto add_exception = [&](const std::exception& exception) {
-    return add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what()), result;
-  };
-  const auto report_out_of_memory = [&] {
+  try {
+    try {
+      validate_request(version, request, result);
+    } catch (const std::exception& exception) {
+      add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what());
+    }
+    return result;
+  } catch (const std::bad_alloc&) {      // there isn't even enough memory for the error
     VELTValueRelease(result);
     return report_failure<nullptr>("VELTGraphY3Validate: out of memory");
-  };
-  return catch_exceptions([&] { return catch_exceptions(run_validation, add_exception); }, report_out_of_memory);
+  }
 }
 
 int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }
