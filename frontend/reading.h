@@ -80,6 +80,7 @@ class OperationParserBase {
   std::vector<std::unique_ptr<Tensor>> outputs_;
 };
 
+// `parser.read_...` reads the model operation, and `parser->...` is a member of the new `Operation`.
 template <std::derived_from<Operation> Op> class OperationParser : public OperationParserBase {
  public:
   Op* const op;

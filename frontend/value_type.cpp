@@ -122,8 +122,10 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
 
 std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPixelBufferType& type) {
   struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };
-  static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false}, {2, VELTDataTypeFloat16, false},
-                                       {12, VELTDataTypeUInt8, true}, {14, VELTDataTypeFloat16, true}};
+  static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false},
+                                             {2, VELTDataTypeFloat16, false},
+                                             {12, VELTDataTypeUInt8, true},
+                                             {14, VELTDataTypeFloat16, true}};
   constexpr int64_t channel_count = 4;
   const auto format = std::ranges::find(formats, type.GetFormat(), &pixel_format::code);
   if (format == std::end(formats)) fail_reading(quoted(name) + ": unsupported pixel format type");

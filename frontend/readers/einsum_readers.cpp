@@ -54,56 +54,63 @@ std::optional<std::vector<int64_t>> find_permutation(string_view source_order, s
 
 // --- Matrix products ---
 
-struct matrix_product {
-  product_dims dims;
+// The letters of a batched matrix product such as "bij,bjk->bik".
+struct product_letters {
+  char row, column, inner;               // of the result's rows and columns, and of the summed dimension
+  std::string batch;                     // all others, which are in both operands and the result
   bool swaps_operands;                   // the second operand of the equation is the left matrix
 };
 
-// Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. Each letter must be in both
-// operands and the result, except three: the letters of the rows, of the columns and of the summed dimension. The last
-// letter of each operand and of the result must be one of these three. An example is "bij,bjk->bik".
-std::optional<matrix_product> match_matrix_product(const einsum_equation& equation) {
+// Returns nullopt if the equation isn't a batched matrix product. The last letter of each operand and of the result
+// must be that of a row, a column or the summed dimension.
+std::optional<product_letters> match_matrix_product(const einsum_equation& equation) {
   const auto& [a, b, out] = equation;
   if (out.size() < 2 || a.size() != out.size() || b.size() != out.size()) return std::nullopt;
   if (has_repeated_letters(a) || has_repeated_letters(b)) return std::nullopt;
-  std::string batch_letters, row_and_column_letters;
+  std::string batch, row_and_column;
   for (const char letter : out) {
     const bool is_batch = contains_letter(a, letter) && contains_letter(b, letter);
-    if (is_batch) batch_letters += letter;
-    else row_and_column_letters += letter;
+    if (is_batch) batch += letter;
+    else row_and_column += letter;
   }
-  if (row_and_column_letters.size() != 2) return std::nullopt;
+  if (row_and_column.size() != 2) return std::nullopt;
   for (const string_view subscript : {a, b, out})
-    if (contains_letter(batch_letters, subscript.back())) return std::nullopt;
+    if (contains_letter(batch, subscript.back())) return std::nullopt;
 
-  const char row = row_and_column_letters[0], column = row_and_column_letters[1];
+  const char row = row_and_column[0], column = row_and_column[1];
   const bool swaps_operands = !contains_letter(a, row);
   const string_view left = swaps_operands ? b : a;
   const string_view right = swaps_operands ? a : b;
   if (!contains_letter(left, row) || !contains_letter(right, column)) return std::nullopt;
-  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains_letter(out, c); });
-  if (summed_letter == left.end() || !contains_letter(right, *summed_letter)) return std::nullopt;
+  const auto inner = std::ranges::find_if(left, [&](char letter) { return !contains_letter(out, letter); });
+  if (inner == left.end() || !contains_letter(right, *inner)) return std::nullopt;
+  return product_letters{
+      .row = row, .column = column, .inner = *inner, .batch = batch, .swaps_operands = swaps_operands};
+}
 
-  product_dims dims = {.left_row = letter_position(row, left),
-                       .left_inner = letter_position(*summed_letter, left),
+// Returns the dimension of each letter in the operands and in the result.
+product_dims find_product_dims(const einsum_equation& equation, const product_letters& letters) {
+  const string_view left = letters.swaps_operands ? equation.b : equation.a;
+  const string_view right = letters.swaps_operands ? equation.a : equation.b;
+  product_dims dims = {.left_row = letter_position(letters.row, left),
+                       .left_inner = letter_position(letters.inner, left),
                        .left_batch = {},
-                       .right_column = letter_position(column, right),
-                       .right_inner = letter_position(*summed_letter, right),
+                       .right_column = letter_position(letters.column, right),
+                       .right_inner = letter_position(letters.inner, right),
                        .right_batch = {},
-                       .out_row = letter_position(row, out),
-                       .out_column = letter_position(column, out),
+                       .out_row = letter_position(letters.row, equation.out),
+                       .out_column = letter_position(letters.column, equation.out),
                        .out_batch = {}};
-  for (size_t i = 0; i < batch_letters.size(); ++i) {
-    dims.left_batch[i] = letter_position(batch_letters[i], left);
-    dims.right_batch[i] = letter_position(batch_letters[i], right);
-    dims.out_batch[i] = letter_position(batch_letters[i], out);
+  for (size_t i = 0; i < letters.batch.size(); ++i) {
+    dims.left_batch[i] = letter_position(letters.batch[i], left);
+    dims.right_batch[i] = letter_position(letters.batch[i], right);
+    dims.out_batch[i] = letter_position(letters.batch[i], equation.out);
   }
-  return matrix_product{.dims = dims, .swaps_operands = swaps_operands};
+  return dims;
 }
 
 // Whether the batch dimensions of both operands and of the result come first, in the same order.
-bool has_leading_batches(const product_dims& dims, size_t rank) {
-  const size_t batch_count = rank - 2;
+bool has_leading_batches(const product_dims& dims, size_t batch_count) {
   for (size_t i = 0; i < batch_count; ++i) {
     const auto expected_axis = static_cast<int64_t>(i);
     if (dims.left_batch[i] != expected_axis || dims.right_batch[i] != expected_axis ||
@@ -117,25 +124,26 @@ bool has_leading_batches(const product_dims& dims, size_t rank) {
 struct einsum_operands { Tensor *a, *b, *out; };
 
 template <class Op>
-void bind_product_operands(OperationParser<Op>& parser, const matrix_product& product,
-                           const einsum_operands& operands) {
-  parser->set_input("input0", product.swaps_operands ? operands.b : operands.a);
-  parser->set_input("input1", product.swaps_operands ? operands.a : operands.b);
+void bind_product_operands(OperationParser<Op>& parser, const einsum_operands& operands, bool swaps_operands) {
+  parser->set_input("input0", swaps_operands ? operands.b : operands.a);
+  parser->set_input("input1", swaps_operands ? operands.a : operands.b);
   parser->set_output("output", operands.out);
 }
 
-void add_batched_matmul(OperationParser<op::matmul> matmul, const matrix_product& product,
-                        const einsum_operands& operands) {
-  bind_product_operands(matmul, product, operands);
-  matmul->transpose_x = product.dims.left_inner < product.dims.left_row;
-  matmul->transpose_y = product.dims.right_column < product.dims.right_inner;
-  matmul.add_operation_to_block();
-}
-
-void add_strided_matmul(OperationParser<op::strided_matmul> matmul, const matrix_product& product,
-                        const einsum_operands& operands) {
-  bind_product_operands(matmul, product, operands);
-  matmul->dims = product.dims;
+// Adds a matrix product. `matmul` needs the batch dimensions first. Otherwise, `strided_matmul` computes the product.
+void add_matrix_product(const OperationParser<op::einsum>& parser, const einsum_equation& equation,
+                        const product_letters& letters, const einsum_operands& operands) {
+  const product_dims dims = find_product_dims(equation, letters);
+  if (has_leading_batches(dims, letters.batch.size())) {
+    OperationParser<op::matmul> matmul(parser.context, parser.qef_op, parser.opsets);
+    bind_product_operands(matmul, operands, letters.swaps_operands);
+    matmul->transpose_x = dims.left_inner < dims.left_row;
+    matmul->transpose_y = dims.right_column < dims.right_inner;
+    return matmul.add_operation_to_block();
+  }
+  OperationParser<op::strided_matmul> matmul(parser.context, parser.qef_op, parser.opsets);
+  bind_product_operands(matmul, operands, letters.swaps_operands);
+  matmul->dims = dims;
   matmul.add_operation_to_block();
 }
 
@@ -246,6 +254,9 @@ struct letter_groups {
   std::string batch;                     // in both operands and the result
   std::string rows, columns;             // in the result, and only in the first or only in the second operand
   std::string inner;                     // summed, so not in the result; in reverse order
+
+  bool is_matrix_product() const { return !rows.empty() && !columns.empty(); }
+  bool is_dot_product() const { return rows.empty() && columns.empty(); }
 };
 
 letter_groups group_letters(const einsum_equation& equation) {
@@ -309,53 +320,58 @@ bool has_many_contiguous_rows(string_view subscript, string_view row_letters, co
 // Whether an operand is slow to read because its last dimension is a batch, or is summed in an outer loop.
 bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
   const char last_letter = subscript.back();
-  const bool is_matrix_product = !letters.rows.empty() && !letters.columns.empty();
-  const bool is_dot_product = letters.rows.empty() && letters.columns.empty();
+  // If an operand has fewer dimensions than the other one, its elements are reused.
   const bool is_reused = subscript.size() < other_subscript.size();
-  if (is_reused && !is_matrix_product) return false;
+  if (is_reused && !letters.is_matrix_product()) return false;
   if (contains_letter(letters.inner, last_letter)) return last_letter != letters.inner.back();
   if (!contains_letter(letters.batch, last_letter)) return false;
-  if (is_matrix_product) return true;
+  if (letters.is_matrix_product()) return true;
   // In a dot product, it is sufficient that one operand has a summed dimension last.
   const char other_last_letter = other_subscript.back();
-  if (is_dot_product && contains_letter(letters.inner, other_last_letter)) return false;
+  if (letters.is_dot_product() && contains_letter(letters.inner, other_last_letter)) return false;
   return last_letter != other_last_letter;
 }
 
-// Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `sizes` are the
-// sizes of the first operand.
-// - If no dimension is summed, elements that are contiguous in the result should be contiguous in the operands.
+// Chooses the order if dimensions are summed. Returns nullopt if the original order should be kept. `a_inner_last` and
+// `b_inner_last` are the letters of the operands, with the summed ones last.
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
-std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& sizes) {
-  if (equation.a.empty() || equation.out.empty()) return std::nullopt;
-  const letter_groups letters = group_letters(equation);
-  const bool has_single_tensor = equation.b.empty();
-  const std::string a_inner_last = letters.batch + letters.rows + letters.inner;
-  const std::string b_inner_last = has_single_tensor ? "" : letters.batch + letters.columns + letters.inner;
-  // The letters of an operand aren't in these groups if, for example, only one operand has a summed dimension.
-  if (!find_permutation(equation.a, a_inner_last) || !find_permutation(equation.b, b_inner_last)) return std::nullopt;
-  if (letters.inner.empty()) return choose_order_without_sum(equation);
-
-  const bool is_matrix_product = !letters.rows.empty() && !letters.columns.empty();
-  const bool is_dot_product = letters.rows.empty() && letters.columns.empty();
+std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equation, const letter_groups& letters,
+                                                     const std::string& a_inner_last, const std::string& b_inner_last,
+                                                     const size_list& a_sizes) {
+  const bool has_second_tensor = !equation.b.empty();
   const bool permutes_a = needs_permutation(equation.a, equation.b, letters);
-  const bool permutes_b = !has_single_tensor && needs_permutation(equation.b, equation.a, letters);
-  const bool merges_inner =
-      letters.inner.size() > 1 &&
-      (permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, sizes)));
+  const bool permutes_b = has_second_tensor && needs_permutation(equation.b, equation.a, letters);
+  // If an operand is permuted, its summed dimensions can also be merged, which then needs the same order in both
+  // operands. This isn't worth it if the first operand is only permuted for this purpose, but fast to read as it is.
+  const bool is_merging_fast =
+      permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, a_sizes));
+  const bool merges_inner = letters.inner.size() > 1 && is_merging_fast;
   // Threads can only split the batch if batch dimensions aren't permuted.
-  if (merges_inner && is_matrix_product && !letters.batch.empty()) return std::nullopt;
+  if (merges_inner && letters.is_matrix_product() && !letters.batch.empty()) return std::nullopt;
 
   dimension_order order = original_order(equation);
   if (merges_inner) order.merged_inner_count = letters.inner.size();
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
-  if (is_matrix_product && contains_letter(letters.batch, equation.out.back()))
+  if (letters.is_matrix_product() && contains_letter(letters.batch, equation.out.back()))
     order.out = letters.batch + letters.rows + letters.columns;
-  if (!is_matrix_product && !is_dot_product) order.min_sum_length = 8;
+  if (!letters.is_matrix_product() && !letters.is_dot_product()) order.min_sum_length = 8;
   return order;
+}
+
+// Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `a_sizes` are the
+// sizes of the first operand.
+std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& a_sizes) {
+  if (equation.a.empty() || equation.out.empty()) return std::nullopt;
+  const letter_groups letters = group_letters(equation);
+  const std::string a_inner_last = letters.batch + letters.rows + letters.inner;
+  const std::string b_inner_last = equation.b.empty() ? "" : letters.batch + letters.columns + letters.inner;
+  // An operand has other letters than these if, for example, only one operand has a summed dimension.
+  if (!find_permutation(equation.a, a_inner_last) || !find_permutation(equation.b, b_inner_last)) return std::nullopt;
+  if (letters.inner.empty()) return choose_order_without_sum(equation);
+  return choose_order_with_sum(equation, letters, a_inner_last, b_inner_last, a_sizes);
 }
 
 size_list permute_sizes(const size_list& sizes, string_view source_order, string_view target_order) {
@@ -416,31 +432,32 @@ void bind_reordered_operand(OperationParser<op::einsum>& parser, const char* nam
   target_order.resize(planned_sizes.size());
 }
 
+// Whether an equation is so small that permutations cost more time than they save. `b` is null if there is only one
+// tensor.
+bool is_small_equation(const Tensor& a, const Tensor* b, const Tensor& out, bool merges_sums) {
+  constexpr int64_t min_elements = 256, min_results_of_merged_sums = 8;
+  const auto has_fewer_elements = [](const Tensor& tensor, int64_t count) {
+    return !tensor.has_dynamic_shape() && tensor.num_elements() < count;
+  };
+  if (merges_sums && has_fewer_elements(out, min_results_of_merged_sums)) return true;
+  return has_fewer_elements(a, min_elements) && has_fewer_elements(out, min_elements) &&
+         (!b || has_fewer_elements(*b, min_elements));
+}
+
 // Permutes the operands and the result of the equation to the chosen order. Changes nothing if dimensions can't be
 // merged because of dynamic sizes, or if the permutations would cost more time than they save: for small tensors, for
 // short sums, and for fewer than eight results if summed dimensions are merged.
 void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equation& equation, dimension_order order,
                            const einsum_operands& operands) {
-  constexpr int64_t min_elements = 256, min_results_of_merged_sums = 8;
-  const auto has_fewer_elements = [](const Tensor* tensor, int64_t count) {
-    return !tensor->has_dynamic_shape() && tensor->num_elements() < count;
-  };
   const bool merges_sums = order.merged_inner_count > 1;
-  if (merges_sums && has_fewer_elements(operands.out, min_results_of_merged_sums)) return;
+  Tensor* const b = equation.b.empty() ? nullptr : operands.b;  // null if the second operand is a scalar
+  if (is_small_equation(*operands.a, b, *operands.out, merges_sums)) return;
   const auto a_sizes = plan_operand_sizes(*operands.a, equation.a, order.a, order);
-  if (!a_sizes) return;
-  bool is_small = has_fewer_elements(operands.out, min_elements) && has_fewer_elements(operands.a, min_elements);
-  std::optional<size_list> b_sizes;
-  const bool has_second_tensor = !equation.b.empty();
-  if (has_second_tensor) {
-    b_sizes = plan_operand_sizes(*operands.b, equation.b, order.b, order);
-    if (!b_sizes) return;
-    is_small = is_small && has_fewer_elements(operands.b, min_elements);
-  }
-  if (is_small) return;
+  const auto b_sizes = b ? plan_operand_sizes(*b, equation.b, order.b, order) : size_list();
+  if (!a_sizes || !b_sizes) return;
 
   bind_reordered_operand(parser, "input0", operands.a, equation.a, order.a, *a_sizes);
-  if (has_second_tensor) bind_reordered_operand(parser, "input1", operands.b, equation.b, order.b, *b_sizes);
+  if (b) bind_reordered_operand(parser, "input1", b, equation.b, order.b, *b_sizes);
   parser->set_output("output", permute_result_if_needed(parser, operands.out, equation.out, order.out));
   parser->equation = order.a + (operands.b ? "," : "") + order.b + "->" + order.out;
 }
@@ -465,12 +482,9 @@ bool try_add_matrix_product(const OperationParser<op::einsum>& parser, const ein
                             const einsum_operands& operands) {
   if (const auto layer = match_linear_layer(equation))
     return try_add_linear_layer({parser.context, parser.qef_op, parser.opsets}, *layer, operands);
-  const auto product = match_matrix_product(equation);
-  if (!product) return false;
-  if (has_leading_batches(product->dims, equation.out.size()))
-    add_batched_matmul({parser.context, parser.qef_op, parser.opsets}, *product, operands);
-  else
-    add_strided_matmul({parser.context, parser.qef_op, parser.opsets}, *product, operands);
+  const auto product_letters = match_matrix_product(equation);
+  if (!product_letters) return false;
+  add_matrix_product(parser, equation, *product_letters, operands);
   return true;
 }
 

@@ -27,9 +27,9 @@ void read_batch_dims(OperationParser<op::gather>& parser) {
 
 void read_scatter_mode(OperationParser<op::scatter>& parser) {
   static constexpr NamedCode modes[] = {{"update", VELTScatterModeUpdate}, {"add", VELTScatterModeAdd},
-                                         {"sub", VELTScatterModeSub},       {"mul", VELTScatterModeMul},
-                                         {"div", VELTScatterModeDiv},       {"max", VELTScatterModeMax},
-                                         {"min", VELTScatterModeMin}};
+                                        {"sub", VELTScatterModeSub},       {"mul", VELTScatterModeMul},
+                                        {"div", VELTScatterModeDiv},       {"max", VELTScatterModeMax},
+                                        {"min", VELTScatterModeMin}};
   const std::string default_mode = parser->form == index_form::slices ? "update" : "add";
   const std::string name = parser.read_constant("mode", default_mode);
   const uint32_t mode = find_code(modes, name);

@@ -56,9 +56,9 @@ void read_element_shape(OperationParser<op::make_list>& parser) {
 // Checks the optional argument "dtype" against the type of the result.
 void check_element_type(const OperationParser<op::make_list>& parser, VELTDataType declared_type) {
   static constexpr NamedCode types[] = {{"int32", VELTDataTypeInt32},
-                                         {"fp32", VELTDataTypeFloat32},
-                                         {"fp16", VELTDataTypeFloat16},
-                                         {"bool", VELTDataTypeBoolean}};
+                                        {"fp32", VELTDataTypeFloat32},
+                                        {"fp16", VELTDataTypeFloat16},
+                                        {"bool", VELTDataTypeBoolean}};
   if (!parser.find_constant_value("dtype")) return;
   const std::string name = parser.read_constant<std::string>("dtype");
   const VELTDataType type = find_code(types, name);

@@ -125,8 +125,10 @@ void read_resize(OperationParser<op::resize>& parser) {
 
 // --- crop_resize -----------------------------------------------------------------------------------------------------
 
-constexpr NamedCode box_modes[] = {{"CORNERS_HEIGHT_FIRST", 0}, {"CORNERS_WIDTH_FIRST", 1},
-                                    {"CENTER_SIZE_HEIGHT_FIRST", 2}, {"CENTER_SIZE_WIDTH_FIRST", 3}};
+constexpr NamedCode box_modes[] = {{"CORNERS_HEIGHT_FIRST", 0},
+                                   {"CORNERS_WIDTH_FIRST", 1},
+                                   {"CENTER_SIZE_HEIGHT_FIRST", 2},
+                                   {"CENTER_SIZE_WIDTH_FIRST", 3}};
 constexpr NamedCode crop_modes[] = {
     {"DEFAULT", 0}, {"ALIGN_CORNERS", 1}, {"UNALIGN_CORNERS", 2}, {"STRICT_ALIGN_CORNERS", 3}, {"OFFSET_CORNERS", 4}};
 

@@ -132,7 +132,15 @@ void select_range(op::slice& slice, size_t rank, size_t axis, int64_t begin, int
   slice.end_mask[axis] = 0;
 }
 
-// Adds one slice operation for each output of `split`.
+// Makes the runtime select part `index` of `count` equal parts of an axis whose size is dynamic.
+void select_part_at_run_time(op::slice& slice, size_t rank, size_t axis, size_t index, size_t count) {
+  select_range(slice, rank, axis, QEF::unknown_value, QEF::unknown_value);
+  slice.split_axis = int32_t(axis);
+  slice.split_index = int32_t(index);
+  slice.split_count = int32_t(count);
+}
+
+// Adds one slice operation for each output of `split`. Without an argument "split_sizes", all parts have the same size.
 void parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   const size_t part_count = qef_op.GetOutputs().size();
   int64_t begin = 0;
@@ -144,11 +152,7 @@ void parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
     const int64_t length = x.shape[axis];
     const bool has_dynamic_length = length < 0;
     if (sizes.empty() && has_dynamic_length) {
-      // The runtime divides the axis into equal parts.
-      select_range(*parser.op, x.rank(), axis, QEF::unknown_value, QEF::unknown_value);
-      parser->split_axis = int32_t(axis);
-      parser->split_index = int32_t(i);
-      parser->split_count = int32_t(part_count);
+      select_part_at_run_time(*parser.op, x.rank(), axis, i, part_count);
     } else {
       const int64_t end = begin + (sizes.empty() ? length / int64_t(part_count) : sizes[i]);
       select_range(*parser.op, x.rank(), axis, begin, end);
