@@ -90,6 +90,8 @@ uint64_t read_row_alignment(std::string_view name, const QEF::IRProperty& proper
   return static_cast<uint64_t>(alignment);
 }
 
+// Returns the tensor for a buffer. The model may state its strides, groups of interleaved elements, and the alignment
+// of its rows.
 std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRTensorBufferType& type) {
   require_fixed_rank(name, type.GetTensorType());
   auto tensor = std::make_unique<TensorBuffer>(std::string(name));
@@ -120,6 +122,7 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
   return tensor;
 }
 
+// Returns the tensor for a buffer of pixels. Some pixel formats have four channels, which become the last dimension.
 std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPixelBufferType& type) {
   struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };
   static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false},

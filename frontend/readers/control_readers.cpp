@@ -31,6 +31,7 @@ void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& bl
   branch.subgraph().outputs.insert(output);
 }
 
+// Reads `cond`, which executes one of two blocks. Both blocks copy their results to the outputs of the operation.
 void parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::cond> parser(context, qef_op, opsets);
   parser.read_input("pred", "pred");
@@ -109,6 +110,7 @@ struct LoopBlock {
     return !becomes_constant;
   }
 
+  // Adds a copy of a result to the end of the block, and returns the new tensor.
   Tensor* add_copy(Tensor* result) {
     std::unique_ptr<Tensor> copy = result->copy_as_plain_tensor();
     copy->is_function_input = false;
@@ -120,7 +122,7 @@ struct LoopBlock {
     const std::string kind = is_literal ? "manifest_literal" : "copy";
     Operation* copy_operation =
         insert_copy(subgraph(), {.kind = kind, .type = "internal." + kind, .location = ""}, result, copy_output);
-    static_cast<op::copy*>(copy_operation)->no_alias = true;
+    static_cast<op::copy*>(copy_operation)->no_alias = true;  // the result needs its own memory
     return copy_output;
   }
 };
@@ -154,6 +156,8 @@ void bind_loop_variable(OperationParser<op::while_loop>& parser, const LoopBlock
       body.context.rename_tensor(body.results[index], "{body output for while_loop:" + variable->name() + "}"));
 }
 
+// Reads `while_loop`. The loop variables are the parameters of both blocks. The condition block returns whether to
+// continue, and the body block returns the next values of the variables.
 void parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::while_loop> parser(context, qef_op, opsets);
   const size_t variable_count = read_initial_values(parser);

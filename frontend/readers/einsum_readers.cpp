@@ -488,6 +488,7 @@ bool try_add_matrix_product(const OperationParser<op::einsum>& parser, const ein
   return true;
 }
 
+// Reads `einsum`. Adds a general contraction only if the equation isn't a simpler operation.
 void parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::einsum> parser(context, qef_op, opsets);
   const size_t operand_count = qef_op.GetArgumentCount("values");

@@ -143,6 +143,8 @@ void add_single_row_layer(OperationParser<op::matmul>& parser, const product_ope
                       .keep_layout = 2 * weight_bytes > cache_size});
 }
 
+// Reads `linear`, which multiplies x by the transposed weights. Uses matrix-vector products if x has few rows, or if
+// the weights are sparse.
 void parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::matmul> parser(context, qef_op, opsets);
   Tensor* const x = read_required_argument(parser, "x", " Failed to parse x argument");
@@ -228,6 +230,7 @@ void add_multiplication(const OperationParser<op::matmul>& parser, const product
   multiplication.add_operation_to_block();
 }
 
+// Reads `matmul`, whose operands may also be vectors or scalars.
 void parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::matmul> parser(context, qef_op, opsets);
   Tensor* const x = read_required_argument(parser, "x", "Failed to parse x argument");

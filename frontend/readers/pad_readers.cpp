@@ -47,6 +47,7 @@ void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int6
   block.add_operation(std::move(crop));
 }
 
+// Reads the pads: two numbers for each dimension. The model may leave out the first dimensions.
 void read_pad_amounts(OperationParser<op::pad>& parser) {
   const size_t rank = parser.read_input("input", "x").rank();
   parser->pads.assign(2 * rank, 0);

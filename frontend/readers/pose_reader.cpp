@@ -88,6 +88,7 @@ class pose_reader {
            bind_input("x", sizes_.input, 1);
   }
 
+  // Creates the tensors for the results of the function: two states, and the output of the network.
   bool create_outputs() {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {

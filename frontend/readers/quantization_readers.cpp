@@ -78,6 +78,7 @@ void read_zero_point(QuantizeParser& parser, const char* parameter, quantization
 // Returns the number of elements along a dimension, or 0 if it is dynamic.
 int64_t static_size_or_0(const Tensor& tensor, size_t axis) { return std::max(tensor.shape[axis], int64_t{0}); }
 
+// Reads `quantize` and `dequantize`. Without an axis, the whole tensor shares a scale.
 void read_quantize(QuantizeParser& parser) {
   const Tensor& in = parser.read_input("input", "input");
   parser.read_input("scale", "scale");

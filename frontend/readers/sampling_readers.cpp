@@ -95,6 +95,7 @@ void read_target_sizes(OperationParser<op::resize>& parser) {
   else read_enum_argument(parser, "sampling_mode", resize_sampling_modes, parser->sampling_mode);
 }
 
+// Reads the operator `resize`. It has the sizes of the result as an input, and the interpolation as an argument.
 void read_shape_and_mode(OperationParser<op::resize>& parser) {
   const std::vector<int64_t> dimensions = parser.read_ints("resized_dims");
   if (dimensions.empty()) fail_reading("RESIZE need shape and resized_dims");
@@ -109,7 +110,7 @@ void read_shape_and_mode(OperationParser<op::resize>& parser) {
   if (parser->resize_mode != op::resize::resize_nearest) return;
   if (parser->sampling_mode != code_of(resize_alignment::standard))
     report_error(parser, "RESIZE NEAREST_NEIGHBOR only supports DEFAULT sampeling_mode");
-  parser->sampling_mode = code_of(resize_alignment::unaligned);
+  parser->sampling_mode = code_of(resize_alignment::unaligned);  // what DEFAULT means for this interpolation
 }
 
 void read_resize(OperationParser<op::resize>& parser) {

@@ -24,6 +24,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
   for (size_t i = 0; i < count; ++i) parser.create_output(names[i], i);
   const Tensor& boxes = *parser->input("boxes");
   const Tensor& scores = *parser->input("scores");
+  // Boxes are [B, N, 4] with a score threshold, and [B, 4, N] without.
   const size_t box_axis = parser->has_score_threshold ? 1 : 2;
   if (boxes.rank() <= box_axis) fail_reading("boxes must have 3 dimensions");
   const auto add_scratch_tensor = [&](const char* output_name, std::string name, VELTDataType type) {
