@@ -42,8 +42,9 @@ template <size_t N> struct blocked_loop_nest {
   };
   std::array<dimension, max_rank + 1> dimensions;      // the outermost dimension comes first
   size_t rank = 0;
-  dimension start_offsets;                             // the offsets at which the loops start, in the members for
-                                                       // strides
+  // The offsets at which the loops start.
+  std::array<ptrdiff_t, 2> first_element_offsets{};
+  std::array<ptrdiff_t, N> first_entry_offsets{};
 
   // Adds a dimension inside the others. Merges it with the previous innermost dimension if the memory layout allows
   // this.
@@ -54,50 +55,61 @@ template <size_t N> struct blocked_loop_nest {
 
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& process_run) const {
-    if (rank == 1) return process_run(start_offsets.element_strides, start_offsets.entry_strides, dimensions[0]);
-    // The entries of an iteration depend on its position in each loop. To get these positions, `outer_nest` has an
+    if (rank == 1) return process_run(first_element_offsets, first_entry_offsets, dimensions[0]);
+    // The entries of an iteration depend on its index in each loop. To get these indices, `outer_nest` has an
     // additional operand for each loop: its stride is 1 in this loop and 0 in all others, so its offset is the loop
     // index.
-    loop_nest<2 + max_rank> outer_nest;
+    constexpr size_t first_index_operand = 2;          // after the output and the input
+    loop_nest<first_index_operand + max_rank> outer_nest;
     for (size_t k = rank - 1; k-- > 0;) {
-      std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element_strides[0], dimensions[k].element_strides[1]};
-      strides[2 + k] = 1;
+      std::array<ptrdiff_t, first_index_operand + max_rank> strides{};
+      std::ranges::copy(dimensions[k].element_strides, strides.begin());
+      strides[first_index_operand + k] = 1;
       outer_nest.add_dimension(dimensions[k].size, strides);
     }
     for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offsets, size_t) {
-      std::array<ptrdiff_t, N> entry_offsets = start_offsets.entry_strides;
-      for (size_t k = 0; k + 1 < rank; ++k)
-        for (size_t i = 0; i < N; ++i)
-          entry_offsets[i] +=
-              offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry_strides[i];
-      process_run(
-          std::array{start_offsets.element_strides[0] + offsets[0], start_offsets.element_strides[1] + offsets[1]},
-          entry_offsets, dimensions[rank - 1]);
+      const std::array element_offsets{first_element_offsets[0] + offsets[0], first_element_offsets[1] + offsets[1]};
+      process_run(element_offsets, find_entry_offsets(&offsets[first_index_operand]), dimensions[rank - 1]);
     });
   }
 
  private:
+  // Returns the offsets of the entries for an iteration. `loop_indices` has its index in each outer loop.
+  std::array<ptrdiff_t, N> find_entry_offsets(const ptrdiff_t* loop_indices) const {
+    std::array<ptrdiff_t, N> entry_offsets = first_entry_offsets;
+    for (size_t k = 0; k + 1 < rank; ++k) {
+      const ptrdiff_t block_index = loop_indices[k] / static_cast<ptrdiff_t>(dimensions[k].block_size);
+      for (size_t i = 0; i < N; ++i) entry_offsets[i] += block_index * dimensions[k].entry_strides[i];
+    }
+    return entry_offsets;
+  }
+
+  // Merges `inner` into `outer`, and returns true, if one loop can replace both.
   static bool merge_dimensions(dimension& outer, const dimension& inner) {
-    const auto is_contiguous = [](ptrdiff_t outer_stride, ptrdiff_t inner_stride, size_t inner_size) {
-      return outer_stride == inner_stride * static_cast<ptrdiff_t>(inner_size);
-    };
-    if (outer.size != 1)
-      for (size_t i = 0; i < 2; ++i)
-        if (!is_contiguous(outer.element_strides[i], inner.element_strides[i], inner.size)) return false;
     if (outer.size == 1) {
       outer = inner;
       return true;
     }
-    const size_t block_count = inner.block_count();
-    if (block_count == 1) {                            // the inner dimension isn't split into several scale blocks
+    const auto is_contiguous = [](ptrdiff_t outer_stride, ptrdiff_t inner_stride, size_t inner_size) {
+      return outer_stride == inner_stride * static_cast<ptrdiff_t>(inner_size);
+    };
+    for (size_t i = 0; i < 2; ++i)
+      if (!is_contiguous(outer.element_strides[i], inner.element_strides[i], inner.size)) return false;
+
+    const size_t inner_block_count = inner.block_count();
+    if (inner_block_count == 1) {
+      // The scale blocks contain the whole inner dimension.
       outer.block_size *= inner.size;
     } else {
+      // The scale blocks only extend along the inner dimension. All must have the same size, and contiguous entries.
       if (outer.block_size != 1 || inner.size % inner.block_size != 0) return false;
       for (size_t i = 0; i < N; ++i)
-        if (!is_contiguous(outer.entry_strides[i], inner.entry_strides[i], block_count)) return false;
-      outer.block_size = inner.block_size, outer.entry_strides = inner.entry_strides;
+        if (!is_contiguous(outer.entry_strides[i], inner.entry_strides[i], inner_block_count)) return false;
+      outer.block_size = inner.block_size;
+      outer.entry_strides = inner.entry_strides;
     }
-    outer.size *= inner.size, outer.element_strides = inner.element_strides;
+    outer.size *= inner.size;
+    outer.element_strides = inner.element_strides;
     return true;
   }
 };

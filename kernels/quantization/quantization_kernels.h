@@ -33,6 +33,11 @@ struct requantization_params {
 
 using dequantized_types = type_list<half, float, bf16>;                 // types of dequantized values
 using quantized_types = type_list<int8_t, uint8_t, half, float, bf16>;  // types that `dequantize` can read
+using byte_types = type_list<int8_t, uint8_t>;                          // types that `quantize` can write
+
+// How a value is rounded that lies exactly between two integers.
+enum tie_rounding : size_t { ties_to_even, ties_away_from_zero };
+
 struct code_kernels {
   // Unpacks n codes of 1 to 7 bits, from code `first` on, to one byte each. Reads only the bytes that contain bits of
   // these codes.
@@ -47,11 +52,12 @@ struct code_kernels {
   void (*dequantize_nibbles[dequantized_types::size])(void* out, const void* codes, size_t first, size_t n,
                                                       const block_scales&, const nibble_values&);
   // Computes out[i] = in[i] * scale + zero_point, rounded to nearest even and saturated. NaN becomes 0. The output is
-  // int8 (index 0) or uint8 (index 1).
-  void (*quantize[2][dequantized_types::size])(void* out, const void* in, size_t n, const block_scales&);
+  // int8 or uint8. Indexed by the types of `out` and `in`.
+  void (*quantize[byte_types::size][dequantized_types::size])(void* out, const void* in, size_t n, const block_scales&);
   // Converts integer sums, which are stored as floats, to int8 or uint8 (see `requantization_params`). If `addends`
   // isn't null, they are added first.
-  void (*requantize[2])(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params&);
+  void (*requantize[byte_types::size])(void* out, const float* in, const int32_t* addends, size_t n,
+                                       const requantization_params&);
   // Find the minimum and the maximum of each block of n contiguous elements, or of each of n columns. NaN is ignored.
   // If all elements are NaN, the minimum is infinity and the maximum is -infinity.
   void (*find_block_bounds[dequantized_types::size])(const void* x, size_t n, size_t block_count, float* minima,
@@ -59,7 +65,7 @@ struct code_kernels {
   void (*find_column_bounds[dequantized_types::size])(const void* x, size_t n, size_t rows, ptrdiff_t row_stride,
                                                       float* minima, float* maxima);
   // Computes codes[i] = (x[i] - zero_point) * scale, clamped to the range from 0 to 15 and rounded to nearest. NaN
-  // becomes 0. Ties are rounded to even (index 0) or away from zero (index 1).
+  // becomes 0. Indexed by a `tie_rounding` and the type of `x`.
   void (*quantize_nibbles[2][dequantized_types::size])(uint8_t* codes, const void* x, size_t n, const block_scales&);
   // Sets codes[i] to the number of thresholds that are less than x[i] * scale. There are 15 thresholds.
   void (*quantize_by_thresholds[dequantized_types::size])(uint8_t* codes, const void* x, size_t n,

@@ -25,6 +25,10 @@ struct dequantizer {
 // Returns a view of a byte tensor in which each byte is a pair of 4-bit codes. Returns other tensors unchanged.
 view view_as_nibbles(view bytes);
 
+// Whether `codes` has a code for each element of `tensor`. Rows of 4-bit codes may be longer than rows of `tensor`,
+// because models can pad them to whole bytes.
+bool has_code_for_each_element(const view& codes, const view& tensor);
+
 // Dequantizes the codes. Returns 0 on success. Returns -1 and writes nothing if data is missing, a type isn't supported
 // or sizes don't match. `threads` is the maximum number of threads, or 0 for all cores.
 int dequantize(const dequantizer& args, size_t threads = 1);
