@@ -2,217 +2,314 @@
 
 #include "foundation/element.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/quantization/blocked_loop_nest.h"
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
+#include "kernels/quantization/scaling.h"
 
 namespace velt {
 namespace {
 
 constexpr size_t max_chunk_elements = 1024;          // maximum number of elements that are quantized at a time
+constexpr size_t table_size = 16;                    // number of values that 4-bit codes can stand for
 
-// Locates a scale block by its offset in each operand: those of its first code, its scale, its zero point and its first
-// input element.
-struct offsets {
-  ptrdiff_t codes, scale, zero_point, in;
-  // Returns the offsets after skipping `element_count` elements and `block_count` scale blocks along dimension k.
-  offsets advanced_by(const block_quantizer& args, size_t dimension, size_t element_count, size_t block_count) const {
-    const auto element_distance = static_cast<ptrdiff_t>(element_count),
-               block_distance = static_cast<ptrdiff_t>(block_count);
-    return {codes + element_distance * args.codes.stride[dimension],
-            scale + block_distance * args.scale.stride[dimension],
-            zero_point + block_distance * args.zero_point.stride[dimension],
-            in + element_distance * args.in.stride[dimension]};
+// The offsets of a scale block in each operand: of its first code, its scale, its zero point and its first input
+// element.
+struct block_offsets {
+  ptrdiff_t codes = 0, scale = 0, zero_point = 0, in = 0;
+
+  // Returns the offsets after skipping elements of a scale block along a dimension.
+  block_offsets skip_elements(const block_quantizer& args, size_t dimension, size_t element_count) const {
+    const auto distance = static_cast<ptrdiff_t>(element_count);
+    return {.codes = codes + distance * args.codes.stride[dimension],
+            .scale = scale,
+            .zero_point = zero_point,
+            .in = in + distance * args.in.stride[dimension]};
+  }
+  // Returns the offsets after skipping scale blocks along a dimension. Each has `block_length` elements along it.
+  block_offsets skip_blocks(const block_quantizer& args, size_t dimension, size_t block_count,
+                            size_t block_length) const {
+    const auto distance = static_cast<ptrdiff_t>(block_count);
+    block_offsets next = skip_elements(args, dimension, block_count * block_length);
+    next.scale += distance * args.scale.stride[dimension];
+    next.zero_point += distance * args.zero_point.stride[dimension];
+    return next;
   }
 };
 
+// Quantizes scale blocks, and stores their codes, scales and zero points.
 class block_encoder {
  public:
   explicit block_encoder(const block_quantizer& args)
-      : args_(args), type_index_(dequantized_types::index_of(args.in.data_type)),
-        to_float_(args.in.data_type, VELTDataTypeFloat32), from_float_(VELTDataTypeFloat32, args.in.data_type) {
+      : args_(args),
+        last_dimension_(args.in.rank - 1),
+        type_index_(dequantized_types::index_of(args.in.data_type)),
+        to_float_(args.in.data_type, VELTDataTypeFloat32),
+        from_float_(VELTDataTypeFloat32, args.in.data_type) {
     if (!has_table()) return;
-    float entries[16];
-    element_conversion(args.table.data_type, VELTDataTypeFloat32).convert(16, args.table.data, entries);
-    for (int i = 0; i < 15; ++i) thresholds_[i] = round_to_type((entries[i + 1] + entries[i]) * 0.5f);
+    float entries[table_size];
+    element_conversion(args.table.data_type, VELTDataTypeFloat32).convert(table_size, args.table.data, entries);
+    // A value belongs to the next code if it is closer to the next entry.
+    for (size_t i = 0; i + 1 < table_size; ++i) thresholds_[i] = round_to_type((entries[i + 1] + entries[i]) * 0.5f);
   }
 
-  // Quantizes contiguous scale blocks of `block_length` elements each. A partial block is shorter than the others, and
-  // rounds ties away from zero like `quantize_columns`.
-  void quantize_contiguous_blocks(offsets block_offsets, size_t block_length, size_t block_count,
-                                  bool is_partial_block) {
+  // Quantizes successive scale blocks along the last dimension, with `block_length` elements each.
+  void quantize_contiguous_blocks(block_offsets offsets, size_t block_length, size_t block_count) {
     const size_t max_blocks = std::max<size_t>(1, max_chunk_elements / block_length);
-    for (size_t count; block_count != 0;
-         block_count -= count,
-         block_offsets = block_offsets.advanced_by(args_, last_dimension(), count * block_length, count)) {
-      count = std::min(max_blocks, block_count);
-      float minima[max_chunk_elements], maxima[max_chunk_elements];
-      kernels_.find_block_bounds[type_index_](element_ptr(args_.in, block_offsets.in), block_length, count, minima,
-                                              maxima);
-      compute_scales(count, minima, maxima, block_offsets);
-      const bool has_odd_length = is_partial_block && block_length % 2 != 0 && !has_table();
-      const size_t elements = block_length * count - has_odd_length;
-      for (size_t i = 0; i < elements; i += max_chunk_elements)
-        quantize_chunk(block_offsets.advanced_by(args_, last_dimension(), i, 0), 1,
-                       std::min(max_chunk_elements, elements - i), {block_length, inverse_scales_, minima_},
-                       is_partial_block);
-      if (has_odd_length)
-        quantize_odd_last_element(block_offsets.advanced_by(args_, last_dimension(), block_length - 1, 0));
+    while (block_count != 0) {
+      const size_t count = std::min(max_blocks, block_count);
+      compute_contiguous_scales(offsets, block_length, count);
+      quantize_contiguous_elements(offsets, block_length * count, block_length, ties_to_even);
+      offsets = offsets.skip_blocks(args_, last_dimension_, count, block_length);
+      block_count -= count;
     }
   }
 
-  // Quantizes n adjacent columns. Each column is a scale block of `rows` elements.
-  void quantize_columns(offsets block_offsets, size_t rows, size_t n) {
-    for (size_t count; n != 0;
-         n -= count, block_offsets = block_offsets.advanced_by(args_, last_dimension(), count, count)) {
-      count = std::min(max_chunk_elements, n);
+  // Quantizes a scale block along the last dimension that is shorter than the others. Ties are rounded away from zero,
+  // as in `quantize_columns`.
+  void quantize_partial_block(const block_offsets& offsets, size_t block_length) {
+    compute_contiguous_scales(offsets, block_length, 1);
+    const bool has_odd_last_element = block_length % 2 != 0 && !has_table();
+    const size_t element_count = has_odd_last_element ? block_length - 1 : block_length;
+    quantize_contiguous_elements(offsets, element_count, block_length, ties_away_from_zero);
+    if (has_odd_last_element) quantize_odd_last_element(offsets.skip_elements(args_, last_dimension_, element_count));
+  }
+
+  // Quantizes adjacent columns. Each column is a scale block of `rows` elements.
+  void quantize_columns(block_offsets offsets, size_t rows, size_t column_count) {
+    while (column_count != 0) {
+      const size_t count = std::min(max_chunk_elements, column_count);
       float minima[max_chunk_elements], maxima[max_chunk_elements];
-      kernels_.find_column_bounds[type_index_](element_ptr(args_.in, block_offsets.in), count, rows,
+      kernels_.find_column_bounds[type_index_](element_ptr(args_.in, offsets.in), count, rows,
                                                args_.in.stride[args_.axis], minima, maxima);
-      compute_scales(count, minima, maxima, block_offsets);
-      quantize_chunk(block_offsets, rows, count, {1, inverse_scales_, minima_}, true);
+      compute_scales(offsets, count, minima, maxima);
+      quantize_rows(offsets, rows, count, scales_of_blocks(1), ties_away_from_zero);
+      offsets = offsets.skip_blocks(args_, last_dimension_, count, 1);
+      column_count -= count;
     }
   }
 
  private:
   bool has_table() const { return args_.table.data; }
-  size_t last_dimension() const { return args_.in.rank - 1; }
+  block_scales scales_of_blocks(size_t block_length) const {
+    return {.block_length = block_length, .scales = inverse_scales_, .zero_points = zero_points_};
+  }
 
   float round_to_type(float x) const {
-    uint32_t bits;
-    from_float_.convert(1, &x, &bits), to_float_.convert(1, &bits, &x);
+    uint32_t bits;                                   // an element of the input type
+    from_float_.convert(1, &x, &bits);
+    to_float_.convert(1, &bits, &x);
     return x;
   }
 
-  // Computes the scales and zero points of n adjacent scale blocks from their minima and maxima, and stores them.
-  void compute_scales(size_t block_count, const float* minima, const float* maxima, const offsets& block_offsets) {
+  void compute_contiguous_scales(const block_offsets& offsets, size_t block_length, size_t block_count) {
+    float minima[max_chunk_elements], maxima[max_chunk_elements];
+    kernels_.find_block_bounds[type_index_](element_ptr(args_.in, offsets.in), block_length, block_count, minima,
+                                            maxima);
+    compute_scales(offsets, block_count, minima, maxima);
+  }
+
+  // Computes the scales and zero points of successive scale blocks from their minima and maxima, and stores them.
+  void compute_scales(const block_offsets& offsets, size_t block_count, const float* minima, const float* maxima) {
+    constexpr float max_code = 15;
+    const bool uses_table = has_table();
     float scales[max_chunk_elements];
     for (size_t i = 0; i < block_count; ++i) {
-      const float range = has_table() ? std::max(-minima[i], maxima[i]) : (maxima[i] - minima[i]) / 15;
-      scales[i] = minima[i] <= maxima[i] ? range : 0;                  // the scale is 0 if all elements are NaN
-      minima_[i] = has_table() || !(minima[i] <= maxima[i]) ? 0 : minima[i];
+      const bool has_numbers = minima[i] <= maxima[i];               // otherwise, all elements are NaN
+      const float scale = uses_table ? std::max(-minima[i], maxima[i]) : (maxima[i] - minima[i]) / max_code;
+      scales[i] = has_numbers ? scale : 0;
+      zero_points_[i] = has_numbers && !uses_table ? minima[i] : 0;
     }
-    store_converted(block_count, scales, args_.scale, block_offsets.scale);
-    if (!has_table()) store_converted(block_count, minima_, args_.zero_point, block_offsets.zero_point);
-    uint32_t bits[max_chunk_elements];
-    from_float_.convert(block_count, scales, bits), to_float_.convert(block_count, bits, scales);
+    store_converted(block_count, scales, args_.scale, offsets.scale);
+    if (!uses_table) store_converted(block_count, zero_points_, args_.zero_point, offsets.zero_point);
+    // Divide by the scales that were stored, which are rounded to the input type.
+    uint32_t rounded_scales[max_chunk_elements];
+    from_float_.convert(block_count, scales, rounded_scales);
+    to_float_.convert(block_count, rounded_scales, scales);
     for (size_t i = 0; i < block_count; ++i) inverse_scales_[i] = 1 / scales[i];
   }
-  void store_converted(size_t n, const float* values, const view& out, ptrdiff_t first_offset) const {
-    const ptrdiff_t stride = out.stride[last_dimension()];
-    if (stride == 1) return from_float_.convert(n, values, element_ptr(out, first_offset));
-    for (size_t i = 0; i < n; ++i)
+  void store_converted(size_t count, const float* values, const view& out, ptrdiff_t first_offset) const {
+    const ptrdiff_t stride = out.stride[last_dimension_];
+    if (stride == 1) return from_float_.convert(count, values, element_ptr(out, first_offset));
+    for (size_t i = 0; i < count; ++i)
       from_float_.convert(1, values + i, element_ptr(out, first_offset + static_cast<ptrdiff_t>(i) * stride));
   }
 
-  // Quantizes `rows` rows of n contiguous elements, where n is at most `max_chunk_elements`. Successive rows are
-  // adjacent along the axis. The codes of several rows are packed at a time.
-  void quantize_chunk(offsets block_offsets, size_t rows, size_t n, const block_scales& scales,
-                      bool rounds_ties_away) const {
-    uint8_t codes[max_chunk_elements];
-    for (size_t count; rows != 0;
-         rows -= count, block_offsets = block_offsets.advanced_by(args_, args_.axis, count, 0)) {
-      count = std::min(max_chunk_elements / n, rows);
-      for (size_t row = 0; row < count; ++row) {
-        const std::byte* const x = element_ptr(args_.in, block_offsets.advanced_by(args_, args_.axis, row, 0).in);
-        if (has_table()) kernels_.quantize_by_thresholds[type_index_](codes + row * n, x, n, scales, thresholds_);
-        else kernels_.quantize_nibbles[rounds_ties_away][type_index_](codes + row * n, x, n, scales);
-      }
-      for (size_t row = 0; row < count; ++row)
-        pack_codes(block_offsets.advanced_by(args_, args_.axis, row, 0).codes, codes + row * n, n);
+  // Quantizes contiguous elements of successive scale blocks, whose scales have been computed.
+  void quantize_contiguous_elements(const block_offsets& offsets, size_t element_count, size_t block_length,
+                                    tie_rounding ties) const {
+    for (size_t i = 0; i < element_count; i += max_chunk_elements) {
+      const size_t row_length = std::min(max_chunk_elements, element_count - i);
+      quantize_rows(offsets.skip_elements(args_, last_dimension_, i), 1, row_length, scales_of_blocks(block_length),
+                    ties);
     }
   }
-  void pack_codes(ptrdiff_t offset, const uint8_t* codes, size_t n) const {
-    const auto first_code = static_cast<size_t>(offset), head_count = first_code % 2, pair_count = (n - head_count) / 2;
-    if (head_count) write_nibble(args_.codes.data, first_code, codes[0]);
-    kernels_.pack_nibbles(static_cast<uint8_t*>(args_.codes.data) + (first_code + head_count) / 2, codes + head_count,
-                          pair_count);
-    if (head_count + 2 * pair_count < n) write_nibble(args_.codes.data, first_code + n - 1, codes[n - 1]);
+
+  // Quantizes rows of up to `max_chunk_elements` contiguous elements. Successive rows are adjacent along the axis.
+  void quantize_rows(block_offsets offsets, size_t row_count, size_t row_length, const block_scales& scales,
+                     tie_rounding ties) const {
+    uint8_t codes[max_chunk_elements];
+    const size_t max_rows = max_chunk_elements / row_length;
+    while (row_count != 0) {
+      const size_t count = std::min(max_rows, row_count);
+      for (size_t row = 0; row < count; ++row)
+        compute_codes(offsets.skip_elements(args_, args_.axis, row).in, row_length, scales, ties,
+                      codes + row * row_length);
+      for (size_t row = 0; row < count; ++row)
+        store_codes(offsets.skip_elements(args_, args_.axis, row).codes, codes + row * row_length, row_length);
+      offsets = offsets.skip_elements(args_, args_.axis, count);
+      row_count -= count;
+    }
   }
+
+  // Computes the codes of contiguous elements, with one byte for each code.
+  void compute_codes(ptrdiff_t in_offset, size_t count, const block_scales& scales, tie_rounding ties,
+                     uint8_t* codes) const {
+    const std::byte* const in = element_ptr(args_.in, in_offset);
+    if (has_table()) kernels_.quantize_by_thresholds[type_index_](codes, in, count, scales, thresholds_);
+    else kernels_.quantize_nibbles[ties][type_index_](codes, in, count, scales);
+  }
+
+  // Stores codes with 4 bits each. The first and the last one may share a byte with codes of other blocks, which keep
+  // their values.
+  void store_codes(ptrdiff_t offset, const uint8_t* codes, size_t count) const {
+    auto* const packed = static_cast<uint8_t*>(args_.codes.data);
+    auto first_code = static_cast<size_t>(offset);
+    if (first_code % 2 != 0) {
+      write_nibble(packed, first_code, *codes);
+      ++first_code;
+      ++codes;
+      --count;
+    }
+    kernels_.pack_nibbles(packed + first_code / 2, codes, count / 2);
+    if (count % 2 != 0) write_nibble(packed, first_code + count - 1, codes[count - 1]);
+  }
+
   // Quantizes the last element of a partial block with an odd length. The difference between the element and the
   // minimum is rounded to the input type first.
-  void quantize_odd_last_element(const offsets& element_offsets) const {
+  void quantize_odd_last_element(const block_offsets& offsets) const {
     static constexpr float zero = 0;
-    float difference_from_minimum;
-    to_float_.convert(1, element_ptr(args_.in, element_offsets.in), &difference_from_minimum);
-    difference_from_minimum = round_to_type(difference_from_minimum - minima_[0]);
+    const block_scales scale = {.scales = inverse_scales_, .zero_points = &zero};
+    float element;
+    to_float_.convert(1, element_ptr(args_.in, offsets.in), &element);
+    const float difference = round_to_type(element - zero_points_[0]);
     uint8_t code;
-    kernels_.quantize_nibbles[true][dequantized_types::index_of(VELTDataTypeFloat32)](&code, &difference_from_minimum,
-                                                                                      1, {1, inverse_scales_, &zero});
-    write_nibble(args_.codes.data, static_cast<size_t>(element_offsets.codes), code);
+    kernels_.quantize_nibbles[ties_away_from_zero][dequantized_types::index_of(VELTDataTypeFloat32)](
+        &code, &difference, 1, scale);
+    write_nibble(args_.codes.data, static_cast<size_t>(offsets.codes), code);
   }
 
   const code_kernels& kernels_ = select_kernels_for_cpu(code_kernel_table);
   const block_quantizer& args_;
-  const size_t type_index_;
-  const element_conversion to_float_, from_float_;
-  float thresholds_[15] = {};
-  float minima_[max_chunk_elements], inverse_scales_[max_chunk_elements];
+  const size_t last_dimension_;
+  const size_t type_index_;                          // index of the input type in kernel tables
+  const element_conversion to_float_, from_float_;   // between the input type and fp32
+  float thresholds_[table_size - 1] = {};            // between the entries of the table
+  // The zero points and reciprocal scales of the current blocks.
+  float zero_points_[max_chunk_elements], inverse_scales_[max_chunk_elements];
 };
 
-bool has_valid_operands(const block_quantizer& args) {
+// A loop nest whose operands are the members of `block_offsets`.
+using block_nest = loop_nest<4>;
+block_offsets make_block_offsets(const std::array<ptrdiff_t, 4>& offsets) {
+  return {.codes = offsets[0], .scale = offsets[1], .zero_point = offsets[2], .in = offsets[3]};
+}
+
+// Adds loops over all dimensions except the axis and the last dimension.
+void add_outer_loops(const block_quantizer& args, block_nest& loops) {
+  for (size_t k = args.in.rank - 1; k-- > 0;) {
+    if (k == args.axis || args.in.size[k] == 1) continue;
+    loops.add_dimension(args.in.size[k],
+                        {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], args.in.stride[k]});
+  }
+}
+
+// Quantizes a tensor whose last dimension is split into scale blocks.
+void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
+  const size_t row_length = args.in.size[args.axis];
+  const size_t full_block_count = row_length / block_size, partial_block_length = row_length % block_size;
+  block_encoder encoder(args);
+  if (full_block_count != 0) {
+    const block_offsets strides = block_offsets{}.skip_blocks(args, args.axis, 1, block_size);
+    block_nest loops;
+    loops.add_dimension(full_block_count, {strides.codes, strides.scale, strides.zero_point, strides.in});
+    add_outer_loops(args, loops);
+    merge_dimensions(loops);                         // the blocks of successive rows may be contiguous
+    for_each_inner_loop(loops, all_runs(loops), [&](const auto& offsets, size_t block_count) {
+      encoder.quantize_contiguous_blocks(make_block_offsets(offsets), block_size, block_count);
+    });
+  }
+  if (partial_block_length != 0) {
+    block_nest rows;
+    add_outer_loops(args, rows);
+    for_each_run(rows, all_runs(rows), [&](const auto& offsets, size_t) {
+      const block_offsets first_block = make_block_offsets(offsets);
+      encoder.quantize_partial_block(first_block.skip_blocks(args, args.axis, full_block_count, block_size),
+                                     partial_block_length);
+    });
+  }
+}
+
+// Quantizes a tensor in which another dimension than the last one is split into scale blocks. Adjacent columns belong
+// to different blocks.
+void quantize_columns_of_blocks(const block_quantizer& args, size_t block_size) {
+  const size_t column_length = args.in.size[args.axis], column_count = args.in.size[args.in.rank - 1];
+  block_encoder encoder(args);
+  block_nest loops;
+  add_outer_loops(args, loops);
+  for_each_run(loops, all_runs(loops), [&](const auto& offsets, size_t) {
+    block_offsets block = make_block_offsets(offsets);
+    for (size_t first_row = 0; first_row < column_length; first_row += block_size) {
+      encoder.quantize_columns(block, std::min(block_size, column_length - first_row), column_count);
+      block = block.skip_blocks(args, args.axis, 1, block_size);
+    }
+  });
+}
+
+// Sets the codes after the last element of each row to 0.
+void clear_padding(const view& codes, const view& in) {
+  const size_t last_dimension = in.rank - 1;
+  if (codes.size[last_dimension] == in.size[last_dimension]) return;
+  loop_nest<1> rows;
+  for (size_t k = last_dimension; k-- > 0;) rows.add_dimension(in.size[k], {codes.stride[k]});
+  for_each_run(rows, all_runs(rows), [&](const auto& offsets, size_t) {
+    const auto row = static_cast<size_t>(offsets[0]);
+    for (size_t i = in.size[last_dimension]; i < codes.size[last_dimension]; ++i) write_nibble(codes.data, row + i, 0);
+  });
+}
+
+// Whether `scales`, which may also be zero points, has an element of the input type for each scale block.
+bool has_element_for_each_block(const view& scales, const block_quantizer& args) {
   const view& in = args.in;
-  const bool has_table = args.table.data;
-  const auto has_element_per_block = [&](const view& scales) {
-    if (!scales.data || scales.data_type != in.data_type || scales.rank != in.rank) return false;
-    for (size_t k = 0; k < in.rank; ++k)
-      if (scales.size[k] != (k == args.axis ? count_blocks(in.size[k], args.block_size) : in.size[k])) return false;
-    return true;
-  };
-  if (!is_floating(in.data_type) || args.axis >= in.rank || in.stride[in.rank - 1] != 1 || args.codes.rank != in.rank ||
-      (args.codes.data_type != VELTDataTypeUInt4 && args.codes.data_type != VELTDataTypeInt4) ||
-      args.codes.stride[in.rank - 1] != 1 || !has_element_per_block(args.scale) ||
-      (!has_table && !has_element_per_block(args.zero_point)) ||
-      (has_table && (!is_floating(args.table.data_type) || element_count(args.table) != 16)))
-    return false;
-  for (size_t k = 0; k < in.rank; ++k)
-    if (k + 1 == in.rank ? args.codes.size[k] < in.size[k] : args.codes.size[k] != in.size[k]) return false;
+  if (!scales.data || scales.data_type != in.data_type || scales.rank != in.rank) return false;
+  for (size_t k = 0; k < in.rank; ++k) {
+    const size_t block_count = k == args.axis ? count_blocks(in.size[k], args.block_size) : in.size[k];
+    if (scales.size[k] != block_count) return false;
+  }
   return true;
+}
+
+bool has_valid_operands(const block_quantizer& args) {
+  const view &in = args.in, &codes = args.codes, &table = args.table;
+  if (!in.data || !is_floating(in.data_type) || args.axis >= in.rank) return false;
+  if (!codes.data || !is_one_of(codes.data_type, {VELTDataTypeUInt4, VELTDataTypeInt4})) return false;
+  if (!has_code_for_each_element(codes, in)) return false;
+  const size_t last_dimension = in.rank - 1;
+  const bool has_contiguous_rows = in.stride[last_dimension] == 1 && codes.stride[last_dimension] == 1;
+  if (!has_contiguous_rows || !has_element_for_each_block(args.scale, args)) return false;
+  if (!table.data) return has_element_for_each_block(args.zero_point, args);
+  return is_floating(table.data_type) && element_count(table) == table_size;
 }
 
 }  // namespace
 
 int quantize_blocks(const block_quantizer& args) {
-  const view& in = args.in;
-  if (element_count(in) == 0) return 0;
-  if (!args.codes.data || !in.data || !has_valid_operands(args)) return -1;
-  const size_t last_dimension = in.rank - 1, length = in.size[args.axis],
-               block_size = args.block_size == 0 ? length : args.block_size, full_block_count = length / block_size,
-               partial_block_length = length % block_size;
-  block_encoder encoder(args);
-  // Quantizes `block_count` scale blocks of `block_length` elements along the axis, from block `first_block` on.
-  // Repeats this for all positions in the other dimensions.
-  const auto encode_blocks = [&](size_t first_block, size_t block_count, size_t block_length) {
-    const offsets start_offsets = offsets{}.advanced_by(args, args.axis, first_block * block_size, first_block),
-                  block_strides = offsets{}.advanced_by(args, args.axis, block_size, 1);
-    loop_nest<4> block_nest;
-    block_nest.add_dimension(block_count,
-                             {block_strides.codes, block_strides.scale, block_strides.zero_point, block_strides.in});
-    for (size_t k = last_dimension; k-- > 0;)
-      if (k != args.axis && in.size[k] != 1)
-        block_nest.add_dimension(in.size[k],
-                                 {args.codes.stride[k], args.scale.stride[k], args.zero_point.stride[k], in.stride[k]});
-    if (args.axis == last_dimension) merge_dimensions(block_nest);
-    for_each_inner_loop(block_nest, all_runs(block_nest), [&](const auto& offset, size_t remaining_blocks) {
-      offsets block_offsets{start_offsets.codes + offset[0], start_offsets.scale + offset[1],
-                            start_offsets.zero_point + offset[2], start_offsets.in + offset[3]};
-      if (args.axis == last_dimension)
-        return encoder.quantize_contiguous_blocks(block_offsets, block_length, remaining_blocks,
-                                                  block_length < block_size);
-      for (; remaining_blocks-- != 0; block_offsets = block_offsets.advanced_by(args, args.axis, block_size, 1))
-        encoder.quantize_columns(block_offsets, block_length, in.size[last_dimension]);
-    });
-  };
-  if (full_block_count != 0) encode_blocks(0, full_block_count, block_size);
-  if (partial_block_length != 0) encode_blocks(full_block_count, 1, partial_block_length);
-  // Rows of codes may be longer than input rows, and are padded with 0.
-  if (args.codes.size[last_dimension] == in.size[last_dimension]) return 0;
-  loop_nest<1> row_nest;
-  for (size_t k = last_dimension; k-- > 0;) row_nest.add_dimension(in.size[k], {args.codes.stride[k]});
-  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
-    for (size_t i = in.size[last_dimension]; i < args.codes.size[last_dimension]; ++i)
-      write_nibble(args.codes.data, static_cast<size_t>(offset[0]) + i, 0);
-  });
+  if (element_count(args.in) == 0) return 0;
+  if (!has_valid_operands(args)) return -1;
+  const size_t block_size = args.block_size == 0 ? args.in.size[args.axis] : args.block_size;
+  const bool has_contiguous_blocks = args.axis == args.in.rank - 1;
+  if (has_contiguous_blocks) quantize_rows_of_blocks(args, block_size);
+  else quantize_columns_of_blocks(args, block_size);
+  clear_padding(args.codes, args.in);
   return 0;
 }
 
