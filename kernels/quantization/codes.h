@@ -7,6 +7,11 @@
 
 namespace velt {
 
+// Returns the number of bytes that packed codes need. The last byte may have unused bits. Can't overflow.
+constexpr size_t packed_code_bytes(size_t code_count, size_t bits) {
+  return code_count / 8 * bits + (code_count % 8 * bits + 7) / 8;
+}
+
 // Returns code i. Reads only the bytes that contain bits of this code.
 inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   const uint8_t* const packed = static_cast<const uint8_t*>(codes) + i * bits / 8;
@@ -18,8 +23,10 @@ inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
 
 // Writes 4-bit code i. The other code in the same byte keeps its value.
 inline void write_nibble(void* codes, size_t i, unsigned code) {
+  constexpr unsigned low_code = 0x0f, high_code = 0xf0;        // the bits of the codes in a byte
   uint8_t& byte = static_cast<uint8_t*>(codes)[i / 2];
-  byte = static_cast<uint8_t>(i % 2 ? (byte & 0x0f) | code << 4 : (byte & 0xf0) | code);
+  if (i % 2 == 0) byte = static_cast<uint8_t>((byte & high_code) | code);
+  else byte = static_cast<uint8_t>((byte & low_code) | code << 4);
 }
 
 }  // namespace velt
