@@ -12,14 +12,18 @@ namespace velt {
 // `type`. There are as many zero points as scales. If `zero_points` is null, all zero points are 0. For fp16 and bf16,
 // zero points are 8-bit integers.
 struct weight_scales {
-  const float *scales = nullptr, *zero_points = nullptr;
+  const float* scales = nullptr;
+  const float* zero_points = nullptr;
   size_t block_length = 0;
   VELTDataType type = 0;
 
   // Returns the scales for the rows from `first_row` on. Each row has `row_length` elements.
   weight_scales starting_at_row(size_t first_row, size_t row_length) const {
     const size_t first_block = first_row * (row_length / block_length);
-    return {scales + first_block, zero_points ? zero_points + first_block : nullptr, block_length, type};
+    return {.scales = scales + first_block,
+            .zero_points = zero_points ? zero_points + first_block : nullptr,
+            .block_length = block_length,
+            .type = type};
   }
 };
 

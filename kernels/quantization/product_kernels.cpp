@@ -23,6 +23,7 @@ using dequantized_weights = contiguous_reader<f32>;
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron,
                    size_t first_row) {
+  constexpr size_t vector_length = lane_count<lanes_16>;
   input_row x[rows];
   for (size_t row = 0; row < rows; ++row) x[row].data = product.x + (first_row + row) * product.inner_size;
 
@@ -30,7 +31,7 @@ void multiply_tile(const quantized_product& product, const Weights (&weights)[ne
   for (auto& neuron_sums : sums)
     for (lanes_16& sum : neuron_sums) sum = lanes_16(0.0f);
   size_t i = 0;
-  for (; product.inner_size - i >= 16; i += 16) {
+  for (; product.inner_size - i >= vector_length; i += vector_length) {
     lanes_16 row_inputs[rows];
     for (size_t row = 0; row < rows; ++row) row_inputs[row] = load_blocks<lanes_16>(x[row], i);
     for (size_t neuron = 0; neuron < neurons; ++neuron) {
@@ -38,30 +39,37 @@ void multiply_tile(const quantized_product& product, const Weights (&weights)[ne
       for (size_t row = 0; row < rows; ++row) sums[neuron][row] = sums[neuron][row] + weight * row_inputs[row];
     }
   }
-  for (size_t neuron = 0; neuron < neurons; ++neuron)
+
+  // Add the products of the remaining elements and the lanes of each sum.
+  const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
+  for (size_t neuron = 0; neuron < neurons; ++neuron) {
     for (size_t row = 0; row < rows; ++row) {
-      const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
       float sum =
           add_remaining_elements(sums[neuron][row], i, product.inner_size, multiply_lanes, weights[neuron], x[row]);
       if (product.bias) sum += to_float(product.bias[first_neuron + neuron]);
       product.y[(first_row + row) * product.neurons + first_neuron + neuron] = to_half(sum);
     }
+  }
 }
 
 template <size_t neurons, class Weights>
 void multiply_rows(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron) {
   size_t first_row = 0;
-  for (; product.rows - first_row >= 4; first_row += 4) multiply_tile<4>(product, weights, first_neuron, first_row);
+  for (; product.rows - first_row >= rows_per_tile; first_row += rows_per_tile)
+    multiply_tile<rows_per_tile>(product, weights, first_neuron, first_row);
   for (; first_row < product.rows; ++first_row) multiply_tile<1>(product, weights, first_neuron, first_row);
 }
 
 template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t first_neuron, float* scratch) {
   quantized_weights quantized[neurons];
-  for (size_t neuron = 0; neuron < neurons; ++neuron)
-    quantized[neuron] = {{product.codes + (first_neuron + neuron) * product.inner_size},
-                         float(product.zero_points[first_neuron + neuron]),
-                         to_float(product.scales[first_neuron + neuron])};
+  for (size_t neuron = 0; neuron < neurons; ++neuron) {
+    const size_t index = first_neuron + neuron;
+    quantized[neuron] = {.codes = {product.codes + index * product.inner_size},
+                         .zero_point = float(product.zero_points[index]),
+                         .scale = to_float(product.scales[index])};
+  }
   if (!scratch) return multiply_rows(product, quantized, first_neuron);
+
   dequantized_weights dequantized[neurons];
   for (size_t neuron = 0; neuron < neurons; ++neuron) {
     float* const fp32_weights = scratch + neuron * product.inner_size;

@@ -27,7 +27,9 @@ void compute_quantized_product(const quantized_product& product, size_t threads)
 // Kernels compute a range of neurons (rows of weights). `scratch` is a buffer for the fp32 weights of
 // `neurons_per_tile` neurons, so that weights are dequantized only once for all input rows. If `scratch` is null,
 // weights are dequantized each time they are read.
-inline constexpr size_t neurons_per_tile = 4;
+//
+// Kernels multiply each weight that they load by one input row, or by `rows_per_tile` rows.
+inline constexpr size_t neurons_per_tile = 4, rows_per_tile = 4;
 using quantized_product_kernel = void (*)(const quantized_product&, size_t first_neuron, size_t end_neuron,
                                           float* scratch);
 VELT_BUILDS(quantized_product_kernel, multiply_quantized);
