@@ -8,10 +8,11 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Prefetches codes 4 KB ahead. A cache line contains so many codes that the hardware prefetcher requests the next line
+// Prefetches codes far ahead. A cache line contains so many codes that the hardware prefetcher requests the next line
 // too late. Always inlined, because the compiler drops calls of functions that only prefetch.
 [[gnu::always_inline]] inline void prefetch_codes(const void* codes) {
-  __builtin_prefetch(static_cast<const char*>(codes) + 4096);
+  constexpr size_t prefetch_distance_bytes = 4096;
+  __builtin_prefetch(static_cast<const char*>(codes) + prefetch_distance_bytes);
 }
 
 // --- Codes to bytes --------------------------------------------------------------------------------------------------
@@ -26,35 +27,48 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
 // Shuffle masks and factors for unpacking codes. Eight codes take `bits` bytes. First, a shuffle copies the two bytes
 // that contain a code to a 16-bit word. A multiplication then shifts the code to the highest bits of the word, and a
 // right shift moves it to the lowest bits.
+//
+// Example: with 3 bits per code, code 2 consists of the bits 6 to 8, in bytes 0 and 1. Its word is multiplied by 2^7
+// and then shifted right by 13 bits.
 template <unsigned bits> struct unpack_tables {
   alignas(64) uint16_t word_indices[32] = {};    // indices that copy the bytes of 16 codes to each 128-bit lane
   alignas(16) uint8_t byte_indices[2][16] = {};  // shuffle indices that copy the bytes of each code to a word, for the
                                                  // first and the second eight codes of a 128-bit lane
   alignas(16) uint16_t shift_factors[8] = {};    // factors that shift each code to the highest bits
   constexpr unpack_tables() {
-    for (unsigned i = 0; i < 32; ++i) {
-      word_indices[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
-      byte_indices[i / 16][i % 16] = static_cast<uint8_t>(i / 16 * bits + i % 16 / 2 * bits / 8 + i % 2);
+    for (unsigned lane = 0; lane < 4; ++lane)
+      for (unsigned word = 0; word < 8; ++word)
+        word_indices[8 * lane + word] = static_cast<uint16_t>(lane * bits + word);
+    for (unsigned code = 0; code < 8; ++code) {
+      const unsigned first_bit = code * bits;
+      for (unsigned half = 0; half < 2; ++half) {
+        const unsigned first_byte = half * bits + first_bit / 8;
+        byte_indices[half][2 * code] = static_cast<uint8_t>(first_byte);
+        byte_indices[half][2 * code + 1] = static_cast<uint8_t>(first_byte + 1);
+      }
+      shift_factors[code] = static_cast<uint16_t>(1u << (16 - bits - first_bit % 8));
     }
-    for (unsigned i = 0; i < 8; ++i) shift_factors[i] = static_cast<uint16_t>(1u << (16 - bits - i * bits % 8));
   }
 };
 
+// Unpacks n codes, the first of which begins with a whole byte.
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
   static constexpr unpack_tables<bits> tables;
   const auto load = [](const void* data) { return _mm_load_si128(static_cast<const __m128i*>(data)); };
-  const __m128i first_eight = load(tables.byte_indices[0]), second_eight = load(tables.byte_indices[1]),
-                shift_factors = load(tables.shift_factors);
+  const __m128i first_eight = load(tables.byte_indices[0]), second_eight = load(tables.byte_indices[1]);
+  const __m128i shift_factors = load(tables.shift_factors);
   size_t i = 0;
 #ifdef __AVX512BW__
+  // Unpacks 64 codes at a time.
   const __m512i word_indices = _mm512_load_si512(tables.word_indices);
   for (; n - i >= 64; i += 64) {
     const uint8_t* const packed_codes = codes + i / 8 * bits;
     constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // selects the bytes of 64 codes
-    // a load without a mask is faster, but requires that enough bytes follow
+    // A load without a mask is faster, but requires that enough bytes follow.
     const bool can_overread = (n - i) / 8 * bits >= 64;
-    const __m512i packed = _mm512_permutexvar_epi16(
-        word_indices, can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(mask, packed_codes));
+    const __m512i loaded =
+        can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(mask, packed_codes);
+    const __m512i packed = _mm512_permutexvar_epi16(word_indices, loaded);
     const auto extract_codes = [&](__m128i byte_indices) {
       const __m512i code_words = _mm512_shuffle_epi8(packed, _mm512_broadcast_i32x4(byte_indices));
       return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, _mm512_broadcast_i32x4(shift_factors)), 16 - bits);
@@ -66,11 +80,12 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
   const auto extract_codes = [&](__m128i packed, __m128i byte_indices) {
     return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), shift_factors), 16 - bits);
   };
-  for (size_t bytes_left; i < n; i += 16) {
+  for (; i < n; i += 16) {
     const uint8_t* const packed_codes = codes + i / 8 * bits;
-    bytes_left = ((n - i) * bits + 7) / 8;
-    const __m128i packed = bytes_left >= 16 ? load_codes(packed_codes) : load_codes(packed_codes, bytes_left),
-                  unpacked = _mm_packus_epi16(extract_codes(packed, first_eight), extract_codes(packed, second_eight));
+    const size_t remaining_bytes = ((n - i) * bits + 7) / 8;
+    const __m128i packed = remaining_bytes >= 16 ? load_codes(packed_codes) : load_codes(packed_codes, remaining_bytes);
+    const __m128i unpacked =
+        _mm_packus_epi16(extract_codes(packed, first_eight), extract_codes(packed, second_eight));
     if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), unpacked);
     else std::memcpy(bytes + i, &unpacked, n - i);
   }
@@ -120,9 +135,10 @@ template <class T, size_t register_count> __m512i permute_registers(__m512i indi
     return is_16_bit ? _mm512_permutex2var_epi16(table[0], indices, table[1])
                      : _mm512_permutex2var_epi32(table[0], indices, table[1]);
   } else {
-    constexpr int half_selector = register_count / 2 * 64 / sizeof(T);
-    const __m512i lower_half = permute_registers<T, register_count / 2>(indices, table),
-                  upper_half = permute_registers<T, register_count / 2>(indices, table + register_count / 2);
+    constexpr size_t half_count = register_count / 2, entries_per_register = 64 / sizeof(T);
+    constexpr int half_selector = half_count * entries_per_register;   // the bit of an index that selects the half
+    const __m512i lower_half = permute_registers<T, half_count>(indices, table);
+    const __m512i upper_half = permute_registers<T, half_count>(indices, table + half_count);
     if constexpr (is_16_bit)
       return _mm512_mask_mov_epi16(lower_half, _mm512_test_epi16_mask(indices, _mm512_set1_epi16(half_selector)),
                                    upper_half);
@@ -173,9 +189,10 @@ template <size_t count> class register_table<uint32_t, count> {
 template <> class register_table<uint16_t> {
  public:
   explicit register_table(const uint16_t* table) {
-    const __m128i *const pairs = reinterpret_cast<const __m128i*>(table), a = _mm_loadu_si128(pairs),
-                         b = _mm_loadu_si128(pairs + 1), low = _mm_set1_epi16(0xff);
-    low_bytes_ = _mm_packus_epi16(_mm_and_si128(a, low), _mm_and_si128(b, low));
+    const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table));
+    const __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(table + 8));
+    const __m128i low_byte = _mm_set1_epi16(0xff);
+    low_bytes_ = _mm_packus_epi16(_mm_and_si128(a, low_byte), _mm_and_si128(b, low_byte));
     high_bytes_ = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
   }
   void store_selected_entries(uint16_t* out, __m128i codes) const {
@@ -194,10 +211,11 @@ template <> class register_table<uint32_t> {
       : low_words_(extract_half(table, 0)), high_words_(extract_half(table, 16)) {}
   void store_selected_entries(uint32_t* out, __m128i codes) const {
     uint16_t low[16], high[16];
-    low_words_.store_selected_entries(low, codes), high_words_.store_selected_entries(high, codes);
+    low_words_.store_selected_entries(low, codes);
+    high_words_.store_selected_entries(high, codes);
     for (int i = 0; i < 16; i += 8) {
-      const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i)),
-                    b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
+      const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(low + i));
+      const __m128i b = _mm_loadu_si128(reinterpret_cast<const __m128i*>(high + i));
       _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_unpacklo_epi16(a, b));
       _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i + 4), _mm_unpackhi_epi16(a, b));
     }
@@ -358,7 +376,7 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
                                                  contiguous_reader<f32>{params.scales},
                                                  contiguous_reader<f32>{params.zero_points});
   }
-  using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
+  using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;           // has the bits of a T
   for (size_t i = 0, block = 0; i < n; i += params.block_length, ++block) {
     T results[16];
     transform_unrolled<element_policy<T>>(results, 16, apply_scale, contiguous_reader<f32>{values},
@@ -378,16 +396,18 @@ template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
   void store_selected_entries(T* out, const uint8_t* codes) const {
-    store_sixteen_entries(out, codes), store_sixteen_entries(out + 16, codes + 8);
+    store_sixteen_entries(out, codes);
+    store_sixteen_entries(out + 16, codes + 8);
   }
 
  private:
   void store_sixteen_entries(T* out, const uint8_t* codes) const {
-    const __m512i word_indices = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0),
-                  shifts = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
+    const __m512i word_indices = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0);
+    const __m512i shifts = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
     const __m128i packed = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
     const __m512i code_words = _mm512_permutexvar_epi32(word_indices, _mm512_castsi128_si512(packed));
-    _mm512_storeu_si512(out, _mm512_permutexvar_epi32(_mm512_srlv_epi32(code_words, shifts), table_));
+    const __m512i shifted_codes = _mm512_srlv_epi32(code_words, shifts);
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi32(shifted_codes, table_));
   }
   __m512i table_;
 };
@@ -400,10 +420,12 @@ template <class T> class result_table<T, 2> {
   }
   void store_selected_entries(T* out, const uint8_t* codes) const {
     constexpr long long ones = 0x0001'0001'0001'0001;
-    const __m512i word_indices = _mm512_set_epi64(7 * ones, 6 * ones, 5 * ones, 4 * ones, 3 * ones, 2 * ones, ones, 0),
-                  shifts = _mm512_set1_epi64(0x000c'0008'0004'0000);
+    // Each word of 16 bits contains four codes, so its index is repeated for four lanes.
+    const __m512i word_indices = _mm512_set_epi64(7 * ones, 6 * ones, 5 * ones, 4 * ones, 3 * ones, 2 * ones, ones, 0);
+    const __m512i shifts = _mm512_set1_epi64(0x000c'0008'0004'0000);
     const __m512i code_words = _mm512_permutexvar_epi16(word_indices, _mm512_castsi128_si512(load_codes(codes)));
-    _mm512_storeu_si512(out, _mm512_permutexvar_epi16(_mm512_srlv_epi16(code_words, shifts), table_));
+    const __m512i shifted_codes = _mm512_srlv_epi16(code_words, shifts);
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi16(shifted_codes, table_));
   }
 
  private:
@@ -433,7 +455,8 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n
                        const float* values, F apply_scale) {
   size_t dequantized_count = 0;
 #ifdef __AVX512BW__
-  if (params.block_length % 32 == 0 && first_code % 2 == 0) {
+  const bool has_groups_of_whole_bytes = params.block_length % 32 == 0 && first_code % 2 == 0;
+  if (has_groups_of_whole_bytes) {
     const auto dequantize_all_groups = [&](auto groups_per_block) {
       dequantize_groups(out, codes + first_code / 2, n / 32, groups_per_block, params.scales, params.zero_points,
                         values, apply_scale);
@@ -493,18 +516,19 @@ template <class T, class In> void quantize(void* out, const void* in, size_t n, 
 
 template <class T>
 void requantize(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params& params) {
-  const auto scale_sum = [factor = int_lanes(params.factor), offset = int_lanes(params.offset),
-                          shift = params.shift](int_lanes sum) {
+  const int_lanes factor(params.factor), offset(params.offset);
+  const int32_t shift = params.shift;
+  const auto scale_sum = [=](int_lanes sum) {
     constexpr int32_t min_value = std::numeric_limits<T>::min(), max_value = std::numeric_limits<T>::max();
-    return min(max(shift_right(sum * factor + offset, shift), int_lanes(min_value)), int_lanes(max_value));
+    const int_lanes scaled = shift_right(sum * factor + offset, shift);
+    return min(max(scaled, int_lanes(min_value)), int_lanes(max_value));
   };
   const auto add_and_scale = [=](lanes x, int_lanes addend) { return scale_sum(truncate_to_int(x) + addend); };
+  const auto scale = [=](lanes x) { return scale_sum(truncate_to_int(x)); };
   T* const out_data = static_cast<T*>(out);
-  if (addends)
-    transform_blocks<integers<T>>(out_data, n, add_and_scale, contiguous_reader<f32>{in},
-                                  contiguous_reader<i32>{addends});
-  else transform_blocks<integers<T>>(out_data, n, [=](lanes x) { return scale_sum(truncate_to_int(x)); },
-                                     contiguous_reader<f32>{in});
+  const contiguous_reader<f32> sums{in};
+  if (addends) transform_blocks<integers<T>>(out_data, n, add_and_scale, sums, contiguous_reader<i32>{addends});
+  else transform_blocks<integers<T>>(out_data, n, scale, sums);
 }
 
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
@@ -522,14 +546,22 @@ lanes pairwise_min(lanes a, lanes b) {
 }
 #endif
 
+// The minima and maxima of the elements that were loaded to each lane.
 struct bounds {
+  static constexpr size_t lane_total = 16;
   twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
-  void include(twice<lanes> x) { low = min(x, low), high = max(x, high); }
+  // Includes 16 contiguous elements.
+  template <class T> void include(const T* elements) {
+    const auto x = load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{elements}, 0);
+    low = min(x, low);
+    high = max(x, high);
+  }
   // Stores the minimum and the maximum of all lanes. `high` is negated, so that both can be reduced together as minima.
   void store(float* minimum, float* maximum) const {
     const twice<lanes> negated_high = -high;
-    const int_lanes quarter_minima = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
-                                                          pairwise_min(low.upper(), negated_high.upper())));
+    const lanes lower_minima = pairwise_min(low.lower(), negated_high.lower());
+    const lanes upper_minima = pairwise_min(low.upper(), negated_high.upper());
+    const int_lanes quarter_minima = bits_of(pairwise_min(lower_minima, upper_minima));
     const __m128 half_minima =
         _mm_min_ps(_mm_castsi128_ps(quarter_minima.upper()), _mm_castsi128_ps(quarter_minima.lower()));
     const __m128 low_and_high = _mm_min_ps(_mm_movehl_ps(half_minima, half_minima), half_minima);
@@ -540,15 +572,16 @@ struct bounds {
 
 template <class T> void find_block_bounds(const void* in, size_t n, size_t block_count, float* minima, float* maxima) {
   const auto* x = static_cast<const T*>(in);
-  const size_t tail_size = n % 16;
+  const size_t tail_size = n % bounds::lane_total;
   for (size_t block = 0; block < block_count; ++block, x += n) {
     bounds value_bounds;
-    for (size_t i = 0; i < n - tail_size; i += 16)
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{x}, i));
-    if (tail_size) {
-      T padded[16];
-      std::fill_n(std::copy_n(x + n - tail_size, tail_size, padded), 16 - tail_size, x[n - tail_size]);
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{padded}, 0));
+    for (size_t i = 0; i < n - tail_size; i += bounds::lane_total) value_bounds.include(x + i);
+    if (tail_size != 0) {
+      const T* const tail = x + n - tail_size;
+      T padded[bounds::lane_total];
+      std::copy_n(tail, tail_size, padded);
+      std::fill_n(padded + tail_size, bounds::lane_total - tail_size, *tail);
+      value_bounds.include(padded);
     }
     value_bounds.store(minima + block, maxima + block);
   }
@@ -558,23 +591,27 @@ template <class T>
 void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_stride, float* minima, float* maxima) {
   const auto* const x = static_cast<const T*>(in);
   size_t i = 0;
-  for (; n - i >= 16; i += 16) {
-    bounds value_bounds;
+  for (; n - i >= bounds::lane_total; i += bounds::lane_total) {
+    bounds column_bounds;
     const T* row = x + i;
-    for (size_t r = 0; r < rows; ++r, row += row_stride)
-      value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{row}, 0));
-    value_bounds.low.store(minima + i), value_bounds.high.store(maxima + i);
+    for (size_t r = 0; r < rows; ++r, row += row_stride) column_bounds.include(row);
+    column_bounds.low.store(minima + i);
+    column_bounds.high.store(maxima + i);
   }
-  if (i == n) return;
-  bounds value_bounds;
-  for (size_t r = 0; r < rows; ++r) {
-    T padded[16] = {};
-    std::copy_n(x + static_cast<ptrdiff_t>(r) * row_stride + i, n - i, padded);
-    value_bounds.include(load_blocks<twice<lanes>>(contiguous_reader<element_policy<T>>{padded}, 0));
+  const size_t remaining_columns = n - i;
+  if (remaining_columns == 0) return;
+  bounds column_bounds;
+  const T* row = x + i;
+  for (size_t r = 0; r < rows; ++r, row += row_stride) {
+    T padded[bounds::lane_total] = {};
+    std::copy_n(row, remaining_columns, padded);
+    column_bounds.include(padded);
   }
-  float tail_bounds[2][16];
-  value_bounds.low.store(tail_bounds[0]), value_bounds.high.store(tail_bounds[1]);
-  std::copy_n(tail_bounds[0], n - i, minima + i), std::copy_n(tail_bounds[1], n - i, maxima + i);
+  float tail_minima[bounds::lane_total], tail_maxima[bounds::lane_total];
+  column_bounds.low.store(tail_minima);
+  column_bounds.high.store(tail_maxima);
+  std::copy_n(tail_minima, remaining_columns, minima + i);
+  std::copy_n(tail_maxima, remaining_columns, maxima + i);
 }
 
 // Element policy that rounds floats to 4-bit codes and stores each code in a byte. To round ties away from zero, adds
@@ -582,8 +619,9 @@ void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_str
 template <bool ties_away> struct saturated_nibbles {
   using type = uint8_t;
   template <class V> static V saturate(V x) {
-    const V code = min(max(x, V(0.0f)), V(15.0f));
-    return ties_away ? code + V(0x1.fffffep-2f) : code;
+    constexpr float max_code = 15, largest_float_below_half = 0x1.fffffep-2f;
+    const V code = min(max(x, V(0.0f)), V(max_code));
+    return ties_away ? code + V(largest_float_below_half) : code;
   }
   static void store(uint8_t* p, lanes x) {
     integers<uint8_t>::store(p, ties_away ? truncate_to_int(saturate(x)) : round_to_int(saturate(x)));
@@ -605,8 +643,9 @@ void quantize_nibbles(uint8_t* codes, const void* x, size_t n, const block_scale
 struct count_thresholds {
   const float* thresholds;
   template <class V> V operator()(V x, V scale, V) const {
+    constexpr int threshold_count = 15;
     V count(0.0f);
-    for (int k = 0; k < 15; ++k) count = count + (V(1.0f) & (V(thresholds[k]) < x * scale));
+    for (int k = 0; k < threshold_count; ++k) count = count + (V(1.0f) & (V(thresholds[k]) < x * scale));
     return count;
   }
 };
@@ -619,7 +658,7 @@ void quantize_by_thresholds(uint8_t* codes, const void* x, size_t n, const block
 
 void pack_nibbles(uint8_t* __restrict packed, const uint8_t* codes, size_t pair_count) {
   for (size_t i = 0; i < pair_count; ++i) {
-    uint16_t pair;
+    uint16_t pair;                                   // the first code is in the low byte
     std::memcpy(&pair, codes + 2 * i, sizeof pair);
     packed[i] = static_cast<uint8_t>(pair | pair >> 4);
   }
@@ -629,17 +668,23 @@ template <class T, class... In> constexpr void add_kernels_of_type(code_kernels&
   const size_t type_index = dequantized_types::index_of(data_type_of<T>);
   ((table.dequantize[type_index][quantized_types::index_of(data_type_of<In>)] = dequantize_elements<T, In>), ...);
   table.dequantize_nibbles[type_index] = dequantize_nibbles<T>;
-  table.quantize[0][type_index] = quantize<int8_t, T>;
-  table.quantize[1][type_index] = quantize<uint8_t, T>;
+  table.quantize[byte_types::index_of(VELTDataTypeInt8)][type_index] = quantize<int8_t, T>;
+  table.quantize[byte_types::index_of(VELTDataTypeUInt8)][type_index] = quantize<uint8_t, T>;
   table.find_block_bounds[type_index] = find_block_bounds<T>;
   table.find_column_bounds[type_index] = find_column_bounds<T>;
-  table.quantize_nibbles[0][type_index] = quantize_nibbles<false, T>;
-  table.quantize_nibbles[1][type_index] = quantize_nibbles<true, T>;
+  table.quantize_nibbles[ties_to_even][type_index] = quantize_nibbles<false, T>;
+  table.quantize_nibbles[ties_away_from_zero][type_index] = quantize_nibbles<true, T>;
   table.quantize_by_thresholds[type_index] = quantize_by_thresholds<T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
-  code_kernels table{unpack_to_bytes, {look_up_entries<uint8_t>, look_up_entries<uint16_t>, look_up_entries<uint32_t>},
-                     {}, {}, {}, {requantize<int8_t>, requantize<uint8_t>}, {}, {}, {}, {}, pack_nibbles};
+  code_kernels table{};
+  table.unpack_to_bytes = unpack_to_bytes;
+  table.look_up_entries[0] = look_up_entries<uint8_t>;
+  table.look_up_entries[1] = look_up_entries<uint16_t>;
+  table.look_up_entries[2] = look_up_entries<uint32_t>;
+  table.requantize[byte_types::index_of(VELTDataTypeInt8)] = requantize<int8_t>;
+  table.requantize[byte_types::index_of(VELTDataTypeUInt8)] = requantize<uint8_t>;
+  table.pack_nibbles = pack_nibbles;
   (add_kernels_of_type<T>(table, quantized_types{}), ...);
   return table;
 }
