@@ -24,38 +24,48 @@ bool is_supported_quantized_type(VELTDataType type) {
          (bits == 1 || bits == 2 || bits == 4 || bits == 8);
 }
 
-// The fp16 result for each quantized value of a type.
+// Returns the integer that the bits of a quantized value stand for. The single bit of int1 stands for +1 and -1.
+int to_integer(VELTDataType type, unsigned quantized_value) {
+  const int value = static_cast<int>(quantized_value);
+  if (type == VELTDataTypeInt1) return value == 0 ? 1 : -1;
+  const unsigned bits = element_bits(type);
+  const bool is_negative = is_signed(type) && quantized_value >> (bits - 1) != 0;
+  return is_negative ? value - (1 << bits) : value;
+}
+
+// The fp16 result for each quantized value of a type. Values have up to 8 bits.
 struct fp16_value_table {
   half values[256];
 
   fp16_value_table(VELTDataType type, const half* lut, float scale, float bias) {
-    const unsigned bits = element_bits(type), value_count = 1u << bits;
-    for (unsigned quantized_value = 0; quantized_value < value_count; ++quantized_value) {
-      const int integer = is_signed(type) && quantized_value >> (bits - 1) ? int(quantized_value) - int(value_count)
-                                                                           : int(quantized_value);
-      const float value = is_indexed(type) ? to_float(lut[quantized_value])
-                          : type == VELTDataTypeInt1 ? (quantized_value ? -1.0f : 1.0f) : static_cast<float>(integer);
-      values[quantized_value] = to_half(value * scale + bias);
+    const unsigned value_count = 1u << element_bits(type);
+    for (unsigned i = 0; i < value_count; ++i) {
+      const float value = is_indexed(type) ? to_float(lut[i]) : static_cast<float>(to_integer(type, i));
+      values[i] = to_half(value * scale + bias);
     }
   }
 };
 
 view make_row_view(VELTDataType type, size_t n, const void* data) {
   view row;
-  row.data_type = type, row.data = const_cast<void*>(data);
-  row.rank = row.stride[0] = 1, row.size[0] = n;
+  row.rank = 1;
+  row.size[0] = n;
+  row.stride[0] = 1;
+  row.data = const_cast<void*>(data);
+  row.data_type = type;
   return row;
 }
 
 // Dequantizes 8-bit integers without a table: for most vectors, creating the table would take longer.
 void dequantize_bytes(size_t n, VELTDataType type, const std::byte* in, half* out, float scale, float bias) {
+  constexpr size_t chunk_size = 512;
   const element_conversion to_fp32(type, VELTDataTypeFloat32), to_fp16(VELTDataTypeFloat32, VELTDataTypeFloat16);
-  float values[512];
-  for (size_t i = 0, chunk_length; i < n; i += chunk_length) {
-    chunk_length = std::min(n - i, std::size(values));
-    to_fp32.convert(chunk_length, in + i, values);
-    for (size_t k = 0; k < chunk_length; ++k) values[k] = values[k] * scale + bias;
-    to_fp16.convert(chunk_length, values, out + i);
+  float values[chunk_size];
+  for (size_t begin = 0; begin < n; begin += chunk_size) {
+    const size_t count = std::min(chunk_size, n - begin);
+    to_fp32.convert(count, in + begin, values);
+    for (size_t i = 0; i < count; ++i) values[i] = values[i] * scale + bias;
+    to_fp16.convert(count, values, out + begin);
   }
 }
 
