@@ -6,12 +6,6 @@
 #include "ops/quantization/quantize_op.h"
 
 namespace velt::graph_compiler::op {
-namespace {
-
-bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
-
-}  // namespace
-
 const char* find_affine_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
   if (output != VELTDataTypeFloat16 && output != VELTDataTypeFloat32)
     return "Unsupported output data type, only {fp32, fp16} supported";
@@ -44,9 +38,10 @@ int affine_dequantize::validate() {
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
     return reject(*this, error, "affine_dequantize should output a const Tensor with known shape");
-  const char* const error_text =
+  const char* const type_error =
       find_affine_type_error(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
-  return error_text ? reject(*this, error, error_text) : 0;
+  if (type_error) return reject(*this, error, type_error);
+  return 0;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize::constexpr_replace_op() const {
@@ -54,10 +49,10 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
   const auto get_constant_operand = [&](const char* name) -> const TensorConstant& {
     return static_cast<const TensorConstant&>(*input(name));
   };
-  set_dequantization_generator(
-      *constant,
-      {get_constant_operand("quantized_data"), get_constant_operand("scale"), get_constant_operand("zero_point")},
-      axis);
+  const affine_weights weights = {.quantized_data = get_constant_operand("quantized_data"),
+                                  .scale = get_constant_operand("scale"),
+                                  .zero_point = get_constant_operand("zero_point")};
+  set_dequantization_generator(*constant, weights, axis);
   return fold_to_constant(*this, std::move(constant));
 }
 
@@ -72,29 +67,33 @@ static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const
 }
 
 int affine_dequantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  return add_affine_call(builder, *this, ir_tensors, KERNEL_AFFINE_DEQUANTIZE,
-                         affine_dequantize_params{input("scale")->rank() == 0, static_cast<int64_t>(axis)});
+  const bool has_one_scale = input("scale")->rank() == 0;
+  const affine_dequantize_params params = {.has_one_scale = has_one_scale, .axis = static_cast<int64_t>(axis)};
+  return add_affine_call(builder, *this, ir_tensors, KERNEL_AFFINE_DEQUANTIZE, params);
 }
 
 int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  return add_affine_call(
-      builder, *this, ir_tensors,
-      convolution_format ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK,
-      affine_dequantize_repack_params{axis, 0, convolution_format, 0});
+  const bool is_for_convolution = convolution_format != 0;
+  const uint32_t kernel =
+      is_for_convolution ? KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK : KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK;
+  const affine_dequantize_repack_params params = {
+      .axis = axis, .unused = 0, .repack_format = convolution_format, .padding = 0};
+  return add_affine_call(builder, *this, ir_tensors, kernel, params);
 }
 
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
                                                               GenerateDataFunction generate,
                                                               std::shared_ptr<const GeneratorParams> record) {
-  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
-  Tensor& out = *output("output");
   convolution_format = format;
+  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("affine_dequantize_input_repacked_for_conv(" + std::string(data.name()) + ")");
   size_list shape = data.shape;
   shape[0] = channels;
   constant->set_shape(std::move(shape));
   constant->set_generator(generate, {data.source}, std::move(record));
+
+  Tensor& out = *output("output");
   out.set_name("affine_dequantize_output_repacked_for_conv(" + std::string(out.name()) + ")");
   out.set_shape({static_cast<int64_t>(constant->num_elements())});
   out.data_type = type;
@@ -103,22 +102,24 @@ void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, i
 
 bool affine_dequantize::has_scaled_int8_rows() const {
   const Tensor &data = *input("quantized_data"), &zero_point = *input("zero_point"), &scale = *input("scale");
-  return axis == 0 && data.rank() == 2 && zero_point.rank() == 1 && scale.rank() == 1 &&
-         data.data_type == VELTDataTypeInt8 && zero_point.data_type == VELTDataTypeInt8 &&
-         scale.data_type == VELTDataTypeFloat16;
+  const bool has_scaled_rows = axis == 0 && data.rank() == 2 && zero_point.rank() == 1 && scale.rank() == 1;
+  const bool has_int8_weights = data.data_type == VELTDataTypeInt8 && zero_point.data_type == VELTDataTypeInt8;
+  return has_scaled_rows && has_int8_weights && scale.data_type == VELTDataTypeFloat16;
 }
 
 void affine_dequantize::transpose_quantized_data() {
-  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
-  Tensor& out = *output("output");
   const auto swap_dimensions = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
+  const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));
   auto constant = std::make_unique<TensorConstant>(data);
   constant->set_name("internal_transposed(" + std::string(data.name()) + ")");
   constant->set_shape(swap_dimensions(data.shape));
-  set_copy_generator(*constant, {{&data, plan_static_copy(view_of(*constant), transposed(view_of(data)))}});
+  const auto transposing_copy = plan_static_copy(view_of(*constant), transposed(view_of(data)));
+  set_copy_generator(*constant, {{.source = &data, .nest = transposing_copy}});
+
+  Tensor& out = *output("output");
   out.set_name("internal_transposed(" + std::string(out.name()) + ")");
   out.set_shape(swap_dimensions(out.shape));
-  axis = axis == 0;
+  axis = axis == 0 ? 1 : 0;
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }
 

@@ -21,51 +21,70 @@ struct quantization_kernel_query {
                                                  // one element
 };
 
-// Returns the id of the kernel, or 0 if no kernel supports this combination of types, scheme and blocks.
-constexpr uint32_t select_quantization_kernel(const quantization_kernel_query& query) {
-  using enum quantization_scheme;
-  const auto offset_by_scheme = [&](uint32_t first_kernel) {
-    return first_kernel + 16 * (static_cast<uint32_t>(query.scheme) - 1);
-  };
-  const auto is_4_bit_integer = [](VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; };
-  const auto is_8_bit_integer = [](VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; };
-  const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes,
-             looks_up_values = query.scheme == symmetric_lut;
-  if (looks_up_values && !query.has_table) return 0;
+constexpr bool is_4_bit_integer(VELTDataType type) { return is_one_of(type, {VELTDataTypeInt4, VELTDataTypeUInt4}); }
+constexpr bool is_8_bit_integer(VELTDataType type) { return is_one_of(type, {VELTDataTypeInt8, VELTDataTypeUInt8}); }
 
-  if (!query.is_dequantize) {
-    const VELTDataType expected_zero_point_type = query.kbit_style ? query.input_type : query.output_type;
-    if (!is_floating(query.input_type) ||
-        !(query.kbit_style ? is_4_bit_integer(query.output_type) : is_8_bit_integer(query.output_type)) ||
-        has_several_axes || (query.zero_point_type && query.zero_point_type != expected_zero_point_type))
-      return 0;
-    return offset_by_scheme(query.kbit_style ? KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT : KERNEL_KBIT_QUANTIZE_8BIT);
+// Returns the kernel for a scheme, if each scheme has one. `first_kernel` is that of the first scheme, and the ids of
+// consecutive schemes differ by 16.
+constexpr uint32_t kernel_for_scheme(uint32_t first_kernel, quantization_scheme scheme) {
+  return first_kernel + 16 * (static_cast<uint32_t>(scheme) - static_cast<uint32_t>(quantization_scheme::asymmetric));
+}
+
+constexpr uint32_t select_quantizing_kernel(const quantization_kernel_query& query) {
+  if (!is_floating(query.input_type) || query.blocks == quantization_kernel_query::along_several_axes) return 0;
+  const VELTDataType expected_zero_point_type = query.kbit_style ? query.input_type : query.output_type;
+  if (query.zero_point_type != 0 && query.zero_point_type != expected_zero_point_type) return 0;
+  if (query.kbit_style) {
+    if (!is_4_bit_integer(query.output_type)) return 0;
+    return kernel_for_scheme(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, query.scheme);
   }
+  if (!is_8_bit_integer(query.output_type)) return 0;
+  return kernel_for_scheme(KERNEL_KBIT_QUANTIZE_8BIT, query.scheme);
+}
 
-  const bool are_types_supported =
-      is_floating(query.output_type) &&
-      (is_floating(query.input_type) || is_8_bit_integer(query.input_type) || is_4_bit_integer(query.input_type)) &&
-      (!query.zero_point_type || query.zero_point_type == query.input_type ||
-       query.zero_point_type == query.output_type);
-  if (!are_types_supported) return 0;
-  if (looks_up_values)
-    return is_4_bit_integer(query.input_type) && !has_several_axes ? KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT
-                                                                   : uint32_t{0};
-  if (is_8_bit_integer(query.input_type) && !has_several_axes && !query.has_long_blocks &&
-      (!query.zero_point_type || query.zero_point_type == query.input_type)) {
+// Returns the kernel for 4-bit values that aren't indices into a table, with zero points of the output's type.
+constexpr uint32_t select_nibble_dequantizing_kernel(const quantization_kernel_query& query) {
+  using enum quantization_scheme;
+  const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes;
+  if (!has_several_axes) {
+    if (query.scheme == asymmetric_integer_zero_point) return KERNEL_DEQUANTIZE_GENERIC;
+    return kernel_for_scheme(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, query.scheme);
+  }
+  switch (query.scheme) {
+    case symmetric_full: return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;
+    case asymmetric_scale_outside: return KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT;
+    case asymmetric: return 0;
+    default: return KERNEL_DEQUANTIZE_GENERIC;
+  }
+}
+
+constexpr uint32_t select_dequantizing_kernel(const quantization_kernel_query& query) {
+  using enum quantization_scheme;
+  const bool has_4_bits = is_4_bit_integer(query.input_type), has_8_bits = is_8_bit_integer(query.input_type);
+  if (!is_floating(query.output_type)) return 0;
+  if (!has_4_bits && !has_8_bits && !is_floating(query.input_type)) return 0;
+  const bool has_zero_point = query.zero_point_type != 0;
+  const bool supports_quantized_zero_point = !has_zero_point || query.zero_point_type == query.input_type;
+  const bool supports_float_zero_point = !has_zero_point || query.zero_point_type == query.output_type;
+  if (!supports_quantized_zero_point && !supports_float_zero_point) return 0;
+
+  const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes;
+  if (query.scheme == symmetric_lut) {
+    if (!has_4_bits || has_several_axes) return 0;
+    return KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT;
+  }
+  if (has_8_bits && supports_quantized_zero_point && !has_several_axes && !query.has_long_blocks) {
     if (query.scheme == symmetric_full) return KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8;
     if (query.scheme == asymmetric_integer_zero_point) return KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
   }
-  if (is_4_bit_integer(query.input_type) && (!query.zero_point_type || query.zero_point_type == query.output_type)) {
-    if (has_several_axes) {
-      if (query.scheme == symmetric_full) return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;
-      if (query.scheme == asymmetric_scale_outside) return KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT;
-      return query.scheme == asymmetric ? uint32_t{0} : KERNEL_DEQUANTIZE_GENERIC;
-    }
-    if (query.scheme != asymmetric_integer_zero_point)
-      return offset_by_scheme(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT);
-  }
+  if (has_4_bits && supports_float_zero_point) return select_nibble_dequantizing_kernel(query);
   return KERNEL_DEQUANTIZE_GENERIC;
+}
+
+// Returns the id of the kernel, or 0 if no kernel supports this combination of types, scheme and blocks.
+constexpr uint32_t select_quantization_kernel(const quantization_kernel_query& query) {
+  if (query.scheme == quantization_scheme::symmetric_lut && !query.has_table) return 0;
+  return query.is_dequantize ? select_dequantizing_kernel(query) : select_quantizing_kernel(query);
 }
 
 }  // namespace velt

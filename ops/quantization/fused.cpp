@@ -14,6 +14,7 @@
 #include "ops/fused.h"
 #include "ops/matmul/product.h"
 #include "ops/matvec/layer.h"
+#include "ops/quantization/choose_kernel.h"
 #include "ops/quantization/read_dequantizer.h"
 #include "ops/quantization/records.h"
 #include "platform/parallel.h"
@@ -29,7 +30,6 @@ namespace {
 
 // If a matrix product has more rows than this, it is faster to decompress all weights first.
 constexpr size_t max_fused_rows = 64;
-constexpr size_t lookup_cost_in_elements = 1024;
 // Size in bytes of the decompressed weights that a thread processes at a time. For each chunk, the other operand of the
 // matrix product is packed again, so small chunks would be slow.
 constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
@@ -45,38 +45,41 @@ struct compressed_weights {
   const dequantizer* byte_dequantizer = nullptr;
 
   bool decompress_rows(range rows, void* out) const {
-    const row_destination destination{rows.begin, out};
+    const row_destination destination = {.first_row = rows.begin, .out = out};
     return decompress(rows.end - rows.begin, {&destination, 1}) == 0;
   }
 };
 
-// Whether a matrix product reads the decompressed weights as packed rows, each of which has the weights for one column
-// of the result.
-bool has_row_layout(const view& weights, size_t columns, size_t row_length, size_t row_stride) {
-  return weights.size[0] == columns && weights.size[1] == row_length && row_stride == row_length;
-}
-
-bool is_8_bit_integer(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
+// --- Quantized weights that products read directly -------------------------------------------------------------------
 
 // Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
 // value for all weights, or contiguous values for each row. Returns false for other layouts.
-bool read_row_scales(const dequantizer& quantized, const view& scale_view, range rows, size_t blocks_per_row,
+bool read_row_scales(const dequantizer& quantized, const view& scales, range rows, size_t blocks_per_row,
                      float* fp32_scales) {
-  const auto strides = strides_over_blocks(scale_view, quantized.out, quantized.block_shape);
-  const element_conversion to_fp32(scale_view.data_type, VELTDataTypeFloat32);
-  const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
+  const auto strides = strides_over_blocks(scales, quantized.out, quantized.block_shape);
+  const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
   if (!strides || !to_fp32) return false;
-  if (element_count(scale_view) == 1) {
-    to_fp32.convert(1, scale_view.data, fp32_scales);
+  const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
+  if (element_count(scales) == 1) {
+    to_fp32.convert(1, scales.data, fp32_scales);
     std::fill_n(fp32_scales, scale_count, *fp32_scales);
     return true;
   }
-  const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
-  if (quantized.block_shape[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
-      (blocks_per_row > 1 && block_stride != 1))
-    return false;
-  to_fp32.convert(scale_count, element_ptr(scale_view, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
+  const ptrdiff_t row_stride = (*strides)[0], block_stride = (*strides)[1];
+  const bool are_rows_contiguous = blocks_per_row == 1 || block_stride == 1;
+  const bool are_rows_adjacent = row_stride == static_cast<ptrdiff_t>(blocks_per_row);
+  if (quantized.block_shape[0] != 1 || !are_rows_contiguous || !are_rows_adjacent) return false;
+  to_fp32.convert(scale_count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), fp32_scales);
   return true;
+}
+
+// Whether matrix products support the types of 8-bit weights, their scales and zero points.
+bool has_multipliable_types(const dequantizer& quantized) {
+  const VELTDataType type = quantized.out.data_type;
+  if (!is_fp16_or_bf16(type)) return true;
+  const bool has_integer_zero_points =
+      !quantized.zero_point.data || is_8_bit_integer(quantized.zero_point.data_type);
+  return quantized.scale.data_type == type && has_integer_zero_points;
 }
 
 // Rows of quantized weights that a matrix product can read directly. `read_quantized_rows` returns them with their
@@ -86,121 +89,225 @@ struct quantized_rows { view codes; weight_scales scales; };
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
   if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
   const dequantizer& quantized = *weights.byte_dequantizer;
-  const VELTDataType type = quantized.out.data_type;
-  const size_t row_length = quantized.out.size[1],
-               block_length = quantized.block_shape[1] == 0
-                                  ? row_length
-                                  : std::min<size_t>(quantized.block_shape[1], row_length),
-               row_count = rows.end - rows.begin;
-  const bool has_integer_zero_points =
-      !quantized.zero_point.data || is_8_bit_integer(quantized.zero_point.data_type);
-  // Callers may pass unaligned memory.
+  if (!has_multipliable_types(quantized) || !have_same_sizes(quantized.codes, quantized.out)) return {};
+  const size_t row_length = quantized.out.size[1], block_size = quantized.block_shape[1];
+  const size_t block_length = block_size == 0 ? row_length : std::min(block_size, row_length);
+  // Products load eight weights at a time, which must share a scale. This also ensures that the scales and zero points
+  // fit into the buffer.
+  constexpr size_t min_block_length = 8;
+  if (block_length < min_block_length || row_length % block_length != 0) return {};
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
-  if (!is_aligned || block_length < 8 || row_length % block_length != 0 ||
-      !have_same_sizes(quantized.codes, quantized.out) ||
-      (is_fp16_or_bf16(type) && (quantized.scale.data_type != type || !has_integer_zero_points)))
-    return {};
-  const size_t blocks_per_row = row_length / block_length;
-  auto *const scales = static_cast<float*>(buffer),
-       *const zero_points = quantized.zero_point.data
-                                                                             ? scales + row_count * blocks_per_row
-                                                                             : nullptr;
-  if (!read_row_scales(quantized, quantized.scale, rows, blocks_per_row, scales) ||
-      (zero_points && !read_row_scales(quantized, quantized.zero_point, rows, blocks_per_row, zero_points)))
-    return {};
+  if (!is_aligned) return {};                        // callers may pass unaligned memory
+
+  const size_t row_count = rows.end - rows.begin, blocks_per_row = row_length / block_length;
+  auto* const scales = static_cast<float*>(buffer);
+  if (!read_row_scales(quantized, quantized.scale, rows, blocks_per_row, scales)) return {};
+  float* zero_points = nullptr;
+  if (quantized.zero_point.data) {
+    zero_points = scales + row_count * blocks_per_row;
+    if (!read_row_scales(quantized, quantized.zero_point, rows, blocks_per_row, zero_points)) return {};
+  }
   view codes = quantized.codes;
   codes.size[0] = row_count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
-  return quantized_rows{codes, {scales, zero_points, block_length, type}};
+  return quantized_rows{.codes = codes,
+                        .scales = {.scales = scales,
+                                   .zero_points = zero_points,
+                                   .block_length = block_length,
+                                   .type = quantized.out.data_type}};
 }
 
-// Computes all columns of a matrix product on several threads, by calling compute_columns(columns, buffer,
-// quantized_rows) for ranges of columns. Each column of the result belongs to a row of the weights.
-//
-// First tries to multiply quantized weights without decompressing them. This is only possible for multiples of
-// `quantized_column_multiple` columns, and never if it is 0. If `compute_columns` returns a nonzero value, and for the
-// remaining columns, decompresses the weights to `buffer` and passes null for `quantized_rows`. Returns false if this
-// fails, too. In this case, some columns may already be written.
-template <class F>
-bool compute_columns_in_chunks(const compressed_weights& compressed, size_t max_threads,
-                               size_t quantized_column_multiple, F&& compute_columns) {
+// --- Matrix products -------------------------------------------------------------------------------------------------
+
+// Whether a matrix product reads the decompressed weights as packed rows, each of which has the weights for one column
+// of the result.
+bool has_row_layout(const view& weights, size_t columns, size_t row_length, size_t row_stride) {
+  return weights.size[0] == columns && weights.size[1] == row_length && row_stride == row_length;
+}
+
+// Returns a view that begins with element `first` of the first dimension. Its size stays unchanged.
+view skip_to(view operand, size_t first) {
+  if (operand.data) advance_data(operand, static_cast<ptrdiff_t>(first) * operand.stride[0]);
+  return operand;
+}
+
+constexpr size_t single_thread = 1;                  // chunks are computed on several threads, but each on one
+
+// A matrix-vector product that can be computed in chunks of columns. `multiply` and `multiply_quantized` compute a
+// chunk, and return 0 on success.
+struct fused_matvec {
+  const matvec_layer& layer;
+
+  // Quantized weights are only supported for multiples of this number of columns, and not at all if it is 0.
+  size_t quantized_column_multiple() const {
+    const bool has_single_row = layer.x.size[1] == 1;
+    if (!has_single_row) return 0;
+    // Without a uniform order, the last columns % 4 sums have an order that quantized weights don't support.
+    return layer.has_uniform_sum_order ? 1 : 4;
+  }
+  int multiply_quantized(range columns, const quantized_rows& weights) const {
+    return fully_connected(layer.x, transposed(weights.codes), weights.scales, skip_to(layer.bias, columns.begin),
+                           find_output(columns), layer.activation, single_thread);
+  }
+  int multiply(range columns, void* decompressed_weights) const {
+    view w = layer.w;
+    w.data = decompressed_weights;
+    w.size[1] = columns.end - columns.begin;
+    return fully_connected(layer.x, w, skip_to(layer.bias, columns.begin), find_output(columns), layer.activation,
+                           single_thread, layer.has_uniform_sum_order);
+  }
+
+ private:
+  view find_output(range columns) const {
+    view y = skip_to(layer.y, columns.begin);
+    y.size[0] = columns.end - columns.begin;
+    return y;
+  }
+};
+
+// A matrix product that can be computed in chunks of columns, with the same functions as `fused_matvec`.
+struct fused_matmul {
+  const velt_graph_matmul_params& params;
+  view out, weights, left, bias;
+
+  size_t quantized_column_multiple() const { return params.rows == 1 ? 8 : 0; }
+  int multiply_quantized(range columns, const quantized_rows& quantized) const {
+    const ptrdiff_t stride = params.transpose_x ? static_cast<ptrdiff_t>(params.left_row_stride) : 1;
+    const view left_row = matrix_view(left.data, left.data_type, params.inner, 1, stride, 0);
+    return dequantizing_gemv(quantized.codes, quantized.scales, left_row, find_output(columns),
+                             skip_to(bias, columns.begin));
+  }
+  int multiply(range columns, void* decompressed_weights) const {
+    velt_graph_matmul_params chunk_params = params;
+    chunk_params.columns = columns.end - columns.begin;
+    chunk_params.single_thread = 1;
+    view chunk_weights = weights;
+    chunk_weights.data = decompressed_weights;
+    return run_product(chunk_params, find_output(columns), chunk_weights, left, skip_to(bias, columns.begin));
+  }
+
+ private:
+  view find_output(range columns) const {
+    view chunk = out;
+    advance_data(chunk, static_cast<ptrdiff_t>(columns.begin));
+    return chunk;
+  }
+};
+
+// Returns how many columns of a matrix product a thread computes at a time. Each column belongs to a row of the
+// weights.
+size_t choose_chunk_columns(const compressed_weights& compressed, size_t thread_count) {
   // If chunks begin at multiples of 16 columns, terms are added in the same order as without chunks.
   constexpr size_t column_alignment = 16;
+  // With several chunks for each thread, all threads finish at about the same time.
+  constexpr size_t chunks_per_thread = 8;
   const view& weights = compressed.decompressed;
-  // Create about eight chunks for each thread, so that all threads finish at about the same time.
-  const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
-               chunk_multiple = std::lcm(column_alignment, compressed.rows_per_block),
-               target_columns = columns / (8 * resolve_thread_count(max_threads)),
-               chunk_columns =
-                   std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) /
-                                chunk_multiple,
-                            size_t{1}) *
-                   chunk_multiple;
-  max_threads = std::min(resolve_thread_count(max_threads), columns / chunk_columns);
-  if (max_threads == 0) return false;
+  const size_t row_bytes = weights.size[1] * element_bytes(weights.data_type);
+  const size_t target_columns = weights.size[0] / (chunks_per_thread * thread_count);
+  const size_t columns = std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes);
+  const size_t multiple = std::lcm(column_alignment, compressed.rows_per_block);
+  return std::max(columns / multiple, size_t{1}) * multiple;
+}
+
+// Computes some columns of a matrix product. First tries to multiply quantized weights without decompressing them. If
+// this isn't possible, and for the remaining columns, decompresses the weights to `buffer`.
+template <class Product>
+bool compute_columns(const Product& product, const compressed_weights& weights, range columns, void* buffer) {
+  if (const size_t multiple = product.quantized_column_multiple()) {
+    const size_t remaining_columns = (columns.end - columns.begin) % multiple;
+    const range quantized_columns{columns.begin, columns.end - remaining_columns};
+    const auto quantized = read_quantized_rows(weights, quantized_columns, buffer);
+    if (quantized && product.multiply_quantized(quantized_columns, *quantized) == 0)
+      columns.begin = quantized_columns.end;
+  }
+  if (columns.begin == columns.end) return true;
+  return weights.decompress_rows(columns, buffer) && product.multiply(columns, buffer) == 0;
+}
+
+// Computes all columns of a matrix product on several threads. Returns false if this isn't supported or fails. In this
+// case, some columns may already be written.
+template <class Product>
+bool compute_columns_in_chunks(const Product& product, const compressed_weights& compressed, size_t max_threads) {
+  const view& weights = compressed.decompressed;
+  const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type);
+  const size_t thread_count = resolve_thread_count(max_threads);
+  const size_t chunk_columns = choose_chunk_columns(compressed, thread_count);
+  // Each thread has a buffer for a chunk, in the memory for the decompressed weights.
+  const size_t buffer_count = columns / chunk_columns;
+  if (buffer_count == 0) return false;
+  const size_t chunk_count = (columns - 1) / chunk_columns + 1;
   std::atomic<bool> has_succeeded = true;
-  parallel_apply((columns - 1) / chunk_columns + 1, max_threads, [&](size_t i, size_t thread) {
-    range remaining_columns{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
+  parallel_apply(chunk_count, std::min(thread_count, buffer_count), [&](size_t i, size_t thread) {
+    const range chunk{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
     void* const buffer = static_cast<std::byte*>(weights.data) + thread * chunk_columns * row_bytes;
-    const range quantized_columns{
-        remaining_columns.begin,
-        quantized_column_multiple == 0
-            ? remaining_columns.begin
-            : remaining_columns.end - (remaining_columns.end - remaining_columns.begin) % quantized_column_multiple};
-    if (const auto quantized = read_quantized_rows(compressed, quantized_columns, buffer);
-        quantized && compute_columns(quantized_columns, buffer, &*quantized) == 0)
-      remaining_columns.begin = quantized_columns.end;
-    if (remaining_columns.begin != remaining_columns.end && !(compressed.decompress_rows(remaining_columns, buffer) &&
-                                                              compute_columns(remaining_columns, buffer, nullptr) == 0))
-      has_succeeded = false;
+    if (!compute_columns(product, compressed, chunk, buffer)) has_succeeded = false;
   });
   return has_succeeded;
 }
 
 bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) {
   const auto layer = load_matvec_layer(product);
-  if (!layer || layer->x.size[1] > max_fused_rows || is_softmax(layer->activation.function) ||
-      layer->w.stride[0] != 1 ||
-      !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
-                      static_cast<size_t>(layer->w.stride[1])))
-    return false;
-  const auto compute_columns = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
-    view w = layer->w, y = layer->y, bias = layer->bias;
-    w.data = decompressed_weights;
-    w.size[1] = y.size[0] = columns.end - columns.begin;
-    for (view* vector : {&y, &bias})
-      if (vector->data) advance_data(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
-    return quantized ? fully_connected(layer->x, transposed(quantized->codes), quantized->scales, bias, y,
-                                       layer->activation, 1)
-                     : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->has_uniform_sum_order);
-  };
-  const size_t column_multiple = layer->has_uniform_sum_order ? 1 : 4;
-  return compute_columns_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0,
-                                   compute_columns);
+  if (!layer || layer->x.size[1] > max_fused_rows || is_softmax(layer->activation.function)) return false;
+  const view& w = layer->w;
+  const bool has_supported_weights =
+      w.stride[0] == 1 &&
+      has_row_layout(weights.decompressed, w.size[1], w.size[0], static_cast<size_t>(w.stride[1]));
+  if (!has_supported_weights) return false;
+  const size_t max_threads = layer->single_thread ? 1 : 0;
+  return compute_columns_in_chunks(fused_matvec{*layer}, weights, max_threads);
 }
 
 bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) {
-  const auto matmul = resolve_product(product.context, product.op);
-  view out, right, left, bias;
-  if (!matmul || matmul->rows > max_fused_rows || matmul->batch_rank != 0 || !matmul->transpose_y ||
-      !has_row_layout(weights.decompressed, matmul->columns, matmul->inner, matmul->right_row_stride) ||
-      !load_operands(product, {&out, &right, &left, &bias}) ||
-      (bias.data && (bias.rank != 1 || bias.size[0] != matmul->columns)))
-    return false;
-  const view left_row = matrix_view(left.data, left.data_type, matmul->inner, 1,
-                                  matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
-  const auto compute_columns = [&](range columns, void* decompressed_weights, const quantized_rows* quantized) {
-    velt_graph_matmul_params params = *matmul;
-    params.columns = columns.end - columns.begin;
-    params.single_thread = 1;
-    view out_columns = out, weights_of_columns = right, bias_of_columns = bias;
-    weights_of_columns.data = decompressed_weights;
-    advance_data(out_columns, static_cast<ptrdiff_t>(columns.begin));
-    if (bias.data) advance_data(bias_of_columns, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
-    return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, left_row, out_columns, bias_of_columns)
-                     : run_product(params, out_columns, weights_of_columns, left, bias_of_columns);
-  };
-  return compute_columns_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, compute_columns);
+  const auto params = resolve_product(product.context, product.op);
+  if (!params || params->rows > max_fused_rows || params->batch_rank != 0 || !params->transpose_y) return false;
+  if (!has_row_layout(weights.decompressed, params->columns, params->inner, params->right_row_stride)) return false;
+  fused_matmul matmul = {.params = *params, .out = {}, .weights = {}, .left = {}, .bias = {}};
+  if (!load_operands(product, {&matmul.out, &matmul.weights, &matmul.left, &matmul.bias})) return false;
+  const view& bias = matmul.bias;
+  const bool has_unsupported_bias = bias.data && (bias.rank != 1 || bias.size[0] != params->columns);
+  if (has_unsupported_bias) return false;
+  const size_t max_threads = params->single_thread ? 1 : 0;
+  return compute_columns_in_chunks(matmul, weights, max_threads);
+}
+
+// --- Gathers ---------------------------------------------------------------------------------------------------------
+
+// Collects the row of the table and the destination for each index of a gather.
+struct row_collector final : slice_visitor {
+  view out;
+  // Number of elements in a row of the table. The stride can't be used instead, because it is arbitrary if the table
+  // has a single row.
+  ptrdiff_t row_length = 1;
+  mutable std::vector<row_destination> destinations;
+
+  void visit_slices(const resolved_indices& indices) const override {
+    indices.for_each_slice([&](const slice_offsets& offsets) {
+      destinations.push_back({.first_row = static_cast<size_t>(offsets[indexed_side] / row_length),
+                              .out = element_ptr(out, offsets[gathered_side])});
+    });
+  }
+};
+
+// Returns the number of elements in a row of a gather's table, or nullopt if the gather doesn't copy whole rows to
+// contiguous memory.
+std::optional<size_t> find_gathered_row_length(const access_plan& plan, const view& table) {
+  const auto row_axes = plan.slice_axes();
+  const bool selects_rows =
+      plan.tuple_length == 1 && plan.selected_dimensions[0].size == table.size[0] && row_axes.size() + 1 == table.rank;
+  if (!selects_rows) return {};
+  size_t row_length = 1;
+  for (size_t k = row_axes.size(); k-- > 0;) {
+    const bool is_contiguous = row_axes[k].size == 1 || row_axes[k].out_stride == static_cast<ptrdiff_t>(row_length);
+    if (!is_contiguous) return {};
+    row_length *= row_axes[k].size;
+  }
+  return row_length;
+}
+
+// Whether a gather looks up so few rows that decompressing only these rows is faster than decompressing the table.
+bool is_fast_lookup(size_t index_count, const view& table) {
+  constexpr size_t lookup_cost_in_elements = 1024;
+  return index_count <= std::max(table.size[0] / 4, element_count(table) / lookup_cost_in_elements);
 }
 
 // Executes a gather that looks up rows of compressed weights, such as an embedding table. Only decompresses these rows,
@@ -209,52 +316,37 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
 bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   const view& table = weights.decompressed;
   const indexed_operands operands = load_gather_operands(gather);
-  if (!operands.plan || !operands.gathered.data || !operands.indices.data ||
-      operands.gathered.data_type != table.data_type ||
-      element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / lookup_cost_in_elements))
-    return false;
-  const auto slice_axes = operands.plan->slice_axes();
-  if (operands.plan->tuple_length != 1 || operands.plan->selected_dimensions[0].size != table.size[0] ||
-      slice_axes.size() + 1 != table.rank)
-    return false;
-  size_t row_length = 1;                             // number of elements in a row of the table, which must be
-                                                     // contiguous in the output
-  for (size_t k = slice_axes.size(); k-- > 0; row_length *= slice_axes[k].size)
-    if (slice_axes[k].size != 1 && slice_axes[k].out_stride != static_cast<ptrdiff_t>(row_length)) return false;
-  struct row_collector final : slice_visitor {
-    view out;
-    // Number of elements in a row of the table. The stride can't be used instead, because it is arbitrary if the table
-    // has a single row.
-    ptrdiff_t row_length = 1;
-    mutable std::vector<row_destination> destinations;
-    void visit_slices(const resolved_indices& indices) const override {
-      indices.for_each_slice([&](const slice_offsets& offsets) {
-        destinations.push_back(
-            {static_cast<size_t>(offsets[indexed_side] / row_length), element_ptr(out, offsets[gathered_side])});
-      });
-    }
-  } collector;
-  collector.out = operands.gathered, collector.row_length = static_cast<ptrdiff_t>(row_length);
-  collector.destinations.reserve(element_count(operands.indices));
+  if (!operands.plan || !operands.gathered.data || !operands.indices.data) return false;
+  if (operands.gathered.data_type != table.data_type) return false;
+  const size_t index_count = element_count(operands.indices);
+  const auto row_length = find_gathered_row_length(*operands.plan, table);
+  if (!row_length || !is_fast_lookup(index_count, table)) return false;
+
+  row_collector collector;
+  collector.out = operands.gathered;
+  collector.row_length = static_cast<ptrdiff_t>(*row_length);
+  collector.destinations.reserve(index_count);
   if (visit_selected_slices(*operands.plan, operands.indices, operands.index_policy, collector) != 0) return false;
+
+  const std::span<const row_destination> destinations = collector.destinations;
   const auto& params = op_params<velt_graph_gather_params>(gather);
-  const size_t threads = available_threads(resolve_thread_count(params.single_thread)),
-               task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
-                                ? 1
-                                : std::min(collector.destinations.size(), 4 * threads);
+  const size_t threads = available_threads(resolve_thread_count(params.single_thread));
+  const bool is_parallel = threads != 1 && element_count(operands.gathered) >= min_parallel_elements;
+  const size_t task_count = is_parallel ? std::min(destinations.size(), 4 * threads) : 1;
   std::atomic<bool> has_succeeded = true;
   parallel_apply(task_count, threads, [&](size_t i, size_t) {
-    const range chunk = even_chunk(collector.destinations.size(), i, task_count);
-    if (weights.decompress(1, std::span(collector.destinations).subspan(chunk.begin, chunk.end - chunk.begin)) != 0)
-      has_succeeded = false;
+    const range chunk = even_chunk(destinations.size(), i, task_count);
+    if (weights.decompress(1, destinations.subspan(chunk.begin, chunk.end - chunk.begin)) != 0) has_succeeded = false;
   });
   return has_succeeded;
 }
 
+// --- Palettized weights ----------------------------------------------------------------------------------------------
+
 // Returns a view of some rows of a tensor. Rows must begin at byte boundaries.
 view slice_rows(view weights, range rows) {
-  const size_t bits = element_bits(weights.data_type);
-  weights.data = static_cast<std::byte*>(weights.data) + rows.begin * static_cast<size_t>(weights.stride[0]) * bits / 8;
+  const size_t row_bits = static_cast<size_t>(weights.stride[0]) * element_bits(weights.data_type);
+  weights.data = static_cast<std::byte*>(weights.data) + rows.begin * row_bits / 8;
   weights.size[0] = rows.end - rows.begin;
   return weights;
 }
@@ -262,24 +354,29 @@ view slice_rows(view weights, range rows) {
 // Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
 // rows. The result refers to the views, which must outlive it.
 std::optional<compressed_weights> make_palettized_weights(const view& out, const view& indices, const view& table) {
+  if (!out.data || element_count(out) == 0 || !indices.data || !table.data) return {};
+  if (!is_packed(out) || !is_packed(indices)) return {};
+  if (indices.rank != out.rank || indices.size[0] != out.size[0] || table.rank != indices.rank + 2) return {};
+  if (table.size[0] == 0 || indices.size[0] % table.size[0] != 0) return {};
   const size_t row_bits = static_cast<size_t>(indices.stride[0]) * element_bits(indices.data_type);
-  if (!out.data || element_count(out) == 0 || !indices.data || !table.data || !is_packed(out) || !is_packed(indices) ||
-      indices.rank != out.rank || indices.size[0] != out.size[0] || table.rank != indices.rank + 2 ||
-      table.size[0] == 0 || indices.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
-    return {};
+  if (row_bits % 8 != 0) return {};
   const size_t rows_per_block = indices.size[0] / table.size[0];
   const auto decompress = [&, rows_per_block](size_t row_count, std::span<const row_destination> destinations) {
-    const auto has_failed = [&](const row_destination& destination) {
-      const range rows{destination.first_row, destination.first_row + row_count},
-          tables{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
+    for (const row_destination& destination : destinations) {
+      const range rows{destination.first_row, destination.first_row + row_count};
+      const range palettes{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
       view out_rows = slice_rows(out, rows);
       out_rows.data = destination.out;
-      return depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, tables)) != 0;
-    };
-    return std::ranges::any_of(destinations, has_failed) ? -1 : 0;
+      if (depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, palettes)) != 0) return -1;
+    }
+    return 0;
   };
-  return compressed_weights{out, table.size[0] == 1 ? 1 : rows_per_block, decompress};
+  const bool has_single_palette = table.size[0] == 1;
+  return compressed_weights{
+      .decompressed = out, .rows_per_block = has_single_palette ? 1 : rows_per_block, .decompress = decompress};
 }
+
+// --- Operations ------------------------------------------------------------------------------------------------------
 
 // Whether the output overlaps none of the operands. Memory may overlap because the memory planner assumes that the
 // operands aren't read any more after the decompression.
@@ -287,43 +384,84 @@ bool are_disjoint(const view& output, std::initializer_list<view> operands) {
   return std::ranges::none_of(operands, [&](const view& operand) { return may_overlap(output, operand); });
 }
 
+// The operations that can read compressed weights.
+enum class weight_consumer { none, gather, matvec, matmul };
+
+// Returns how an operation uses the result of a decompression. A `matvec` reads its weights as the second input, and
+// the others read them as the first one.
+weight_consumer find_weight_consumer(const OpCall& operation, const IR::SerializedTensor& weights) {
+  if (operation.input_count() < 2) return weight_consumer::none;
+  const bool is_first_input = operation.input(0).id == weights.id;
+  const bool is_second_input = operation.input(1).id == weights.id;
+  if (operation.op.kernel_id == KERNEL_GATHER)
+    return is_first_input && !is_second_input ? weight_consumer::gather : weight_consumer::none;
+  if (weights.rank != 2) return weight_consumer::none;
+  if (is_second_input) return weight_consumer::matvec;
+  return is_first_input ? weight_consumer::matmul : weight_consumer::none;
+}
+
+bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed_weights& weights) {
+  switch (kind) {
+    case weight_consumer::gather: return run_fused_gather(weights, consumer);
+    case weight_consumer::matvec: return run_fused_matvec(weights, consumer);
+    case weight_consumer::matmul: return run_fused_matmul(weights, consumer);
+    case weight_consumer::none: break;
+  }
+  return false;
+}
+
+bool run_with_palettized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
+  const view out = make_tensor_view(decompression.context, decompression.output());
+  view indices = make_tensor_view(decompression.context, decompression.input(0));
+  view table = make_tensor_view(decompression.context, decompression.input(1));
+  if (table.rank == 1) {
+    if (const auto palettized = view_as_palettized(out, indices, table)) {
+      indices = palettized->indices;
+      table = palettized->table;
+    }
+  }
+  const auto weights = make_palettized_weights(out, indices, table);
+  if (!weights) return false;
+  const view consumer_output = make_tensor_view(consumer.context, consumer.output());
+  return are_disjoint(consumer_output, {indices, table}) && run_consumer(kind, consumer, *weights);
+}
+
+bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
+  const dequantizer quantized = read_dequantizer(decompression);
+  const view& out = quantized.out;
+  if (!out.data || element_count(out) == 0 || !is_packed(out)) return false;
+  const view consumer_output = make_tensor_view(consumer.context, consumer.output());
+  if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
+    return false;
+  const size_t block_size = quantized.block_shape[0];
+  const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
+  const compressed_weights weights = {
+      .decompressed = out,
+      .rows_per_block = has_several_blocks ? block_size : 1,
+      .decompress = [&](size_t rows, std::span<const row_destination> destinations) {
+        return dequantize_rows(quantized, rows, destinations);
+      },
+      .byte_dequantizer = is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr};
+  return run_consumer(kind, consumer, weights);
+}
+
 }  // namespace
 
 size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
+  constexpr size_t fused_operation_count = 2;        // the decompression and its consumer
   const IR::SerializedTensor& weights = call.output();
-  if (next_operations.empty() || next_operations[0].input_count < 2 || weights.rank < 2) return 0;
-  const OpCall consumer{call.context, next_operations[0], call.scratch};
-  const bool is_matvec = consumer.input(1).id == weights.id;
-  if (consumer.input(is_matvec).id != weights.id || !can_elide_result(call.context, weights, call.op, 2)) return 0;
-  const bool is_gather = next_operations[0].kernel_id == KERNEL_GATHER;
-  // A gather must read the weights as its first operand.
-  if (is_gather ? is_matvec : weights.rank != 2) return 0;
-  const view consumer_output = make_tensor_view(call.context, consumer.output());
-  const auto run_fused_consumer = [&](const compressed_weights& compressed) -> size_t {
-    const bool has_succeeded = is_gather   ? run_fused_gather(compressed, consumer)
-                               : is_matvec ? run_fused_matvec(compressed, consumer)
-                                           : run_fused_matmul(compressed, consumer);
-    return has_succeeded ? 2 : 0;
-  };
-  if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
-      call.op.kernel_id <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC) {
-    const view out = make_tensor_view(call.context, weights);
-    view codes = make_tensor_view(call.context, call.input()), table = make_tensor_view(call.context, call.input(1));
-    if (table.rank == 1)
-      if (const auto palettized = view_as_palettized(out, codes, table))
-        codes = palettized->indices, table = palettized->table;
-    const auto palettes = make_palettized_weights(out, codes, table);
-    return palettes && are_disjoint(consumer_output, {codes, table}) ? run_fused_consumer(*palettes) : 0;
-  }
-  const dequantizer quantized = read_dequantizer(call);
-  if (!quantized.out.data || element_count(quantized.out) == 0 || !is_packed(quantized.out) ||
-      !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
-    return 0;
-  const size_t rows_per_block = quantized.block_shape[0];
-  return run_fused_consumer({quantized.out,
-                             rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
-                             [&](auto... rows) { return dequantize_rows(quantized, rows...); },
-                             is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr});
+  if (next_operations.empty() || weights.rank < 2) return 0;
+  const OpCall consumer = {.context = call.context, .op = next_operations[0], .scratch = call.scratch};
+  const weight_consumer kind = find_weight_consumer(consumer, weights);
+  if (kind == weight_consumer::none) return 0;
+  if (!can_elide_result(call.context, weights, call.op, fused_operation_count)) return 0;
+
+  const uint32_t kernel = call.op.kernel_id;
+  const bool has_palettes =
+      kernel >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC && kernel <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC;
+  const bool has_run = has_palettes ? run_with_palettized_weights(call, kind, consumer)
+                                    : run_with_quantized_weights(call, kind, consumer);
+  return has_run ? fused_operation_count : 0;
 }
 
 }  // namespace velt
