@@ -1,6 +1,7 @@
 #include "ops/quantization/expand_op.h"
 
 #include "graph/compiler/rewrite.h"
+#include "kernels/quantization/codes.h"
 #include "kernels/quantization/expand.h"
 #include "ops/quantization/records.h"
 
@@ -41,36 +42,39 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 std::unique_ptr<Operation> block_depalettize::clone_decompression() const {
   // Clones of this operation are used to decompress single rows, so the indices of each row must begin at a byte
   // boundary.
-  const Tensor& row_tensor = input("lut")->rank() == 1 ? *output("output") : *input("input");
-  if (row_tensor.num_elements() / row_tensor.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
+  const bool has_index_stream = input("lut")->rank() == 1;
+  const Tensor& rows = has_index_stream ? *output("output") : *input("input");
+  const int64_t row_length = rows.num_elements() / rows.shape[0];
+  if (row_length * int64_t(index_bits()) % 8 != 0) return nullptr;
   auto copy = make_internal_op<block_depalettize>(kind, location);
-  copy->block_sizes = block_sizes, copy->vector_axis = vector_axis;
+  copy->block_sizes = block_sizes;
+  copy->vector_axis = vector_axis;
   return copy;
 }
 
 std::string block_depalettize::to_string() const {
-  return std::string(output("output")->name()) + " = block_depalettize(input=" + std::string(input("input")->name()) +
-         ", lut=" + std::string(input("lut")->name()) +
-         (vector_axis == -1 ? ")" : ", vector_axis=" + std::to_string(vector_axis) + ")");
+  std::string text = std::string(output("output")->name()) + " = block_depalettize(input=" +
+                     std::string(input("input")->name()) + ", lut=" + std::string(input("lut")->name());
+  if (vector_axis != -1) text += ", vector_axis=" + std::to_string(vector_axis);
+  return text + ")";
 }
 
 uint64_t block_depalettize::index_bits() const {
   const Tensor& lookup_table = *input("lut");
-  return lookup_table.rank() == 1 ? uint64_t(std::countr_zero(uint64_t(lookup_table.shape[0])))
-                                  : element_bits(input("input")->data_type);
+  if (lookup_table.rank() != 1) return element_bits(input("input")->data_type);
+  const auto entry_count = uint64_t(lookup_table.shape[0]);
+  return uint64_t(std::countr_zero(entry_count));
 }
 
 int block_depalettize::validate() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
-  constexpr VELTDataType table_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
-                                          VELTDataTypeInt8, VELTDataTypeUInt8};
-  const auto contains = [](VELTDataType type, std::span<const VELTDataType> types) {
-    return std::ranges::find(types, type) != types.end();
-  };
   if (table.data_type != out.data_type) return reject(*this, unsupported, "lut type must match output type");
-  if (!contains(table.data_type, table_types)) return reject(*this, unsupported, "unsupported lut data type");
+  const bool has_supported_type =
+      is_floating(table.data_type) || is_one_of(table.data_type, {VELTDataTypeInt8, VELTDataTypeUInt8});
+  if (!has_supported_type) return reject(*this, unsupported, "unsupported lut data type");
+  constexpr VELTDataType unsigned_integer = 0x40000;           // the bit of a type code that unsigned integers have
   const uint32_t bits = element_bits(indices.data_type);
-  if ((indices.data_type & 0x40000) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
+  if ((indices.data_type & unsigned_integer) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
     return reject(*this, unsupported, "unsupported indices data type");
   if (vector_axis != -1 && uint64_t(vector_axis) >= indices.rank())
     return reject(*this, unsupported, "vector_axis is out of range");
@@ -83,12 +87,12 @@ int block_depalettize::check_single_table() {
   if (out.has_dynamic_shape())
     return reject(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
   if (!std::has_single_bit(entry_count)) return reject(*this, error, "LUT size must be power of 2");
-  const uint64_t index_bit_count = index_bits(), output_count = uint64_t(out.num_elements());
-  if (index_bit_count > 8 || index_bit_count == 3 || depalettize_kernels[index_bit_count] == 0)
+  const uint64_t bits = index_bits();
+  if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
     return reject(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
                                "supported.");
-  if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) !=
-                                 output_count / 8 * index_bit_count + (output_count % 8 * index_bit_count + 7) / 8)
+  const uint64_t expected_bytes = packed_code_bytes(uint64_t(out.num_elements()), bits);
+  if (indices.rank() != 1 || uint64_t(indices.data_size_in_bytes()) != expected_bytes)
     return reject(*this, error, "Shape mismatch in indices. Indices must be one-dimensional and satisfy "
                                "input_size_in_bytes == ceil(output_count * nbits / 8).");
   return 0;
@@ -110,7 +114,8 @@ int block_depalettize::check_block_tables() {
   for (size_t k = 0; k < rank; ++k) {
     const int64_t elements_per_index = int64_t(k) == vector_axis ? vector_length : 1;
     if (indices.shape[k] < 0 || elements_per_index < 0) continue;  // dynamic sizes are checked at run time
-    if (const int64_t expected_size = indices.shape[k] * elements_per_index; out.shape[k] != expected_size)
+    const int64_t expected_size = indices.shape[k] * elements_per_index;
+    if (out.shape[k] != expected_size)
       return reject(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected_size));
   }
@@ -123,8 +128,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize
 }
 
 int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  block_depalettize_params params{
-      has_single_thread_option(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
+  block_depalettize_params params{};
+  params.is_single_threaded = has_single_thread_option(*this) ? 1 : 0;
+  params.vector_axis = vector_axis == -1 ? uint8_t{0} : uint8_t(vector_axis);
   std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(params.block_sizes)), params.block_sizes);
   return emit_kernel_call(builder, *this, ir_tensors, depalettize_kernels[index_bits()], params, {"output"},
                           {"input", "lut"});
@@ -137,27 +143,26 @@ std::string sparse_to_dense::to_string() const {
 }
 
 int sparse_to_dense::validate() {
-  constexpr VELTDataType supported_types[] = {VELTDataTypeFloat32, VELTDataTypeFloat16, VELTDataTypeBFloat16,
-                                              VELTDataTypeInt4, VELTDataTypeUInt4,   VELTDataTypeInt8,
-                                              VELTDataTypeUInt8};
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
     return reject(*this, error, "constexpr_sparse_to_dense should output a const Tensor with known shape");
-  if (std::ranges::find(supported_types, out.data_type) == std::end(supported_types))
+  const bool has_supported_type =
+      is_floating(out.data_type) ||
+      is_one_of(out.data_type, {VELTDataTypeInt4, VELTDataTypeUInt4, VELTDataTypeInt8, VELTDataTypeUInt8});
+  if (!has_supported_type)
     return reject(*this, error, "Unsupported output data type, only {fp32, fp16, bf16, int4, uint4, int8, uint8} "
                                "supported");
   if (input("nonzero_data")->data_type != out.data_type)
     return reject(*this, error, "nonzero_data type does not match output type");
   // Check the mask now. When the constant is written, an error message couldn't name the operation.
-  if (input("mask")->is_constant()) {
-    const std::vector<std::byte> mask = get_constant_source(*this, "mask")->materialize();
-    const size_t nonzero_count = element_count(view_of(*input("nonzero_data"))),
-                 mask_bit_count = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
-                 set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), mask_bit_count);
-    if (set_bits > nonzero_count)
-      return reject(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set_bits) +
-                                       " bits set, nonzero_data " + std::to_string(nonzero_count) + " values");
-  }
+  if (!input("mask")->is_constant()) return 0;
+  const std::vector<std::byte> mask = get_constant_source(*this, "mask")->materialize();
+  const size_t mask_bit_count = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size());
+  const size_t set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), mask_bit_count);
+  const size_t nonzero_count = element_count(view_of(*input("nonzero_data")));
+  if (set_bits > nonzero_count)
+    return reject(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set_bits) +
+                                    " bits set, nonzero_data " + std::to_string(nonzero_count) + " values");
   return 0;
 }
 

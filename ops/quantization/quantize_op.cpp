@@ -22,10 +22,15 @@ constexpr const char* scheme_names[] = {"",
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                           const GeneratorParams* generator_params) {
   const auto& parameters = *static_cast<const dequantization_parameters*>(generator_params);
-  const view codes = view_of(inputs[0]);
-  return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? view_as_nibbles(codes) : codes,
-                     .scale = view_of(inputs[1]), .zero_point = inputs.size() > 2 ? view_of(inputs[2]) : view{},
-                     .table = {}, .block_shape = parameters.blocks}) == 0;
+  dequantizer args = {.out = view_of(output),
+                      .codes = view_of(inputs[0]),
+                      .scale = view_of(inputs[1]),
+                      .zero_point = {},
+                      .table = {},
+                      .block_shape = parameters.blocks};
+  if (parameters.has_packed_nibbles) args.codes = view_as_nibbles(args.codes);
+  if (inputs.size() > 2) args.zero_point = view_of(inputs[2]);
+  return dequantize(args) == 0;
 }
 
 quantize::quantize(const std::string& name)
@@ -34,7 +39,9 @@ quantize::quantize(const std::string& name)
 
 std::unique_ptr<Operation> quantize::clone_decompression() const {
   auto copy = make_internal_op<quantize>(kind, location, std::string(kind));
-  copy->scheme = scheme, copy->block_sizes = block_sizes, copy->packed_bits = packed_bits;
+  copy->scheme = scheme;
+  copy->block_sizes = block_sizes;
+  copy->packed_bits = packed_bits;
   return copy;
 }
 
@@ -52,10 +59,13 @@ std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = float_operand();
   std::optional<axis_blocks> result_axis;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
-    const int64_t size = tensor.shape[k], block_size = block_sizes[k] == 0 ? size : block_sizes[k];
-    if (block_size == (kbit_style ? 1 : size)) continue;
+    const int64_t size = tensor.shape[k];
+    const int64_t block_size = block_sizes[k] == 0 ? size : block_sizes[k];
+    const bool has_blocks = kbit_style ? block_size != 1 : block_size != size;
+    if (!has_blocks) continue;
     if (result_axis) return {};
-    result_axis = {k, block_size < 0 ? 0 : static_cast<uint32_t>(block_size)};
+    const bool is_dynamic = block_size < 0;
+    result_axis = {.axis = k, .block_size = is_dynamic ? 0 : static_cast<uint32_t>(block_size)};
   }
   return result_axis;
 }
@@ -72,11 +82,15 @@ VELTDataType quantize::quantized_type() const {
 }
 
 uint32_t quantize::select_kernel() const {
-  const Tensor *const zero_point = find_operand("zero_point"), *const table = find_input("custom_lut");
-  const auto blocks = blocked_axis();
+  const Tensor* const zero_point = find_operand("zero_point");
+  const Tensor* const table = find_input("custom_lut");
   const VELTDataType float_type = float_operand().data_type;
   // If each block covers its whole dimension, there is a single scale.
   const bool has_single_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
+  const auto axis = blocked_axis();
+  auto blocks = quantization_kernel_query::along_several_axes;
+  if (axis) blocks = quantization_kernel_query::along_one_axis;
+  else if (has_single_scale) blocks = quantization_kernel_query::not_blocked;
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
@@ -84,10 +98,8 @@ uint32_t quantize::select_kernel() const {
                                      .output_type = is_dequantize ? float_type : quantized_type(),
                                      .zero_point_type = zero_point ? zero_point->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
-                                     .blocks = blocks             ? quantization_kernel_query::along_one_axis
-                                               : has_single_scale ? quantization_kernel_query::not_blocked
-                                                                  : quantization_kernel_query::along_several_axes,
-                                     .has_long_blocks = blocks && blocks->block_size != 1 && is_blocked()});
+                                     .blocks = blocks,
+                                     .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
 std::string quantize::describe_blocks() const {
@@ -104,41 +116,52 @@ std::string quantize::to_string() const {
     return "[ " + output_name + describe_operand(", ", "scale") + describe_operand(", ", "zero_point") +
            "] = kbit_quantize(" + input_text + describe_blocks() + describe_operand(", custom_lut=", "custom_lut") +
            ", scheme=" + scheme_names[static_cast<size_t>(scheme)] + ")";
-  return output_name +
-         (kbit_style      ? " = kbit_dequantize("
-          : is_dequantize ? " = dequantize("
-                          : " = quantize(") +
-         input_text + describe_operand(", scale=", "scale") + describe_operand(", zero_point=", "zero_point") +
-         describe_blocks() + describe_operand(", custom_lut=", "custom_lut") + ")";
+  std::string function = is_dequantize ? "dequantize" : "quantize";
+  if (kbit_style) function = "kbit_dequantize";
+  return output_name + " = " + function + "(" + input_text + describe_operand(", scale=", "scale") +
+         describe_operand(", zero_point=", "zero_point") + describe_blocks() +
+         describe_operand(", custom_lut=", "custom_lut") + ")";
 }
 
 int quantize::validate() {
   if (select_kernel() == 0 || block_sizes.size() > max_rank)
     return reject(*this, unsupported, "unsupported (de)quantization operation");
-  const char* const block_error = can_fold(*this) || must_constexpr_replace() ? nullptr : find_block_error();
-  return block_error ? reject(*this, unsupported, block_error) : 0;
+  // Constants are dequantized by the compiler, which supports all blocks.
+  if (can_fold(*this) || must_constexpr_replace()) return 0;
+  const char* const block_error = find_block_error();
+  if (block_error) return reject(*this, unsupported, block_error);
+  return 0;
+}
+
+bool quantize::has_byte_aligned_blocks(size_t k) const {
+  const Tensor& in = *input("input");
+  // If a byte contains several quantized values, the tensor's last dimension counts bytes.
+  const bool counts_bytes = packed_bits != 0 && k + 1 == in.rank();
+  const int64_t size = counts_bytes && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
+  const int64_t block_size = block_sizes[k] == 0 ? size : block_sizes[k];
+  const bool is_dynamic = block_size < 0 || in.strides[k] < 0;
+  const bool has_single_block = size <= block_size;
+  if (is_dynamic || has_single_block) return true;
+  const uint32_t bits_per_value = counts_bytes ? packed_bits : element_bits(in.data_type);
+  const uint64_t block_bits = static_cast<uint64_t>(block_size) * static_cast<uint64_t>(in.strides[k]) * bits_per_value;
+  return block_bits % 8 == 0;
 }
 
 const char* quantize::find_block_error() const {
   // The following limits only apply to other devices. Kernels of this library support blocks of any shape.
   if (get_target_hardware(target_of(*this)).is_host) return nullptr;
-  const Tensor& in = *input("input");
   using enum quantization_scheme;
-  if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
-    for (size_t k = 0; k < in.rank(); ++k) {
-      // If a byte contains several quantized values, the tensor's last dimension counts bytes.
-      const bool is_packed = packed_bits != 0 && k + 1 == in.rank();
-      const int64_t size = is_packed && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
-      const int64_t block_size = block_sizes[k] == 0 ? size : block_sizes[k];
-      const uint64_t bits = static_cast<uint64_t>(block_size) * static_cast<uint64_t>(in.strides[k]) *
-                            (is_packed ? packed_bits : element_bits(in.data_type));
-      if (size > block_size && block_size >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
-        return "start of each input block must be byte-aligned";
-    }
+  const size_t rank = input("input")->rank();
+  const bool needs_aligned_blocks = scheme == symmetric_full || scheme == asymmetric_scale_outside;
+  if (needs_aligned_blocks && block_sizes.size() == rank) {
+    for (size_t k = 0; k < rank; ++k)
+      if (!has_byte_aligned_blocks(k)) return "start of each input block must be byte-aligned";
+  }
   const uint32_t kernel = select_kernel();
-  const bool has_8_bits = kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8,
-             supports_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
-  if (!supports_any_rank && std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; }) > 2)
+  const bool has_8_bits = kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
+  const bool supports_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
+  const auto block_rank = std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; });
+  if (block_rank > 2 && !supports_any_rank)
     return "VELT currently only supports (de)quantization with blocks of rank 1 or 2";
   return nullptr;
 }
@@ -173,10 +196,11 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors
     std::ranges::copy(block_sizes, params.block_sizes);
     set_kernel_params(call, *this, params);
   } else {
-    const auto blocks = blocked_axis();
-    set_kernel_params(call, *this,
-                      blocks ? kbit_quantize_params{blocks->block_size, static_cast<uint32_t>(blocks->axis)}
-                             : kbit_quantize_params{no_blocks, static_cast<uint32_t>(input("input")->rank()) - 1});
+    kbit_quantize_params params = {.block_size = no_blocks,
+                                   .axis = static_cast<uint32_t>(input("input")->rank()) - 1};
+    if (const auto blocks = blocked_axis())
+      params = {.block_size = blocks->block_size, .axis = static_cast<uint32_t>(blocks->axis)};
+    set_kernel_params(call, *this, params);
   }
   builder.add_operation(std::move(call));
   return 0;

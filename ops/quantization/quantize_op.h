@@ -51,6 +51,7 @@ class quantize : public Operation {
   Tensor* find_operand(std::string_view name) const;     // finds an output or input; null if neither exists
   std::string describe_blocks() const;
   const char* find_block_error() const;                  // returns why no kernel supports the blocks, or null
+  bool has_byte_aligned_blocks(size_t k) const;          // whether all blocks along dimension k begin with a whole byte
 };
 
 // Parameters of a generator that dequantizes constants when the graph is written. The generator's inputs are quantized

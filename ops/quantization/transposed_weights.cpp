@@ -45,51 +45,63 @@ std::unique_ptr<TensorConstant> make_transposed_constant(const Tensor& original,
 // the tensor, which then contains several values.
 void transpose_quantized_input(Operation& op, const char* input_name, const code_matrix& codes,
                                size_t transposed_row_stride, size_list shape) {
-  auto transposed_constant = make_transposed_constant(get_constant_input(op, input_name), std::move(shape));
+  const TensorConstant& operand = get_constant_input(op, input_name);
   auto parameters = std::make_shared<quantized_value_transposition>();
-  parameters->codes = codes, parameters->transposed_row_stride = transposed_row_stride;
-  transposed_constant->set_generator(generate_transposed_codes, {get_constant_input(op, input_name).source},
-                                     std::move(parameters));
+  parameters->codes = codes;
+  parameters->transposed_row_stride = transposed_row_stride;
+  auto transposed_constant = make_transposed_constant(operand, std::move(shape));
+  transposed_constant->set_generator(generate_transposed_codes, {operand.source}, std::move(parameters));
   op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
 // Replaces a constant input by one with its first two dimensions exchanged.
 void transpose_constant_input(Operation& op, const char* input_name) {
   const TensorConstant& operand = get_constant_input(op, input_name);
-  if (const uint32_t bits = element_bits(operand.data_type); bits < 8) {
+  const uint32_t bits = element_bits(operand.data_type);
+  if (bits < 8) {
     const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
-    return transpose_quantized_input(op, input_name, {bits, rows, columns, columns}, rows,
-                                     swap_first_dimensions(operand.shape));
+    const code_matrix codes = {.bits = bits, .rows = rows, .columns = columns, .row_stride = columns};
+    return transpose_quantized_input(op, input_name, codes, rows, swap_first_dimensions(operand.shape));
   }
   auto transposed_constant = make_transposed_constant(operand, swap_first_dimensions(operand.shape));
-  set_copy_generator(*transposed_constant,
-                     {{&operand, plan_static_copy(view_of(*transposed_constant), transposed(view_of(operand)))}});
+  const auto transposing_copy = plan_static_copy(view_of(*transposed_constant), transposed(view_of(operand)));
+  set_copy_generator(*transposed_constant, {{.source = &operand, .nest = transposing_copy}});
   op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
-void transpose_inputs(quantize& op) {
+// Transposes the input if each of its bytes contains two values. Each row begins with a whole byte.
+void transpose_packed_nibbles(quantize& op) {
   const Tensor& out = *op.output("output");
   const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
-  if (op.packed_bits == 4)                           // each byte contains two values, and each row begins at a byte
-                                                     // boundary
-    transpose_quantized_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
-                              {out.shape[1], (out.shape[0] + 1) / 2});
+  const code_matrix codes = {.bits = 4, .rows = rows, .columns = columns, .row_stride = columns + columns % 2};
+  const size_t transposed_row_stride = rows + rows % 2;
+  const int64_t bytes_per_transposed_row = (out.shape[0] + 1) / 2;
+  transpose_quantized_input(op, "input", codes, transposed_row_stride, {out.shape[1], bytes_per_transposed_row});
+}
+
+void transpose_inputs(quantize& op) {
+  if (op.packed_bits == 4) transpose_packed_nibbles(op);
   else transpose_constant_input(op, "input");
+
+  const Tensor& out = *op.output("output");
   const auto has_several_blocks_along = [&](size_t axis) {
     return axis < op.block_sizes.size() && op.block_sizes[axis] != 0 && op.block_sizes[axis] != out.shape[axis];
   };
+  // Otherwise, the scales have only one index that varies, and keep their order.
+  const bool has_scale_matrix = has_several_blocks_along(0) && has_several_blocks_along(1);
   for (const char* name : {"scale", "zero_point"})
-    if (has_several_blocks_along(0) && has_several_blocks_along(1) && op.find_input(name))
-      transpose_constant_input(op, name);
+    if (has_scale_matrix && op.find_input(name)) transpose_constant_input(op, name);
   if (!op.block_sizes.empty()) std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
 void transpose_inputs(block_depalettize& op) {
   const Tensor &out = *op.output("output"), &table = *op.input("lut");
-  if (table.rank() == 1) {                           // indices are packed without padding between rows
+  const bool has_index_stream = table.rank() == 1;
+  if (has_index_stream) {                            // indices are packed without padding between rows
     const auto bits = static_cast<unsigned>(std::countr_zero(static_cast<uint64_t>(table.shape[0])));
     const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
-    return transpose_quantized_input(op, "input", {bits, rows, columns, columns}, rows, op.input("input")->shape);
+    const code_matrix codes = {.bits = bits, .rows = rows, .columns = columns, .row_stride = columns};
+    return transpose_quantized_input(op, "input", codes, rows, op.input("input")->shape);
   }
   transpose_constant_input(op, "input");
   transpose_constant_input(op, "lut");
@@ -101,37 +113,45 @@ uint64_t find_scale_block_length(const Operation& decompression, size_t axis) {
   const auto axis_length = uint64_t(decompression.output("output")->shape[axis]);
   if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {
     const Tensor& table = *depalettization->input("lut");
-    return table.rank() == 1 || table.shape[axis] == 1 ? axis_length : depalettization->block_sizes[axis];
+    const bool has_single_palette = table.rank() == 1 || table.shape[axis] == 1;
+    return has_single_palette ? axis_length : depalettization->block_sizes[axis];
   }
-  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&decompression))
-    return affine->axis != axis || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0
-               ? axis_length
-               : 1;
+  if (const auto* affine = dynamic_cast<const affine_dequantize*>(&decompression)) {
+    const bool has_single_scale = affine->input("scale")->rank() == 0 && affine->input("zero_point")->rank() == 0;
+    return has_single_scale || affine->axis != axis ? axis_length : 1;
+  }
   const std::vector<uint32_t>& blocks = dynamic_cast<const quantize&>(decompression).block_sizes;
-  return blocks.empty() || blocks[axis] == 0 ? axis_length : blocks[axis];
+  const bool has_single_block = blocks.empty() || blocks[axis] == 0;
+  return has_single_block ? axis_length : blocks[axis];
 }
 
 }  // namespace
 
 bool has_long_blocks(const Operation& decompression, size_t axis) {
+  // Minimum numbers of elements that share a palette or a scale.
   constexpr uint64_t min_palette_block = 512, min_scale_block = 32;
   const uint64_t block_length = find_scale_block_length(decompression, axis);
-  return block_length == uint64_t(decompression.output("output")->shape[axis]) ||
-         block_length >= (dynamic_cast<const block_depalettize*>(&decompression) ? min_palette_block : min_scale_block);
+  const bool is_single_block = block_length == uint64_t(decompression.output("output")->shape[axis]);
+  const bool has_palettes = dynamic_cast<const block_depalettize*>(&decompression);
+  return is_single_block || block_length >= (has_palettes ? min_palette_block : min_scale_block);
 }
 
 bool can_transpose_weights(const Operation& decompression) {
   const Tensor& out = *decompression.output("output");
-  // If each element has its own scale, transposed weights are only faster if their rows have at least this length.
-  const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   if (out.rank() != 2) return false;
+  const bool has_long_columns = has_long_blocks(decompression, 0);
   if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {
     const Tensor& table = *depalettization->input("lut");
-    return (table.rank() == 1 || table.shape.back() == 1) && has_long_blocks(decompression, 0);
+    const bool has_scalar_entries = table.rank() == 1 || table.shape.back() == 1;
+    return has_scalar_entries && has_long_columns;
   }
+  if (has_long_columns) return true;
+  const bool has_scale_per_element = find_scale_block_length(decompression, 0) == 1;
+  if (!has_scale_per_element) return false;
+  // If each element has its own scale, transposed weights are only faster if their rows have at least this length.
+  const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   const bool has_row_scales = find_scale_block_length(decompression, 1) == uint64_t(out.shape[1]);
-  return has_long_blocks(decompression, 0) ||
-         (find_scale_block_length(decompression, 0) == 1 && (has_row_scales || out.shape[0] >= min_row_length));
+  return has_row_scales || out.shape[0] >= min_row_length;
 }
 
 void transpose_weights(Operation& decompression) {
