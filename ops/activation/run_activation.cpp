@@ -17,67 +17,86 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
     return;
   }
   constexpr size_t block_size = 2048;
+  constexpr float bias = 0;
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   alignas(64) float converted[block_size];
   for (size_t i = 0; i < n; i += block_size) {
     const size_t count = std::min(block_size, n - i);
-    convert_descriptor_elements(converted, fp32, in.offset_by(static_cast<ptrdiff_t>(i)).data,
-                                *in.conversion_descriptor, count);
-    apply_bias_and_activation(VELTDataTypeFloat32, converted, converted, activation, count, 0);
-    convert_descriptor_elements(out.offset_by(static_cast<ptrdiff_t>(i)).data, *out.conversion_descriptor, converted,
-                                fp32, count);
+    const activation_operand out_block = out.offset_by(static_cast<ptrdiff_t>(i));
+    const activation_operand in_block = in.offset_by(static_cast<ptrdiff_t>(i));
+    convert_descriptor_elements(converted, fp32, in_block.data, *in.conversion_descriptor, count);
+    apply_bias_and_activation(VELTDataTypeFloat32, converted, converted, activation, count, bias);
+    convert_descriptor_elements(out_block.data, *out.conversion_descriptor, converted, fp32, count);
   }
 }
 
+void copy_runs(const activation_operand& source, ptrdiff_t source_stride, const activation_operand& destination,
+               ptrdiff_t destination_stride, size_t run_length, size_t run_count) {
+  const size_t element_size = element_bytes(source.type);
+  const auto signed_element_size = static_cast<ptrdiff_t>(element_size);
+  copy_segments(run_length * element_size, run_count, static_cast<const std::byte*>(source.data),
+                source_stride * signed_element_size, static_cast<std::byte*>(destination.data),
+                destination_stride * signed_element_size);
+}
+
 // Applies an activation to several short runs. Copies the runs to a contiguous buffer, and the results back, so that
-// one kernel call can process many runs.
-static void apply_to_strided_runs(const VELTActivation& activation, activation_operand out, activation_operand in,
-                                  const std::array<ptrdiff_t, 2>& strides, size_t run_length, size_t run_count) {
-  constexpr size_t max_elements = 1024;
-  alignas(64) std::byte packed_in[max_elements * sizeof(int64_t)], packed_out[max_elements * sizeof(int64_t)];
-  const size_t element_sizes[] = {element_bytes(out.type), element_bytes(in.type)};
-  const auto copy_runs = [&](size_t operand_index, size_t count, const void* source, ptrdiff_t source_stride,
-                             void* destination, ptrdiff_t destination_stride) {
-    const auto element_size = static_cast<ptrdiff_t>(element_sizes[operand_index]);
-    copy_segments(run_length * element_sizes[operand_index], count, static_cast<const std::byte*>(source),
-                  source_stride * element_size, static_cast<std::byte*>(destination),
-                  destination_stride * element_size);
-  };
+// one kernel call can process many runs. `strides` are the distances between successive runs in `out` and `in`.
+static void apply_to_strided_runs(const VELTActivation& activation, const activation_operand& out,
+                                  const activation_operand& in, const std::array<ptrdiff_t, 2>& strides,
+                                  size_t run_length, size_t run_count) {
+  constexpr size_t max_elements = 1024, max_element_size = sizeof(int64_t);
+  const auto [out_stride, in_stride] = strides;
+  alignas(64) std::byte in_buffer[max_elements * max_element_size], out_buffer[max_elements * max_element_size];
+  const activation_operand packed_in{in_buffer, in.type, in.conversion_descriptor};
+  const activation_operand packed_out{out_buffer, out.type, out.conversion_descriptor};
   const auto packed_stride = static_cast<ptrdiff_t>(run_length);
-  for (size_t count; run_count != 0; run_count -= count) {
-    count = std::min(run_count, max_elements / run_length);
-    copy_runs(1, count, in.data, strides[1], packed_in, packed_stride);
-    apply_activation(activation, {packed_out, out.type, out.conversion_descriptor},
-                     {packed_in, in.type, in.conversion_descriptor}, count * run_length);
-    copy_runs(0, count, packed_out, packed_stride, out.data, strides[0]);
-    in = in.offset_by(static_cast<ptrdiff_t>(count) * strides[1]),
-    out = out.offset_by(static_cast<ptrdiff_t>(count) * strides[0]);
+  const size_t runs_per_call = max_elements / run_length;
+  for (size_t first_run = 0; first_run < run_count; first_run += runs_per_call) {
+    const size_t count = std::min(runs_per_call, run_count - first_run);
+    const auto run_index = static_cast<ptrdiff_t>(first_run);
+    copy_runs(in.offset_by(run_index * in_stride), in_stride, packed_in, packed_stride, run_length, count);
+    apply_activation(activation, packed_out, packed_in, count * run_length);
+    copy_runs(packed_out, packed_stride, out.offset_by(run_index * out_stride), out_stride, run_length, count);
   }
+}
+
+// Like `apply_activation`, but writes the results with non-temporal stores. The operands must not need a conversion.
+static void stream_activation(const VELTActivation& activation, const activation_operand& out,
+                              const activation_operand& in, size_t n) {
+  const auto compute_elements = [&](void* results, size_t first, size_t count) {
+    const activation_operand result_operand{.data = results, .type = out.type};
+    apply_activation(activation, result_operand, in.offset_by(static_cast<ptrdiff_t>(first)), count);
+  };
+  stream_elements(out.data, element_bytes(out.type), n, compute_elements);
 }
 
 void run_planned_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
                             const activation_operand& in, size_t threads) {
+  constexpr size_t one_thread = 1;
+  const size_t run_length = plan.nest.run_length;
   const size_t element_size = element_bytes(out.type);
-  if (is_single_run(plan) && !exceeds_caches(plan.nest.run_length * element_size, 1))
-    return apply_activation(activation, out, in, plan.nest.run_length);
-  if (plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length)
-    return parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
+  if (is_single_run(plan) && !exceeds_caches(run_length * element_size, one_thread)) {
+    apply_activation(activation, out, in, run_length);
+    return;
+  }
+  if (plan.nest.rank != 0 && run_length <= max_packed_run_length) {
+    const auto process_runs = [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
       apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
-    }, threads);
+    };
+    parallel_inner_loops(plan, process_runs, threads);
+    return;
+  }
   // Non-temporal stores aren't used if the output overwrites the input, because this memory is in the cache already.
   const bool uses_streaming_stores =
       !out.conversion_descriptor && out.data != in.data &&
-      exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : 1);
-  parallel_elementwise(
-      plan,
-      [&](const auto& offset, size_t n) {
-        const activation_operand out_run = out.offset_by(offset[0]), in_run = in.offset_by(offset[1]);
-        if (!uses_streaming_stores) return apply_activation(activation, out_run, in_run, n);
-        stream_elements(out_run.data, element_size, n, [&](void* results, size_t first, size_t count) {
-          apply_activation(activation, {results, out_run.type}, in_run.offset_by(static_cast<ptrdiff_t>(first)), count);
-        });
-      },
-      threads);
+      exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : one_thread);
+  const auto process_run = [&](const auto& offset, size_t n) {
+    const activation_operand out_run = out.offset_by(offset[0]);
+    const activation_operand in_run = in.offset_by(offset[1]);
+    if (uses_streaming_stores) stream_activation(activation, out_run, in_run, n);
+    else apply_activation(activation, out_run, in_run, n);
+  };
+  parallel_elementwise(plan, process_run, threads);
 }
 
 }  // namespace velt

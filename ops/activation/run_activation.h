@@ -19,9 +19,10 @@ inline bool is_transcendental(VELTActivationFunction function) { return !find_ac
 // have about 65536 elements.
 template <size_t N>
 nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivationFunction function, bool single_thread) {
-  nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
-  plan.split = split_elementwise_work(plan.nest.run_count(), plan.nest.run_length, true,
-                                      single_thread || !is_transcendental(function));
+  // Cheap functions are planned as if there were a single thread.
+  const bool is_single_chunk = single_thread || !is_transcendental(function);
+  nest_plan<N> plan =
+      plan_elementwise<N>(operands, axis_merge_order::any, is_transcendental(function), is_single_chunk);
   plan.split.single_thread = single_thread;
   return plan;
 }
@@ -31,8 +32,9 @@ template <size_t N>
 nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTActivationFunction function,
                                      size_t threads) {
   nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
-  plan.split =
-      split_filter_work({plan.nest.run_count(), 1, plan.nest.run_length, true}, is_transcendental(function), threads);
+  const grouped_runs independent_runs{
+      .group_count = plan.nest.run_count(), .run_length = plan.nest.run_length, .can_split_runs = true};
+  plan.split = split_filter_work(independent_runs, is_transcendental(function), threads);
   return plan;
 }
 
@@ -52,8 +54,9 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
                                       const activation_operand& in, size_t n);
 inline void apply_activation(const VELTActivation& activation, const activation_operand& out,
                              const activation_operand& in, size_t n) {
+  constexpr float bias = 0;
   if (in.conversion_descriptor) apply_activation_with_conversion(activation, out, in, n);
-  else apply_bias_and_activation(in.type, out.data, in.data, activation, n, 0);
+  else apply_bias_and_activation(in.type, out.data, in.data, activation, n, bias);
 }
 
 // --- Slopes for each channel ---------------------------------------------------------------------------------
@@ -61,7 +64,9 @@ inline void apply_activation(const VELTActivation& activation, const activation_
 // Returns the activation function for one channel. This is a leaky ReLU with the slope of the channel, or `activation`
 // if `slopes` is null.
 inline VELTActivation with_channel_slope(VELTActivation activation, const float* slopes, size_t channel) {
-  if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
+  if (!slopes) return activation;
+  activation.function = VELTActivationFunctionLeakyReLU;
+  activation.alpha = slopes[channel];
   return activation;
 }
 
@@ -84,6 +89,11 @@ constexpr size_t channel_of_offset(ptrdiff_t offset) { return static_cast<size_t
 // Runs of up to this many contiguous elements are first copied to a buffer, if there are several. Longer runs fill even
 // the widest registers, so they needn't be copied.
 inline constexpr size_t max_packed_run_length = 63;
+
+// Copies runs of contiguous elements. Strides are the distances between successive runs, in elements. Both operands
+// must have the same type.
+void copy_runs(const activation_operand& source, ptrdiff_t source_stride, const activation_operand& destination,
+               ptrdiff_t destination_stride, size_t run_length, size_t run_count);
 
 // --- The runner ----------------------------------------------------------------------------------------------
 
