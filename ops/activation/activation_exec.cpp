@@ -1,5 +1,6 @@
 #include "ops/activation/activation_exec.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "kernels/activation/channelwise.h"
 #include "kernels/data_movement/streaming.h"
@@ -10,124 +11,221 @@
 namespace velt {
 
 VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& params) {
-  VELTActivation activation{params.function, params.alpha, params.beta, {}};
   const size_t parameter_count = find_activation_function(params.function)->parameter_count;
-  const auto load_parameter = [&](size_t input_index, float& value) {
-    if (input_index <= parameter_count && input_index < call.input_count())
-      value = get_tensor_scalar_as_float(call.context, call.input(input_index)).value_or(value);
+  const auto load_parameter = [&](size_t input_index, float constant) {
+    const bool is_input = input_index <= parameter_count && input_index < call.input_count();
+    if (!is_input) return constant;
+    return get_tensor_scalar_as_float(call.context, call.input(input_index)).value_or(constant);
   };
-  load_parameter(1, activation.alpha);
-  load_parameter(2, activation.beta);
-  return activation;
+  return {.function = params.function,
+          .alpha = load_parameter(1, params.alpha),
+          .beta = load_parameter(2, params.beta),
+          .integer_parameters = {}};
 }
 
 namespace {
 
-void run_planned_activation(const VELTActivation& activation, const serialized_plan<2>& plan,
-                            const activation_operand& out, const activation_operand& in) {
-  if (is_single_run(plan) && !exceeds_caches(plan.element_count() * element_bytes(out.type), 1))
-    apply_activation(activation, out, in, plan.element_count());
-  else
-    velt::run_planned_activation(activation, plan.deserialize(), out, in);
+// Indices of the operands of an activation. Parameters for each channel are operands, too.
+enum operand_index : size_t { output_index, input_index, first_parameter_index };
+
+// Loads the shapes of the output and the input. Returns false if a size is unknown or the sizes differ.
+bool load_equal_shapes(const OpCall& call, std::array<view, 2>& tensors) {
+  return load_operand_shapes(call, tensors) && have_same_sizes(tensors[output_index], tensors[input_index]);
 }
 
+// --- The same parameters for all elements ---
+
+// Executes a plan from a serialized graph. Most of these plans need a single kernel call, so they aren't deserialized.
+void run_planned_activation(const VELTActivation& activation, const serialized_plan<2>& plan,
+                            const activation_operand& out, const activation_operand& in) {
+  constexpr size_t thread_count = 1;
+  const size_t result_bytes = plan.element_count() * element_bytes(out.type);
+  if (is_single_run(plan) && !exceeds_caches(result_bytes, thread_count)) {
+    apply_activation(activation, out, in, plan.element_count());
+    return;
+  }
+  velt::run_planned_activation(activation, plan.deserialize(), out, in);
+}
+
+// `Plan` is serialized_plan<2> or nest_plan<2>.
 template <class Plan>
 int execute_elementwise(const OpCall& call, const velt_graph_activation_params& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
-  void *out = call.data(0), *in = call.data(1);
+  void* const out = call.data(output_index);
+  void* const in = call.data(input_index);
   if (!out || !in) return -1;
-  const VELTActivation activation = load_activation(call, params);
-  run_planned_activation(activation, plan, {out, params.data_type}, {in, params.data_type});
+  const activation_operand out_operand{.data = out, .type = params.data_type};
+  const activation_operand in_operand{.data = in, .type = params.data_type};
+  run_planned_activation(load_activation(call, params), plan, out_operand, in_operand);
   return 0;
 }
 
 // --- Parameters for each channel ---
 
-// Executes a function with one or two parameters for each channel. The parameters are tensors. The N operands are the
-// output, the input and the parameters.
-template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread) {
-  constexpr size_t first_parameter = 2;
-  const CachedPlan<nest_plan<N>> plan(call, [&](nest_plan<N>& new_plan) {
-    std::array<view, 2> tensors;
-    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2)
-      return false;
-    const size_t parameter_bytes =
-        tensors[0].size[1] * element_bytes(get_tensor_data_type(call.context, call.input(1)));
-    for (size_t i = 1; i + 1 < N; ++i)
-      if (get_tensor_byte_size(call.context, call.input(i)) != static_cast<int64_t>(parameter_bytes)) return false;
-    if (element_count(tensors[0]) == 0) return new_plan.nest.run_length = 0, true;
-    std::array<view, N> operands;
-    operands.fill(make_channel_index_view(tensors[0], 1, 1));
-    std::ranges::copy(tensors, operands.begin());
-    new_plan = plan_activation<N>(operands, function, single_thread);
+// Whether the N - 2 parameters of a function have one element for each channel.
+template <size_t N> bool have_parameters_for_each_channel(const OpCall& call, size_t channel_count) {
+  const size_t parameter_bytes = channel_count * element_bytes(get_tensor_data_type(call.context, call.input(1)));
+  for (size_t i = 1; i <= N - 2; ++i)
+    if (get_tensor_byte_size(call.context, call.input(i)) != static_cast<int64_t>(parameter_bytes)) return false;
+  return true;
+}
+
+// Plans a function with N - 2 parameters for each channel. Returns false if the shapes are unknown or invalid. If the
+// tensors are empty, the run length of the plan is 0.
+template <size_t N>
+bool plan_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread, nest_plan<N>& plan) {
+  constexpr size_t channel_axis = 1;
+  std::array<view, 2> tensors;
+  if (!load_equal_shapes(call, tensors)) return false;
+  const view& output = tensors[output_index];
+  if (output.rank <= channel_axis) return false;
+  if (!have_parameters_for_each_channel<N>(call, output.size[channel_axis])) return false;
+  if (element_count(output) == 0) {
+    plan.nest.run_length = 0;
     return true;
-  });
+  }
+  // The parameters are broadcast along all dimensions except that of the channels.
+  constexpr ptrdiff_t parameter_stride = 1;
+  std::array<view, N> operands;
+  operands.fill(make_channel_index_view(output, channel_axis, parameter_stride));
+  operands[output_index] = output;
+  operands[input_index] = tensors[input_index];
+  plan = plan_activation<N>(operands, function, single_thread);
+  return true;
+}
+
+// Executes a function with N - 2 parameters for each channel, which are tensors.
+template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread) {
+  const CachedPlan<nest_plan<N>> plan(
+      call, [&](nest_plan<N>& new_plan) { return plan_channelwise<N>(call, function, single_thread, new_plan); });
   if (!plan) return -1;
   if (plan->nest.run_length == 0) return 0;
-  kernel_operands<N> operands(get_tensor_data_type(call.context, call.output()));
+  const VELTDataType type = get_tensor_data_type(call.context, call.output());
+  const VELTDataType parameter_type = get_tensor_data_type(call.context, call.input(1));
+  kernel_operands<N> operands(type);
   for (size_t i = 0; i < N; ++i) {
-    if (i >= first_parameter) operands.type[i] = get_tensor_data_type(call.context, call.input(1));
-    if (!(operands.data[i] = call.data(i))) return -1;
+    if (i >= first_parameter_index) operands.type[i] = parameter_type;
+    operands.data[i] = call.data(i);
+    if (!operands.data[i]) return -1;
   }
-  run_kernel(get_channelwise_kernel(function, operands.type[0], operands.type[first_parameter]), *plan, operands);
+  run_kernel(get_channelwise_kernel(function, type, parameter_type), *plan, operands);
   return 0;
 }
+
 int execute_channelwise(const OpCall& call, bool single_thread) {
   const VELTActivationFunction function = op_params<velt_graph_activation_params>(call).function;
-  return function == VELTActivationFunctionSoftplus ? execute_channelwise<4>(call, function, single_thread)
-                                                    : execute_channelwise<3>(call, function, single_thread);
+  // Softplus has the parameters alpha and beta, and PReLU has only a slope.
+  if (function == VELTActivationFunctionSoftplus) return execute_channelwise<4>(call, function, single_thread);
+  return execute_channelwise<3>(call, function, single_thread);
 }
 
 // --- Softmax ---
 
-constexpr size_t softmax_chunk_elements = 0x10000;
+constexpr size_t all_cores = 0;                  // as a number of threads
 
-// Splits a softmax into up to 1024 chunks of about `softmax_chunk_elements` elements for threads. Each chunk has a
-// multiple of `group_multiple` groups.
-void split_into_chunks(softmax_plan<2, 1>& plan, size_t group_multiple) {
-  const size_t group_count = plan.group_count(), chunk_count = std::min(
-        {group_count * plan.group_length() / softmax_chunk_elements, group_count, size_t{1024}});
-  if (chunk_count > 1) plan.split_for_threads(((group_count - 1) / chunk_count / group_multiple + 1) * group_multiple);
+// The operands of a softmax.
+struct softmax_operands {
+  VELTDataType type;
+  softmax_kind kind;
+  void* out;
+  void* in;
+
+  std::byte* out_at(ptrdiff_t offset) const { return element_ptr(out, type, offset); }
+  std::byte* in_at(ptrdiff_t offset) const { return element_ptr(in, type, offset); }
+};
+
+softmax_kind softmax_kind_of(uint8_t log_softmax) {
+  return log_softmax & 1 ? softmax_kind::log_softmax : softmax_kind::softmax;
 }
 
-// Computes a softmax. `uses_row_kernel` selects the kernels for rows instead of those for columns, because they round
-// 16-bit types at different steps.
-template <size_t C>
-int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_log, bool uses_row_kernel, void* out,
-                    void* in) {
-  const softmax_kind kind = is_log ? softmax_kind::log_softmax : softmax_kind::softmax;
-  const auto axis_stride = [&](size_t operand) {
-    return plan.element_nest.rank ? static_cast<size_t>(plan.element_nest.stride[operand][0]) : 0;
-  };
-  const auto group_stride = [&](size_t operand) { return static_cast<size_t>(plan.group_stride[operand]); };
-  // Passes all columns of a chunk to the kernel in one call, so that the kernel can combine narrow blocks of columns.
-  if (!uses_row_kernel && plan.has_interleaved_groups() && plan.outer_nest.rank <= 1) {
-    const std::array<ptrdiff_t, 2> outer_strides{plan.outer_nest.stride[0][0], plan.outer_nest.stride[1][0]};
-    for_each_chunk(plan.split, plan.adjacent_group_count, 0, [&](range outer_runs, size_t first_column, size_t n) {
-      const auto element_at = [&](void* data, size_t operand) {
-        return element_ptr(
-            data, type,
-            static_cast<ptrdiff_t>(outer_runs.begin) * outer_strides[operand] + static_cast<ptrdiff_t>(first_column));
-      };
-      softmax_columns(type, kind, element_at(out, 0), element_at(in, 1), plan.group_length(), n, axis_stride(0),
-                      axis_stride(1), {outer_runs.end - outer_runs.begin, outer_strides[0], outer_strides[1]});
-    });
-    return 0;
-  }
-  parallel_softmax(plan, 0, [&](const std::array<ptrdiff_t, 2>& first_offset, size_t n, size_t) {
-    std::byte *const out_groups = element_ptr(out, type, first_offset[0]), *const in_groups =
-                                                                               element_ptr(in, type, first_offset[1]);
-    if (uses_row_kernel)
-      return softmax_each_row(type, kind, {out_groups, group_stride(0)}, {in_groups, group_stride(1)}, n,
-                              plan.group_length());
-    // Process several columns in one call only if they are adjacent.
-    const size_t column_count = plan.has_interleaved_groups() ? n : 1;
-    for (size_t group = 0; group < n; group += column_count)
-      softmax_columns(type, kind, element_ptr(out_groups, type, group * group_stride(0)),
-                      element_ptr(in_groups, type, group * group_stride(1)), plan.group_length(), column_count,
-                      axis_stride(0), axis_stride(1));
+// Splits a softmax for threads into up to 1024 chunks of about 65536 elements. Each chunk has a multiple of
+// `group_multiple` groups, which is a power of two. A group consists of the elements that one softmax covers.
+void split_into_chunks(softmax_plan<2, 1>& plan, size_t group_multiple) {
+  constexpr size_t chunk_elements = 0x10000, max_chunks = 1024;
+  const size_t group_count = plan.group_count();
+  const size_t chunk_count = std::min({group_count * plan.group_length() / chunk_elements, group_count, max_chunks});
+  if (chunk_count <= 1) return;
+  const size_t min_groups_per_chunk = (group_count - 1) / chunk_count + 1;
+  plan.split_for_threads(align_up(min_groups_per_chunk, group_multiple));
+}
+
+// Returns the distance between the elements that one softmax covers. It is 0 if there is only one element.
+template <size_t C> size_t axis_stride(const softmax_plan<2, C>& plan, operand_index operand) {
+  return plan.element_nest.rank == 0 ? 0 : static_cast<size_t>(plan.element_nest.stride[operand][0]);
+}
+
+// Computes a softmax for each row of contiguous elements.
+template <size_t C> void compute_softmax_of_rows(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
+  const auto out_row_stride = static_cast<size_t>(plan.group_stride[output_index]);
+  const auto in_row_stride = static_cast<size_t>(plan.group_stride[input_index]);
+  parallel_softmax(plan, [&](const std::array<ptrdiff_t, 2>& offset, size_t row_count, size_t) {
+    softmax_each_row(operands.type, operands.kind, {operands.out_at(offset[output_index]), out_row_stride},
+                     {operands.in_at(offset[input_index]), in_row_stride}, row_count, plan.group_length());
   });
-  return 0;
+}
+
+// Computes a softmax for each column. Columns must be adjacent in memory, and `outer_nest` may only have one dimension,
+// the batch. All columns of a chunk are passed to the kernel in one call, so that it can combine narrow blocks.
+template <size_t C>
+void compute_softmax_of_column_batch(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
+  const ptrdiff_t out_item_stride = plan.outer_nest.stride[output_index][0];
+  const ptrdiff_t in_item_stride = plan.outer_nest.stride[input_index][0];
+  const auto compute_chunk = [&](range items, size_t first_column, size_t column_count) {
+    const auto first_item = static_cast<ptrdiff_t>(items.begin);
+    const auto column_offset = static_cast<ptrdiff_t>(first_column);
+    softmax_columns(
+        operands.type, operands.kind, operands.out_at(first_item * out_item_stride + column_offset),
+        operands.in_at(first_item * in_item_stride + column_offset), plan.group_length(), column_count,
+        axis_stride(plan, output_index), axis_stride(plan, input_index),
+        {.count = items.end - items.begin, .out_stride = out_item_stride, .in_stride = in_item_stride});
+  };
+  for_each_chunk(plan.split, plan.adjacent_group_count, all_cores, compute_chunk);
+}
+
+// Computes a softmax for each column. The columns can have any strides.
+template <size_t C> void compute_softmax_of_columns(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
+  parallel_softmax(plan, [&](const std::array<ptrdiff_t, 2>& first_offset, size_t column_count, size_t) {
+    // A kernel call can only process several columns if they are adjacent in memory.
+    const size_t columns_per_call = plan.has_interleaved_groups() ? column_count : 1;
+    for (size_t column = 0; column < column_count; column += columns_per_call) {
+      const auto column_index = static_cast<ptrdiff_t>(column);
+      softmax_columns(operands.type, operands.kind,
+                      operands.out_at(first_offset[output_index] + column_index * plan.group_stride[output_index]),
+                      operands.in_at(first_offset[input_index] + column_index * plan.group_stride[input_index]),
+                      plan.group_length(), columns_per_call, axis_stride(plan, output_index),
+                      axis_stride(plan, input_index));
+    }
+  });
+}
+
+// `uses_row_kernel` selects the kernels for rows instead of those for columns, because they round 16-bit types at
+// different steps.
+template <size_t C>
+void compute_softmax(const softmax_plan<2, C>& plan, const softmax_operands& operands, bool uses_row_kernel) {
+  if (uses_row_kernel) compute_softmax_of_rows(plan, operands);
+  else if (plan.has_interleaved_groups() && plan.outer_nest.rank <= 1) compute_softmax_of_column_batch(plan, operands);
+  else compute_softmax_of_columns(plan, operands);
+}
+
+// The plan of a softmax with dynamic shapes.
+struct dynamic_softmax_plan {
+  softmax_plan<2> plan;
+  VELTDataType type;
+  bool uses_row_kernel;
+  bool is_empty;                                 // whether the tensors have no elements; `plan` isn't set then
+};
+
+// Returns false if the shapes are unknown or invalid.
+bool plan_dynamic_softmax(const OpCall& call, size_t axis, dynamic_softmax_plan& softmax) {
+  std::array<view, 2> tensors;
+  if (!load_equal_shapes(call, tensors)) return false;
+  const view& output = tensors[output_index];
+  if (axis >= output.rank) return false;
+  softmax.type = output.data_type;
+  softmax.uses_row_kernel = has_contiguous_softmax_axis(output, tensors[input_index], axis);
+  softmax.is_empty = element_count(output) == 0;
+  if (!softmax.is_empty) softmax.plan = plan_softmax<2>(tensors, 1u << axis);
+  return true;
 }
 
 }  // namespace
@@ -135,7 +233,7 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
 int execute_elementwise_activation_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_activation_params>(call);
   if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
-  return execute_elementwise(call, params, serialized_plan<2>{params.runs});
+  return execute_elementwise(call, params, serialized_plan<2>{.runs = params.runs});
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
@@ -143,11 +241,13 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {
     std::array<view, 2> tensors;
-    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1])) return false;
-    new_plan = plan_activation<2>(tensors, params.function, !params.runs.use_dispatch);
+    if (!load_equal_shapes(call, tensors)) return false;
+    const bool single_thread = !params.runs.use_dispatch;
+    new_plan = plan_activation<2>(tensors, params.function, single_thread);
     return true;
   });
-  return plan ? execute_elementwise(call, params, *plan) : -1;
+  if (!plan) return -1;
+  return execute_elementwise(call, params, *plan);
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {
@@ -160,40 +260,36 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
 int execute_softmax_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_params>(call);
   if (params.outer_size == 0 || params.inner_size == 0) return 0;
-  void *out = call.data(0), *in = call.data(1);
+  void* const out = call.data(output_index);
+  void* const in = call.data(input_index);
   if (!out || !in) return -1;
-  const bool is_log = params.log_softmax & 1, uses_row_kernel = params.axis_size == 0;
+  const softmax_kind kind = softmax_kind_of(params.log_softmax);
+  const bool uses_row_kernel = params.axis_size == 0;
   const CachedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& new_plan) {
+    constexpr size_t columns_per_vector = 16;
     new_plan = make_softmax_plan(params);
-    if (params.multithreaded && !is_log) split_into_chunks(new_plan, uses_row_kernel ? 1 : 16);
+    if (params.multithreaded && kind == softmax_kind::softmax)
+      split_into_chunks(new_plan, uses_row_kernel ? 1 : columns_per_vector);
     return true;
   });
-  return compute_softmax(*plan, get_tensor_data_type(call.context, call.output()), is_log, uses_row_kernel, out, in);
+  const VELTDataType type = get_tensor_data_type(call.context, call.output());
+  compute_softmax(*plan, {.type = type, .kind = kind, .out = out, .in = in}, uses_row_kernel);
+  return 0;
 }
 
 int execute_softmax_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_dynamic_params>(call);
-  struct dynamic_softmax {
-    softmax_plan<2> plan;
-    VELTDataType type;
-    bool uses_row_kernel, is_empty;
-  };
-  const CachedPlan<dynamic_softmax> softmax(call, [&](dynamic_softmax& new_softmax) {
-    std::array<view, 2> tensors;
-    if (!load_operand_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) ||
-        params.axis >= tensors[0].rank)
-      return false;
-    new_softmax.type = tensors[0].data_type;
-    new_softmax.uses_row_kernel = has_contiguous_softmax_axis(tensors[0], tensors[1], params.axis);
-    new_softmax.is_empty = element_count(tensors[0]) == 0;
-    if (!new_softmax.is_empty) new_softmax.plan = plan_softmax<2>(tensors, 1u << params.axis);
-    return true;
-  });
+  const CachedPlan<dynamic_softmax_plan> softmax(
+      call, [&](dynamic_softmax_plan& new_plan) { return plan_dynamic_softmax(call, params.axis, new_plan); });
   if (!softmax) return -1;
   if (softmax->is_empty) return 0;
-  void *out = call.data(0), *in = call.data(1);
+  void* const out = call.data(output_index);
+  void* const in = call.data(input_index);
   if (!out || !in) return -1;
-  return compute_softmax(softmax->plan, softmax->type, params.log_softmax & 1, softmax->uses_row_kernel, out, in);
+  const softmax_kind kind = softmax_kind_of(params.log_softmax);
+  compute_softmax(softmax->plan, {.type = softmax->type, .kind = kind, .out = out, .in = in},
+                  softmax->uses_row_kernel);
+  return 0;
 }
 
 }  // namespace velt

@@ -2,7 +2,7 @@
 // elements that one softmax covers. Adjacent groups are processed together.
 //
 //   const softmax_plan<2> plan = plan_softmax<2>(std::array{y, x}, 1u << axis);
-//   parallel_softmax(plan, threads, [&](const auto& offset, size_t n, size_t) { ... });  // n adjacent groups at a time
+//   parallel_softmax(plan, [&](const auto& offset, size_t n, size_t) { ... });  // n adjacent groups at a time
 #pragma once
 
 #include "foundation/view.h"
@@ -26,9 +26,9 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   size_t group_count() const { return outer_nest.run_count() * adjacent_group_count; }
   // Whether the elements that a softmax covers are contiguous in all operands.
   bool has_contiguous_groups() const {
-    for (const auto& stride : element_nest.stride)
-      if (element_nest.rank > 1 || (element_nest.rank == 1 && stride[0] != 1)) return false;
-    return true;
+    if (element_nest.rank == 0) return true;     // each group has a single element
+    if (element_nest.rank > 1) return false;
+    return std::ranges::all_of(element_nest.stride, [](const auto& strides) { return strides[0] == 1; });
   }
   // Whether the elements of adjacent groups are interleaved: the distance between these groups must be 1 in all
   // operands.
@@ -37,10 +37,24 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   // Splits the softmax into chunks for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
   void split_for_threads(size_t groups_per_chunk) {
     split = make_single_chunk(outer_nest.run_count(), adjacent_group_count);
-    if (groups_per_chunk < adjacent_group_count) split.runs_per_chunk = 1, split.run_chunk_length = groups_per_chunk;
-    else split.runs_per_chunk = (groups_per_chunk - 1) / adjacent_group_count + 1;
+    if (groups_per_chunk < adjacent_group_count) {
+      split.runs_per_chunk = 1;
+      split.run_chunk_length = groups_per_chunk;
+    } else {
+      split.runs_per_chunk = (groups_per_chunk - 1) / adjacent_group_count + 1;
+    }
     split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < adjacent_group_count;
   }
+
+  // Return the number of chunks, and the index of the chunk that begins with group `first_group` of the run `outer_run`
+  // of `outer_nest`.
+  size_t chunk_count() const { return ((split.run_count - 1) / split.runs_per_chunk + 1) * chunks_per_run(); }
+  size_t chunk_at(size_t outer_run, size_t first_group) const {
+    return outer_run / split.runs_per_chunk * chunks_per_run() + first_group / split.run_chunk_length;
+  }
+
+ private:
+  size_t chunks_per_run() const { return (adjacent_group_count - 1) / split.run_chunk_length + 1; }
 };
 
 // Returns a plan for a softmax on one thread. Call `split_for_threads` to use more threads. Bit k of `axes` is set if
@@ -51,13 +65,16 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
   for (size_t k = 0; k < out.rank; ++k) {
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
-    (axes >> k & 1 ? plan.element_nest : plan.outer_nest).add_dimension(out.size[k], strides);
+    const bool is_softmax_axis = axes >> k & 1;
+    loop_nest<N>& nest = is_softmax_axis ? plan.element_nest : plan.outer_nest;
+    nest.add_dimension(out.size[k], strides);
   }
   for (loop_nest<N>* nest : {&plan.element_nest, &plan.outer_nest}) {
     remove_unit_dimensions(*nest);
     sort_by_output_stride(*nest);
     merge_dimensions(*nest);
   }
+  // The innermost loop over groups becomes the adjacent groups.
   if (plan.outer_nest.rank != 0) {
     plan.adjacent_group_count = plan.outer_nest.size[0];
     for (size_t i = 0; i < N; ++i) plan.group_stride[i] = plan.outer_nest.stride[i][0];
@@ -67,17 +84,13 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
   return plan;
 }
 
-// Splits a softmax into chunks for threads. Each chunk consists of groups, which are the elements that one softmax
-// covers. Calls compute_groups(group_offset, n, chunk) for n adjacent groups at a time. `group_offset` has the offset
+// Computes the groups of a softmax, which are the elements that one softmax covers, on up to `threads` threads (0: all
+// cores). Calls compute_groups(group_offset, n, chunk) for n adjacent groups at a time. `group_offset` has the offset
 // of the first group in each operand. `chunk` is the number of the chunk, which a single thread processes.
 template <size_t N, size_t C, class F>
-void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& compute_groups) {
-  const work_split& split = plan.split;
-  for_each_chunk(split, plan.adjacent_group_count, threads, [&](range outer_runs, size_t first_group, size_t n) {
-    const size_t chunks_per_run = split.parallel ? (plan.adjacent_group_count - 1) / split.run_chunk_length + 1 : 1;
-    const size_t chunk =
-        split.parallel ? outer_runs.begin / split.runs_per_chunk * chunks_per_run + first_group / split.run_chunk_length
-                       : 0;
+void parallel_softmax(const softmax_plan<N, C>& plan, F&& compute_groups, size_t threads = 0) {
+  for_each_chunk(plan.split, plan.adjacent_group_count, threads, [&](range outer_runs, size_t first_group, size_t n) {
+    const size_t chunk = plan.chunk_at(outer_runs.begin, first_group);
     for_each_run(plan.outer_nest, outer_runs, [&](std::array<ptrdiff_t, N> group_offset, size_t) {
       for (size_t i = 0; i < N; ++i) group_offset[i] += static_cast<ptrdiff_t>(first_group) * plan.group_stride[i];
       compute_groups(std::as_const(group_offset), n, chunk);
