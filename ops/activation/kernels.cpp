@@ -1,5 +1,6 @@
 // Entries of the graph runtime's kernel table for activations and softmax. The runtime finds in this table how to
 // execute an operation, and how to check its parameters in a serialized graph.
+#include "foundation/checked.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/activation/activation_exec.h"
@@ -32,65 +33,96 @@ bool is_channelwise(const velt_graph_activation_params& params, uint32_t kernel_
   return kernel_id == KERNEL_CHANNELWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC ||
          params.function == VELTActivationFunctionPReLUPerChannel;
 }
-bool has_static_sizes(uint32_t kernel_id) {
-  return kernel_id == KERNEL_ELEMENTWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION;
+bool is_dynamic_kernel(uint32_t kernel_id) {
+  return kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
+}
+bool have_static_sizes(const Operands& operands) {
+  return operands.is_static(operands.output()) && operands.is_static(operands.input());
+}
+
+// Whether the loops stay inside the output and the input.
+bool are_activation_runs_in_bounds(const elementwise_runs<2>& runs, const Operands& operands,
+                                   VELTDataType data_type) {
+  const uint64_t element_size = element_bytes(data_type);
+  constexpr std::array<bool, 2> no_broadcast{};
+  return are_runs_in_bounds<2>(runs, operands, {element_size, element_size}, no_broadcast);
+}
+
+// Checks an activation whose parameters are the same for all elements.
+bool is_valid_elementwise_activation(const velt_graph_activation_params& params, const Operands& operands) {
+  constexpr uint64_t elements_per_parameter = 1;
+  if (!is_graph_activation(params.function) || !are_parameters_valid(operands, elements_per_parameter)) return false;
+  if (is_dynamic_kernel(operands.op.kernel_id)) return true;
+  return have_static_sizes(operands) && are_activation_runs_in_bounds(params.runs, operands, params.data_type);
+}
+
+// Whether the function supports parameters for each channel, and all its parameters are operands of the same type.
+bool has_channel_parameters(VELTActivationFunction function, const Operands& operands) {
+  const bool is_prelu = function == VELTActivationFunctionPReLUPerChannel;
+  const bool is_softplus = function == VELTActivationFunctionSoftplus;
+  if (!is_prelu && !is_softplus) return false;
+  const size_t parameter_count = is_softplus ? 2 : 1;
+  if (operands.input_count() < 1 + parameter_count) return false;
+  const bool has_second_parameter = operands.input_count() > 2;
+  return !has_second_parameter || operands.type_of(operands.input(1)) == operands.type_of(operands.input(2));
+}
+
+// Checks the loops of a function with parameters for each channel, and the number of its parameters. The lists of sizes
+// and strides also contain the dimensions of batch and channels, after the first `non_contig_rank` ones. These two are
+// checked like all others.
+bool are_channelwise_runs_valid(const velt_graph_activation_params& params, const Operands& operands) {
+  constexpr uint64_t outer_dimension_count = 2;            // batch and channels
+  elementwise_runs<2> runs = params.runs;
+  if (runs.contig_size == 0) return true;                  // there is nothing to compute
+  if (runs.non_contig_rank > std::size(runs.non_contig_size) - outer_dimension_count) return false;
+  const uint64_t batch_size = runs.non_contig_size[runs.non_contig_rank];
+  const uint64_t channel_count = runs.non_contig_size[runs.non_contig_rank + 1];
+  if (batch_size == 0 || channel_count == 0) return true;
+
+  std::optional<uint64_t> runs_per_channel = 1;
+  for (uint64_t k = 0; k < runs.non_contig_rank; ++k)
+    runs_per_channel = checked_mul(runs_per_channel, runs.non_contig_size[k]);
+  if (runs_per_channel != runs.num_contiguous_regions) return false;
+  const std::optional<uint64_t> run_count = checked_mul(checked_mul(runs_per_channel, batch_size), channel_count);
+  if (!run_count) return false;
+
+  runs.non_contig_rank += outer_dimension_count;
+  runs.num_contiguous_regions = *run_count;
+  return are_parameters_valid(operands, channel_count) &&
+         are_activation_runs_in_bounds(runs, operands, params.data_type);
+}
+
+bool is_valid_channelwise_activation(const velt_graph_activation_params& params, const Operands& operands) {
+  if (!has_channel_parameters(params.function, operands)) return false;
+  // The sizes of dynamic tensors are checked when the graph runs.
+  if (is_dynamic_kernel(operands.op.kernel_id)) return is_floating(operands.type_of(operands.input(1)));
+  return have_static_sizes(operands) && are_channelwise_runs_valid(params, operands);
 }
 
 }  // namespace
 
 bool is_valid_operation(const velt_graph_activation_params& params, const Operands& operands) {
   if (!have_same_floating_type(operands) || operands.type_of(operands.output()) != params.data_type) return false;
-  const bool has_channel_parameters = is_channelwise(params, operands.op.kernel_id),
-             is_dynamic = !has_static_sizes(operands.op.kernel_id);
-  const bool is_softplus = params.function == VELTActivationFunctionSoftplus;
-  if (!has_channel_parameters && !is_graph_activation(params.function)) return false;
-  if (has_channel_parameters && ((!is_softplus && params.function != VELTActivationFunctionPReLUPerChannel) ||
-                                 operands.input_count() < (is_softplus ? 3u : 2u)))
-    return false;
-  if (has_channel_parameters && operands.input_count() > 2 &&
-      operands.type_of(operands.input(1)) != operands.type_of(operands.input(2)))
-    return false;
-  if (is_dynamic && has_channel_parameters) return is_floating(operands.type_of(operands.input(1)));
-  if (is_dynamic) return are_parameters_valid(operands, 1);
-  if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
-  const uint64_t element_size = element_bytes(params.data_type);
-  if (!has_channel_parameters)
-    return are_parameters_valid(operands, 1) &&
-           are_runs_in_bounds<2>(params.runs, operands, {element_size, element_size}, {});
-  // The lists in `runs` also contain the dimensions of batch and channels, after the last regular dimension. They are
-  // verified like all others.
-  elementwise_runs<2> runs = params.runs;
-  if (runs.contig_size == 0) return true;
-  if (runs.non_contig_rank > 6) return false;
-  const uint64_t *batch_and_channels = runs.non_contig_size + runs.non_contig_rank, channels = batch_and_channels[1];
-  if (batch_and_channels[0] == 0 || batch_and_channels[1] == 0) return true;
-  uint64_t run_count = 1;
-  for (uint64_t k = 0; k < runs.non_contig_rank; ++k)
-    if (__builtin_mul_overflow(run_count, runs.non_contig_size[k], &run_count)) return false;
-  if (run_count != runs.num_contiguous_regions ||
-      __builtin_mul_overflow(run_count, batch_and_channels[0], &run_count) ||
-      __builtin_mul_overflow(run_count, batch_and_channels[1], &run_count))
-    return false;
-  runs.non_contig_rank += 2;
-  runs.num_contiguous_regions = run_count;
-  return are_parameters_valid(operands, channels) &&
-         are_runs_in_bounds<2>(runs, operands, {element_size, element_size}, {});
+  return is_channelwise(params, operands.op.kernel_id) ? is_valid_channelwise_activation(params, operands)
+                                                       : is_valid_elementwise_activation(params, operands);
 }
 
 bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands) {
-  if (!have_same_floating_type(operands) || !operands.is_static(operands.output()) ||
-      !operands.is_static(operands.input()))
-    return false;
-  const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
+  if (!have_same_floating_type(operands) || !have_static_sizes(operands)) return false;
   loop_nest<2> nest;
   nest.run_length = params.inner_size;
   const auto add_dimension = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
     nest.add_dimension(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
+  // If `axis_size` is 0, the contiguous elements are the axis, so there is no further dimension for it.
   add_dimension(std::max<uint64_t>(params.axis_size, 1), params.out_axis_stride, params.in_axis_stride);
   add_dimension(params.outer_size, params.out_outer_stride, params.in_outer_stride);
-  return is_nest_in_bounds<2>(nest, {{{operands.bytes_to_storage_end(operands.output()), bits},
-                                      {operands.bytes_to_storage_end(operands.input()), bits}}});
+
+  const auto element_bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
+  const auto memory_of = [&](const IR::SerializedTensor& tensor) {
+    return OperandMemory{.bytes = operands.bytes_to_storage_end(tensor), .element_bits = element_bits};
+  };
+  return is_nest_in_bounds<2>(nest, {memory_of(operands.output()), memory_of(operands.input())});
 }
 
 bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const Operands& operands) {
@@ -98,41 +130,63 @@ bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const O
          params.axis < operands.output().rank;
 }
 
-std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis) {
+// --- Parameters of a softmax ---
+
+static void set_outer_loop(velt_graph_softmax_params& params, size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
+  params.outer_size = size;
+  params.out_outer_stride = static_cast<uint64_t>(out_stride);
+  params.in_outer_stride = static_cast<uint64_t>(in_stride);
+}
+
+// Returns the parameters of a softmax over contiguous rows.
+static std::optional<velt_graph_softmax_params> make_row_softmax_params(const softmax_plan<2>& plan) {
+  if (plan.outer_nest.rank > 0) return std::nullopt;
   velt_graph_softmax_params params{};
-  if (element_count(output) == 0) return params;
-  const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
-  const auto store_outer_loop = [&](size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
-    params.outer_size = size;
-    params.out_outer_stride = static_cast<uint64_t>(out_stride);
-    params.in_outer_stride = static_cast<uint64_t>(in_stride);
-  };
-  const loop_nest<2>& outer = plan.outer_nest;
-  if (has_contiguous_softmax_axis(output, input, axis)) {
-    if (outer.rank > 0) return std::nullopt;
-    params.inner_size = input.size[axis];
-    // If there is only one row, the distance between rows is stored as that of contiguous rows.
-    const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
-    if (plan.adjacent_group_count == 1) store_outer_loop(1, packed_stride, packed_stride);
-    else store_outer_loop(plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
-    return params;
-  }
+  params.inner_size = plan.group_length();
+  // If there is only one row, the distance between rows is stored as that of contiguous rows.
+  const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
+  if (plan.adjacent_group_count == 1) set_outer_loop(params, 1, packed_stride, packed_stride);
+  else set_outer_loop(params, plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
+  return params;
+}
+
+// Returns the parameters of a softmax over columns of the dimension `axis`.
+static std::optional<velt_graph_softmax_params> make_column_softmax_params(const softmax_plan<2>& plan,
+                                                                           const view& output, const view& input,
+                                                                           size_t axis) {
+  velt_graph_softmax_params params{};
   params.axis_size = input.size[axis];
   params.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
   params.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
-  params.inner_size = plan.has_interleaved_groups() ? plan.adjacent_group_count : 1;
-  if (outer.rank > (plan.has_interleaved_groups() ? 1 : 0)) return std::nullopt;
-  if (!plan.has_interleaved_groups())
-    store_outer_loop(plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
-  else if (outer.rank == 0) store_outer_loop(1, 0, 0);
-  else store_outer_loop(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
+  const loop_nest<2>& outer = plan.outer_nest;
+  if (!plan.has_interleaved_groups()) {
+    // No columns are adjacent in memory, so each block has a single column.
+    if (outer.rank > 0) return std::nullopt;
+    params.inner_size = 1;
+    set_outer_loop(params, plan.adjacent_group_count, plan.group_stride[0], plan.group_stride[1]);
+    return params;
+  }
+  if (outer.rank > 1) return std::nullopt;
+  params.inner_size = plan.adjacent_group_count;
+  if (outer.rank == 0) params.outer_size = 1;
+  else set_outer_loop(params, outer.size[0], outer.stride[0][0], outer.stride[1][0]);
   return params;
 }
+
+std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis) {
+  if (element_count(output) == 0) return velt_graph_softmax_params{};
+  const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
+  if (has_contiguous_softmax_axis(output, input, axis)) return make_row_softmax_params(plan);
+  return make_column_softmax_params(plan, output, input, axis);
+}
+
+// --- The kernel table ---
 
 namespace {
 
 using activation_params = velt_graph_activation_params;
 
+// The numbers are the minimum numbers of outputs and inputs.
 constexpr KernelInfo activation_kernel_table[] = {
     fused(run_fused_arithmetic,
           in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1,

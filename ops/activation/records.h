@@ -53,9 +53,9 @@ bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const O
 // must be contiguous, and the innermost dimension apart from dimensions of size 1. The two kernels round 16-bit types
 // at different steps.
 inline bool has_contiguous_softmax_axis(const view& output, const view& input, size_t axis) {
-  const bool is_innermost =
-      std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
-  return is_innermost && output.stride[axis] == 1 && input.stride[axis] == 1;
+  for (size_t k = axis + 1; k < output.rank; ++k)
+    if (output.size[k] != 1) return false;
+  return output.stride[axis] == 1 && input.stride[axis] == 1;
 }
 
 // Returns the parameters of a softmax along `axis`, to store them in a serialized graph. Returns nullopt if the other
@@ -69,7 +69,8 @@ inline softmax_plan<2, 1> make_softmax_plan(const velt_graph_softmax_params& par
     return std::array{static_cast<ptrdiff_t>(out), static_cast<ptrdiff_t>(in)};
   };
   const std::array<ptrdiff_t, 2> outer_strides = make_strides(params.out_outer_stride, params.in_outer_stride);
-  if (params.axis_size == 0) {
+  const bool covers_rows = params.axis_size == 0;
+  if (covers_rows) {
     plan.element_nest.add_dimension(params.inner_size, {1, 1});
     plan.adjacent_group_count = params.outer_size;
     plan.group_stride = outer_strides;
