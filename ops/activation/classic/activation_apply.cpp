@@ -5,7 +5,6 @@
 #include "foundation/layout.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/channelwise.h"
-#include "kernels/data_movement/segment_copy.h"
 #include "kernels/random/gumbel.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/activation/classic/activation_tensor.h"
@@ -20,8 +19,6 @@
 
 namespace velt {
 namespace {
-
-constexpr size_t gradient_block_size = 2048;  // number of elements that are converted to fp32 at a time
 
 bool is_gumbel(VELTActivationFunction function) {
   return function == VELTActivationFunctionGumbel || function == VELTActivationFunctionGumbelMax;
@@ -50,11 +47,11 @@ bool make_operand_view(VELTNDArrayDescriptor descriptor, const void* data, size_
 // dimensions. If it isn't 0, but has no valid dimension, returns all dimensions.
 uint32_t find_softmax_axes(const activation_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor& in = layer.input_desc;
-  uint32_t axis_mask = static_cast<uint32_t>(layer.axis_mask);
-  if (axis_mask == 0) axis_mask = in.layout == VELTDataLayoutImageCHW ? default_softmax_axes_of_image(in.size) : 1;
-  const uint32_t all_axes_mask = (1u << rank) - 1;
-  axis_mask = swap_matrix_axis_bits(in.layout, axis_mask) & all_axes_mask;
-  return axis_mask ? axis_mask : all_axes_mask;
+  const uint32_t all_axes = (1u << rank) - 1;
+  uint32_t axes = static_cast<uint32_t>(layer.axis_mask);
+  if (axes == 0) axes = in.layout == VELTDataLayoutImageCHW ? default_softmax_axes_of_image(in.size) : 1;
+  axes = swap_matrix_axis_bits(in.layout, axes) & all_axes;
+  return axes != 0 ? axes : all_axes;
 }
 
 bool has_channel_slopes(const activation_layer_parameters& layer) {
@@ -67,44 +64,10 @@ view make_slope_index_view(const activation_layer_parameters& layer, const view&
   return make_channel_index_view(output, has_channel_slopes(layer) ? 2 : output.rank, stride);
 }
 
-// Merges several channels into one run of contiguous elements if each channel has few pixels. A kernel call for each
-// channel would take longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
-size_t merge_channels_into_runs(nest_plan<4>& plan) {
-  loop_nest<4>& nest = plan.nest;
-  const size_t pixels_per_channel = nest.run_length;
-  for (size_t k = 0; k < nest.rank && pixels_per_channel < 256; ++k) {
-    const auto is_contiguous = [&](size_t i) {
-      return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels_per_channel);
-    };
-    if (nest.stride[3][k] == 0 || !is_contiguous(0) || !is_contiguous(1) || !is_contiguous(2)) continue;
-    nest.run_length *= nest.size[k];
-    nest.remove_dimension(k);
-    plan.is_broadcast = {};
-    return pixels_per_channel;
-  }
-  return 0;
-}
-
-// Splits the work for threads so that a single thread processes all elements of a channel, in order.
-template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendental, size_t threads) {
-  loop_nest<N>& nest = plan.nest;
-  size_t channel_count = 1;
-  for (size_t k = 0; k < nest.rank; ++k) {
-    if (nest.stride[N - 1][k] == 0) continue;
-    channel_count = nest.size[k];
-    std::array<ptrdiff_t, N> strides;
-    for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
-    nest.remove_dimension(k);
-    nest.add_dimension(channel_count, strides);
-    break;
-  }
-  const bool has_channels_in_run = !plan.is_broadcast[N - 1];
-  plan.split = split_filter_work(
-      {channel_count, nest.run_count() / channel_count, nest.run_length, has_channels_in_run},
-                                 transcendental, threads);
-}
-
 // --- Forward -------------------------------------------------------------------------------------------------
+
+// The views of the output and the input.
+using forward_views = std::array<view, 2>;
 
 // Whether elements must be converted to fp32 and back. Kernels support operands directly if both have the same
 // floating-point type.
@@ -114,142 +77,186 @@ bool needs_conversion(const activation_layer_parameters& layer) {
          !is_floating(type);
 }
 
-int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> operands, bool overwrites_wider_input) {
-  view& in = operands[1];
-  std::optional<call_scratch> input_copy;
-  // If the output overwrites the input, and its elements are smaller, results would overwrite input elements before
-  // they are read. So the input is copied first.
-  if (overwrites_wider_input) {
-    const size_t size = element_bytes(in.data_type);
-    input_copy.emplace(filter.parameters, spanned_elements(in), size);
-    if (!input_copy->data) return report_failure("VELT Activation Apply: failed to allocate memory");
-    in.data = std::memcpy(input_copy->data, in.data, *spanned_elements(in) * size);
-  }
-  return apply_softmax(filter.layer.activation, find_softmax_axes(filter.layer, in.rank), operands, filter.parameters,
-                       filter.thread_count());
+// Whether the output overwrites the input, and has smaller elements. Then some results overwrite input elements of
+// higher indices, so the input must be read before.
+bool overwrites_wider_input(const activation_layer_parameters& layer, const filter_call& call) {
+  return call.in == call.out &&
+         element_bytes(layer.output_desc.data_type) < element_bytes(layer.input_desc.data_type);
 }
 
-void apply_channel_slopes(const activation_filter& filter, const std::array<view, 2>& tensors) {
-  const VELTDataType type = tensors[0].data_type;
-  std::array<view, 3> operands{tensors[0], tensors[1], make_slope_index_view(filter.layer, tensors[0], 1)};
-  operands[2].data = filter.channel_slopes;
-  operands[2].data_type = VELTDataTypeFloat32;
-  run_kernel(get_channelwise_kernel(VELTActivationFunctionPReLUPerChannel, type, VELTDataTypeFloat32),
-             plan_classic_activation(operands, VELTActivationFunctionPReLUPerChannel, filter.thread_count()),
-             kernel_operands<3>(operands), filter.thread_count());
+int apply_softmax_layer(const activation_filter& filter, const forward_views& operands, bool needs_input_copy) {
+  const uint32_t axes = find_softmax_axes(filter.layer, operands[1].rank);
+  const VELTActivation& activation = filter.layer.activation;
+  if (!needs_input_copy) return apply_softmax(activation, axes, operands, filter.parameters, filter.thread_count());
+
+  const auto& [out, in] = operands;
+  const size_t element_size = element_bytes(in.data_type);
+  const std::optional<size_t> elements = spanned_elements(in);
+  const call_scratch scratch(filter.parameters, elements, element_size);
+  if (!scratch.data) return report_failure("VELT Activation Apply: failed to allocate memory");
+  std::memcpy(scratch.data, in.data, *elements * element_size);
+  view in_copy = in;
+  in_copy.data = scratch.data;
+  return apply_softmax(activation, axes, {out, in_copy}, filter.parameters, filter.thread_count());
+}
+
+// Applies a leaky ReLU with a slope for each channel. Output and input must have the same floating-point type.
+void apply_channel_slopes(const activation_filter& filter, const forward_views& tensors) {
+  constexpr VELTActivationFunction prelu = VELTActivationFunctionPReLUPerChannel;
+  const auto& [out, in] = tensors;
+  constexpr ptrdiff_t slope_stride = 1;
+  view slopes = make_slope_index_view(filter.layer, out, slope_stride);
+  slopes.data = filter.channel_slopes;
+  slopes.data_type = VELTDataTypeFloat32;
+  const std::array<view, 3> operands{out, in, slopes};
+  run_kernel(get_channelwise_kernel(prelu, out.data_type, slopes.data_type),
+             plan_classic_activation(operands, prelu, filter.thread_count()), kernel_operands<3>(operands),
+             filter.thread_count());
+}
+
+// Applies a leaky ReLU with a slope for each channel, and converts the elements to fp32 and back.
+void apply_channel_slopes_with_conversion(const activation_filter& filter, const forward_views& tensors,
+                                          const activation_operand& out, const activation_operand& in,
+                                          size_t threads) {
+  const VELTActivation& activation = filter.layer.activation;
+  const std::array<view, 3> operands{tensors[0], tensors[1], make_slope_index_view(filter.layer, tensors[0])};
+  const auto process_run = [&](const auto& offset, size_t n) {
+    const size_t channel = channel_of_offset(offset[2]);
+    apply_activation(with_channel_slope(activation, filter.channel_slopes, channel), out.offset_by(offset[0]),
+                     in.offset_by(offset[1]), n);
+  };
+  parallel_elementwise(plan_classic_activation(operands, activation.function, threads), process_run, threads);
 }
 
 // Returns the number of elements in the whole batch if these are contiguous in both tensors, otherwise 0.
 size_t find_contiguous_batch_length(const activation_filter& filter, const filter_call& call) {
-  const size_t n = filter.contiguous_element_count;
-  if (call.batch_size == 1) return n;
-  return call.in_stride == n && call.out_stride == n ? n * call.batch_size : 0;
+  const size_t item_length = filter.contiguous_element_count;
+  if (call.batch_size == 1) return item_length;
+  const bool are_items_adjacent = call.in_stride == item_length && call.out_stride == item_length;
+  return are_items_adjacent ? item_length * call.batch_size : 0;
 }
 
-int check_types(const activation_layer_parameters& layer, bool in_place) {
-  const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
+// Whether a single thread should process n contiguous elements.
+bool needs_one_thread(VELTActivationFunction function, size_t n, size_t max_threads) {
+  const grouped_runs single_run{.run_length = n, .can_split_runs = true};
+  return !split_filter_work(single_run, is_transcendental(function), max_threads).parallel;
+}
+
+// Logs an error and returns false if the layer doesn't support the types of its tensors.
+bool check_types(const activation_layer_parameters& layer, bool in_place) {
+  const VELTNDArrayDescriptor& in = layer.input_desc;
+  const VELTNDArrayDescriptor& out = layer.output_desc;
   const bool is_copy = in.data_type == out.data_type && layer.activation.function == VELTActivationFunctionIdentity;
   // Tensors of palette indices can be read, but not written.
-  if (element_bytes(out.data_type) == 0 ||
-      (!is_copy && (is_indexed(out.data_type) || !can_read_elements(in) || !can_read_elements(out))))
-    return report_failure("VELT Activation: unsupported types for conversion");
+  const bool can_convert = !is_indexed(out.data_type) && can_read_elements(in) && can_read_elements(out);
+  if (element_bytes(out.data_type) == 0 || (!is_copy && !can_convert))
+    return report_failure<false>("VELT Activation: unsupported types for conversion");
   if (in_place && element_bits(out.data_type) > element_bits(in.data_type))
-    return report_failure(
+    return report_failure<false>(
         "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
         "storage size");
+  return true;
+}
+
+// Whether the caller only measures how much preallocated memory is needed.
+bool only_measures_memory(const stored_filter_parameters& parameters) {
+  const bool has_scratch_arena = parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1;
+  return has_scratch_arena && parameters.memory[1].measure_only;
+}
+
+// Writes vectors of Gumbel noise.
+void store_gumbel_noise(const activation_layer_parameters& layer, const filter_call& call) {
+  const VELTActivation& activation = layer.activation;
+  const size_t n = layer.output_desc.size[0];
+  auto* const out = static_cast<float*>(call.out);
+  if (call.out_stride == n) {
+    fill_gumbel_noise(out, n * call.batch_size, activation.alpha, activation.beta);
+    return;
+  }
+  for (size_t item = 0; item < call.batch_size; ++item)
+    fill_gumbel_noise(out + item * call.out_stride, n, activation.alpha, activation.beta);
+}
+
+// Chooses random elements of the input, which has the logarithms of their probabilities, and writes their indices.
+void store_gumbel_samples(const activation_layer_parameters& layer, const filter_call& call) {
+  const VELTActivation& activation = layer.activation;
+  constexpr gumbel_noise_buffer no_cache{};
+  auto* const out = static_cast<float*>(call.out);
+  const auto* const in = static_cast<const float*>(call.in);
+  for (size_t item = 0; item < call.batch_size; ++item)
+    gumbel_max_rows(out + item * call.out_stride, layer.output_desc.size[0], in + item * call.in_stride,
+                    layer.input_desc.size[0], no_cache, activation.alpha, activation.beta);
+}
+
+int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
+  const bool are_vectors = descriptor_size_count(layer.output_desc.layout) == 1;
+  const bool are_fp32 =
+      layer.input_desc.data_type == VELTDataTypeFloat32 && layer.output_desc.data_type == VELTDataTypeFloat32;
+  if (!are_vectors || !are_fp32) return report_failure("VELT Activation Apply: activation function not supported");
+  if (layer.activation.function == VELTActivationFunctionGumbel) store_gumbel_noise(layer, call);
+  else store_gumbel_samples(layer, call);
   return 0;
+}
+
+// Logs the error that integer functions aren't supported, and returns -1.
+int reject_integer_function(const VELTActivation& activation) {
+  constexpr size_t element_count = 0;
+  constexpr float bias = 0;
+  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, element_count, bias);
+  return -1;
 }
 
 }  // namespace
-
-// Computes the functions Gumbel and GumbelMax. The first writes vectors of Gumbel noise. The second chooses random
-// elements, whose probabilities are given by their logarithms.
-static int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
-  const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
-  if (descriptor_size_count(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 ||
-      out.data_type != VELTDataTypeFloat32)
-    return report_failure("VELT Activation Apply: activation function not supported");
-  const VELTActivation& activation = layer.activation;
-  const size_t n = out.size[0];
-  auto* const results = static_cast<float*>(call.out);
-  if (activation.function == VELTActivationFunctionGumbel && call.out_stride == n) {
-    fill_gumbel_noise(results, n * call.batch_size, activation.alpha, activation.beta);
-    return 0;
-  }
-  for (size_t b = 0; b < call.batch_size; ++b) {
-    float* const item_result = results + b * call.out_stride;
-    if (activation.function == VELTActivationFunctionGumbel)
-      fill_gumbel_noise(item_result, n, activation.alpha, activation.beta);
-    else
-      gumbel_max_rows(item_result, n, static_cast<const float*>(call.in) + b * call.in_stride, in.size[0], {},
-                      activation.alpha, activation.beta);
-  }
-  return 0;
-}
 
 static int apply_to_palette_indices(const activation_filter& filter, const filter_call& call) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
   if (!in) return report_failure("VELT Activation Apply: failed to allocate memory");
   activation_filter fp32_filter = filter;
   fp32_filter.layer.input_desc = in.descriptor();
-  return activation_filter_apply_batch(fp32_filter, {call.batch_size, in.data(), in.batch_stride(), call.out,
-                                                     call.out_stride});
+  filter_call fp32_call = call;
+  fp32_call.in = in.data();
+  fp32_call.in_stride = in.batch_stride();
+  return activation_filter_apply_batch(fp32_filter, fp32_call);
 }
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return report_failure("VELT Activation: invalid argument");
-  const stored_filter_parameters& parameters = filter.parameters;
-  const bool is_measure_only =
-      parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 &&
-      parameters.memory[1].measure_only;
-  if (call.batch_size == 0 || is_measure_only) return 0;
+  if (call.batch_size == 0 || only_measures_memory(filter.parameters)) return 0;
   const activation_layer_parameters& layer = filter.layer;
-  const bool in_place = call.in == call.out;
-  if (const int status = check_types(layer, in_place)) return status;
+  const VELTNDArrayDescriptor& in_descriptor = layer.input_desc;
+  const VELTNDArrayDescriptor& out_descriptor = layer.output_desc;
+  if (!check_types(layer, call.in == call.out)) return -1;
 
   const VELTActivationFunction function = layer.activation.function;
-  const size_t in_size = element_bytes(layer.input_desc.data_type);
-  if (in_size == 0) return apply_to_palette_indices(filter, call);
+  const bool has_subbyte_input = element_bytes(in_descriptor.data_type) == 0;
+  if (has_subbyte_input) return apply_to_palette_indices(filter, call);
   if (is_gumbel(function)) return apply_gumbel(layer, call);
-  if (is_integer_function(function)) {
-    apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // only logs an error
-    return -1;
-  }
-  const bool overwrites_wider_input = in_place && element_bytes(layer.output_desc.data_type) < in_size;
+  if (is_integer_function(function)) return reject_integer_function(layer.activation);
+
   // If smaller results overwrite the inputs, a single thread must write them from front to back, after it has read the
   // inputs.
-  const size_t threads = overwrites_wider_input ? 1 : filter.thread_count();
+  const bool needs_ordered_writes = overwrites_wider_input(layer, call);
+  const size_t threads = needs_ordered_writes ? 1 : filter.thread_count();
   const bool converts_elements = needs_conversion(layer);
-  const activation_operand out{call.out, layer.output_desc.data_type, converts_elements ? &layer.output_desc : nullptr};
-  const activation_operand in{const_cast<void*>(call.in), layer.input_desc.data_type,
-                              converts_elements ? &layer.input_desc : nullptr};
-  if (const size_t n = find_contiguous_batch_length(filter, call);
-      n != 0 && !split_filter_work({1, 1, n, true}, is_transcendental(function), threads).parallel) {
-    apply_activation(layer.activation, out, in, n);
+  const activation_operand out{call.out, out_descriptor.data_type, converts_elements ? &out_descriptor : nullptr};
+  const activation_operand in{const_cast<void*>(call.in), in_descriptor.data_type,
+                              converts_elements ? &in_descriptor : nullptr};
+  const size_t contiguous_length = find_contiguous_batch_length(filter, call);
+  if (contiguous_length != 0 && needs_one_thread(function, contiguous_length, threads)) {
+    apply_activation(layer.activation, out, in, contiguous_length);
     return 0;
   }
 
-  std::array<view, 2> operands;
-  if (!make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
-      !make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
+  forward_views operands;
+  if (!make_operand_view(out_descriptor, call.out, call.batch_size, call.out_stride, operands[0]) ||
+      !make_operand_view(in_descriptor, call.in, call.batch_size, call.in_stride, operands[1]) ||
       !have_same_sizes(operands[0], operands[1]))
     return report_failure("VELT Activation Apply: Input and output tensor doesn't match\n");
-  if (is_softmax(function)) return apply_softmax_layer(filter, operands, overwrites_wider_input);
-  if (has_channel_slopes(layer) && !converts_elements) {
-    apply_channel_slopes(filter, operands);
-  } else if (has_channel_slopes(layer)) {
-    const std::array<view, 3> operands_with_slope_index{operands[0], operands[1],
-                                                        make_slope_index_view(layer, operands[0])};
-    parallel_elementwise(
-        plan_classic_activation(operands_with_slope_index, function, threads),
-        [&](const auto& offset, size_t n) {
-          apply_activation(with_channel_slope(layer.activation, filter.channel_slopes, channel_of_offset(offset[2])),
-                           out.offset_by(offset[0]), in.offset_by(offset[1]), n);
-        },
-        threads);
-  } else {
+  if (is_softmax(function)) return apply_softmax_layer(filter, operands, needs_ordered_writes);
+  if (!has_channel_slopes(layer))
     run_planned_activation(layer.activation, plan_classic_activation(operands, function, threads), out, in, threads);
-  }
+  else if (converts_elements) apply_channel_slopes_with_conversion(filter, operands, out, in, threads);
+  else apply_channel_slopes(filter, operands);
   return 0;
 }
 
@@ -258,95 +265,210 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 namespace {
 
 // Indices of the operands for computing a gradient. `forward_value` is the input or the output of the forward call.
-enum { in_delta, out_delta, forward_value };
+// `slope_index` is an operand of loop nests only. Its offsets tell which channel, and so which slope, an element has
+// (see `make_channel_index_view`).
+enum : size_t { in_delta, out_delta, forward_value, slope_index };
 
 struct layer_gradient {
-  std::array<view, 3> operands;
-  VELTNDArrayDescriptor descriptors[3];  // data type, scale, bias and palette of each operand
-  bool uses_forward_input;  // whether operand `forward_value` is the input of the forward call instead of its output
-  bool accumulate;
-  double* slope_deltas;    // gradients of the slopes, or null
-  const float* slopes;     // one slope for each channel, or null
-  size_t pixels_per_channel;  // number of pixels per channel, if runs have several channels; otherwise 0
+  std::array<view, 3> operands{};                // `in_delta` has no data if only the gradients of slopes are computed
+  VELTNDArrayDescriptor descriptors[3] = {};     // data type, scale, bias and palette of each operand
+  bool uses_forward_input = false;     // whether `forward_value` is the input of the forward call instead of its output
+  bool accumulate = false;                       // whether the result is added to the old gradient of the input
+  double* slope_deltas = nullptr;                // gradients of the slopes, or null
+  const float* slopes = nullptr;                 // one slope for each channel, or null
+  size_t pixels_per_channel = 0;                 // number of pixels per channel, if runs have several channels
+
+  bool has_in_delta() const { return operands[in_delta].data; }
+  // Kernels can access the operands directly if all have the same floating-point type.
+  bool has_common_floating_type() const {
+    const VELTDataType type = operands[forward_value].data_type;
+    if (!is_floating(type) || operands[out_delta].data_type != type) return false;
+    return !has_in_delta() || operands[in_delta].data_type == type;
+  }
 };
 
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
 
-// Computes the gradient of `n` elements, beginning with the one at `offset`. Processes them in blocks if they must be
-// converted to fp32, or if gradients of slopes are summed.
-void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
-                          const std::array<ptrdiff_t, 4>& offset, size_t n) {
-  const auto type_of = [&](size_t i) { return gradient.operands[i].data_type; };
-  const bool has_in_delta = gradient.operands[in_delta].data;
-  const bool uses_operands_in_place = type_of(out_delta) == type_of(forward_value) &&
-                                      is_floating(type_of(forward_value)) &&
-                                      (!has_in_delta || type_of(in_delta) == type_of(forward_value));
-  const VELTDataType compute_type = uses_operands_in_place ? type_of(forward_value) : VELTDataType{VELTDataTypeFloat32};
+// Maximum number of elements per kernel call, if elements are converted to fp32 or gradients of slopes are summed.
+constexpr size_t gradient_block_size = 2048;
+
+// The elements that a kernel call processes, and the channel of the first one.
+struct gradient_block {
+  std::array<void*, 3> data{};
+  size_t element_count;
+  size_t channel;
+};
+
+// Computes the gradient of a block whose operands all have the type `data_type`.
+void compute_block_gradient(const VELTActivation& activation, const layer_gradient& gradient,
+                            const gradient_block& block, VELTDataType data_type) {
+  const bool has_merged_channels = gradient.pixels_per_channel != 0;
+  activation_backward_operands operands{
+      .data_type = data_type,
+      .out_delta = block.data[out_delta],
+      .in_delta_type = data_type,
+      .in_delta = block.data[in_delta],
+      .accumulates_in_delta = gradient.accumulate,
+      .alpha_delta = gradient.slope_deltas ? gradient.slope_deltas + block.channel : nullptr,
+      .slopes = has_merged_channels ? gradient.slopes + block.channel : nullptr,
+      .elements_per_slope = gradient.pixels_per_channel};
+  if (gradient.uses_forward_input) operands.in = block.data[forward_value];
+  else operands.out = block.data[forward_value];
+  apply_activation_backward(with_channel_slope(activation, gradient.slopes, block.channel), operands,
+                            block.element_count);
+}
+
+// Converts a block of up to `gradient_block_size` elements to fp32, computes its gradient, and converts the result.
+void compute_block_gradient_in_fp32(const VELTActivation& activation, const layer_gradient& gradient,
+                                    const gradient_block& block) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   alignas(64) float converted[3][gradient_block_size];
-  const size_t max_block_length = gradient.pixels_per_channel != 0
-                                      ? gradient_block_size / gradient.pixels_per_channel * gradient.pixels_per_channel
-                                      : gradient_block_size;
-  const size_t block_length = uses_operands_in_place && !gradient.slope_deltas ? n : max_block_length;
+  gradient_block fp32_block = block;
+  const auto convert_to_fp32 = [&](size_t operand) {
+    convert_descriptor_elements(converted[operand], fp32, block.data[operand], gradient.descriptors[operand],
+                                block.element_count);
+    fp32_block.data[operand] = converted[operand];
+  };
+  convert_to_fp32(out_delta);
+  convert_to_fp32(forward_value);
+  if (!gradient.has_in_delta()) {
+    compute_block_gradient(activation, gradient, fp32_block, VELTDataTypeFloat32);
+    return;
+  }
+  if (gradient.accumulate) convert_to_fp32(in_delta);
+  fp32_block.data[in_delta] = converted[in_delta];
+  compute_block_gradient(activation, gradient, fp32_block, VELTDataTypeFloat32);
+  convert_descriptor_elements(block.data[in_delta], gradient.descriptors[in_delta], converted[in_delta], fp32,
+                              block.element_count);
+}
+
+// Returns the channel of element i in the run that begins at `slope_offset` in operand `slope_index`.
+size_t find_channel(const layer_gradient& gradient, ptrdiff_t slope_offset, size_t i) {
+  if (gradient.pixels_per_channel == 0) return channel_of_offset(slope_offset);
+  // Channels were merged into one run, so the offset is the index of an element in this run.
+  return (static_cast<size_t>(slope_offset) + i) / gradient.pixels_per_channel;
+}
+
+// Computes the gradient of `n` elements, beginning with the one at `offset`.
+void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
+                          const std::array<ptrdiff_t, 4>& offset, size_t n) {
+  const bool uses_operands_directly = gradient.has_common_floating_type();
+  size_t block_length = gradient_block_size;
+  if (uses_operands_directly && !gradient.slope_deltas) block_length = n;
+  else if (gradient.pixels_per_channel != 0) block_length -= block_length % gradient.pixels_per_channel;
   for (size_t i = 0; i < n; i += block_length) {
-    const size_t count = std::min(block_length, n - i);
-    void *data[3] = {}, *kernel_data[3] = {};
-    for (size_t k = has_in_delta ? in_delta : out_delta; k < 3; ++k) {
-      data[k] = element_ptr(gradient.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
-      kernel_data[k] = uses_operands_in_place ? data[k] : converted[k];
-      if (!uses_operands_in_place && (k != in_delta || gradient.accumulate))
-        convert_descriptor_elements(converted[k], fp32, data[k], gradient.descriptors[k], count);
-    }
-    const size_t channel = gradient.pixels_per_channel != 0
-                               ? (static_cast<size_t>(offset[3]) + i) / gradient.pixels_per_channel
-                               : channel_of_offset(offset[3]);
-    activation_backward_operands backward_operands{
-        .data_type = compute_type,
-        .out_delta = kernel_data[out_delta],
-        .in_delta_type = compute_type,
-        .in_delta = kernel_data[in_delta],
-        .accumulates_in_delta = gradient.accumulate,
-        .alpha_delta = gradient.slope_deltas ? gradient.slope_deltas + channel : nullptr,
-        .slopes = gradient.pixels_per_channel != 0 ? gradient.slopes + channel : nullptr,
-        .elements_per_slope = gradient.pixels_per_channel};
-    (gradient.uses_forward_input ? backward_operands.in : backward_operands.out) = kernel_data[forward_value];
-    apply_activation_backward(with_channel_slope(activation, gradient.slopes, channel), backward_operands, count);
-    if (!uses_operands_in_place && has_in_delta)
-      convert_descriptor_elements(data[in_delta], gradient.descriptors[in_delta], converted[in_delta], fp32, count);
+    gradient_block block{.element_count = std::min(block_length, n - i),
+                         .channel = find_channel(gradient, offset[slope_index], i)};
+    for (size_t k = gradient.has_in_delta() ? in_delta : out_delta; k <= forward_value; ++k)
+      block.data[k] = element_ptr(gradient.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
+    if (uses_operands_directly)
+      compute_block_gradient(activation, gradient, block, gradient.operands[forward_value].data_type);
+    else compute_block_gradient_in_fp32(activation, gradient, block);
   }
 }
 
-// Computes the gradients of several short runs. Copies the runs to contiguous buffers, and the results back, so that
-// one kernel call can process many runs.
+// Computes the gradients of several short runs, which must belong to the same channel. Copies the runs to contiguous
+// buffers, and the results back, so that one kernel call can process many runs.
 void compute_gradient_of_strided_runs(const VELTActivation& activation, const layer_gradient& gradient,
-                                      std::array<ptrdiff_t, 4> offset, const std::array<ptrdiff_t, 4>& strides,
-                                      size_t run_length, size_t run_count) {
-  constexpr size_t max_elements = 512;
-  alignas(64) std::byte packed_data[3][max_elements * sizeof(int64_t)];
+                                      const std::array<ptrdiff_t, 4>& first_offset,
+                                      const std::array<ptrdiff_t, 4>& strides, size_t run_length, size_t run_count) {
+  constexpr size_t max_elements = 512, max_element_size = sizeof(int64_t);
+  alignas(64) std::byte buffers[3][max_elements * max_element_size];
   layer_gradient packed_gradient = gradient;
-  for (size_t k = 0; k < 3; ++k)
-    if (gradient.operands[k].data) packed_gradient.operands[k].data = packed_data[k];
+  for (size_t k = 0; k < 3; ++k) packed_gradient.operands[k].data = buffers[k];
+  const std::array<ptrdiff_t, 4> packed_offset{0, 0, 0, first_offset[slope_index]};
+  const auto packed_stride = static_cast<ptrdiff_t>(run_length);
   // If runs overlap in the gradient, because batch items share its elements, process one run at a time. So each run is
   // added to the result of the previous one.
-  const size_t max_runs_per_call =
-      strides[in_delta] < static_cast<ptrdiff_t>(run_length) ? 1 : max_elements / run_length;
-  for (size_t count; run_count != 0; run_count -= count) {
-    count = std::min(run_count, max_runs_per_call);
-    const auto copy_runs = [&](size_t k, bool copies_back) {
-      const size_t run_bytes = run_length * element_bytes(gradient.operands[k].data_type);
-      const auto signed_run_bytes = static_cast<ptrdiff_t>(run_bytes),
-                 byte_stride = strides[k] * signed_run_bytes / static_cast<ptrdiff_t>(run_length);
-      std::byte* const strided_data = element_ptr(gradient.operands[k], offset[k]);
-      if (copies_back) copy_segments(run_bytes, count, packed_data[k], signed_run_bytes, strided_data, byte_stride);
-      else copy_segments(run_bytes, count, strided_data, byte_stride, packed_data[k], signed_run_bytes);
+  const bool do_runs_overlap = strides[in_delta] < packed_stride;
+  const size_t runs_per_call = do_runs_overlap ? 1 : max_elements / run_length;
+  for (size_t first_run = 0; first_run < run_count; first_run += runs_per_call) {
+    const size_t count = std::min(runs_per_call, run_count - first_run);
+    const auto strided_runs_of = [&](size_t k) -> activation_operand {
+      const view& tensor = gradient.operands[k];
+      return {element_ptr(tensor, first_offset[k] + static_cast<ptrdiff_t>(first_run) * strides[k]), tensor.data_type};
     };
-    for (const size_t k : {size_t{out_delta}, size_t{forward_value}}) copy_runs(k, false);
-    if (gradient.accumulate) copy_runs(in_delta, false);
-    compute_run_gradient(activation, packed_gradient, {0, 0, 0, offset[3]}, count * run_length);
-    copy_runs(in_delta, true);
-    for (size_t k = 0; k < 3; ++k) offset[k] += static_cast<ptrdiff_t>(count) * strides[k];
+    const auto pack_runs = [&](size_t k) {
+      const activation_operand packed_runs{buffers[k], gradient.operands[k].data_type};
+      copy_runs(strided_runs_of(k), strides[k], packed_runs, packed_stride, run_length, count);
+    };
+    pack_runs(out_delta);
+    pack_runs(forward_value);
+    if (gradient.accumulate) pack_runs(in_delta);
+    compute_run_gradient(activation, packed_gradient, packed_offset, count * run_length);
+    const activation_operand packed_result{buffers[in_delta], gradient.operands[in_delta].data_type};
+    copy_runs(packed_result, packed_stride, strided_runs_of(in_delta), strides[in_delta], run_length, count);
   }
 }
+
+// --- The loops of a gradient ---
+
+// Merges several channels into one run of contiguous elements if each channel has few pixels. A kernel call for each
+// channel would take longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
+size_t merge_channels_into_runs(nest_plan<4>& plan) {
+  constexpr size_t min_pixels_per_call = 256;
+  loop_nest<4>& nest = plan.nest;
+  const size_t pixels_per_channel = nest.run_length;
+  if (pixels_per_channel >= min_pixels_per_call) return 0;
+  for (size_t k = 0; k < nest.rank; ++k) {
+    const bool is_channel_dimension = nest.stride[slope_index][k] != 0;
+    const auto is_contiguous = [&](size_t operand) {
+      return nest.stride[operand][k] == static_cast<ptrdiff_t>(pixels_per_channel);
+    };
+    if (!is_channel_dimension || !is_contiguous(in_delta) || !is_contiguous(out_delta) ||
+        !is_contiguous(forward_value))
+      continue;
+    nest.run_length *= nest.size[k];
+    nest.remove_dimension(k);
+    plan.is_broadcast = {};
+    return pixels_per_channel;
+  }
+  return 0;
+}
+
+// Makes the channels the outermost loop, if there is a loop over them. Returns the number of its iterations, or 1.
+size_t move_channels_to_outermost_loop(loop_nest<4>& nest) {
+  for (size_t k = 0; k < nest.rank; ++k) {
+    const bool is_channel_dimension = nest.stride[slope_index][k] != 0;
+    if (!is_channel_dimension) continue;
+    const size_t channel_count = nest.size[k];
+    std::array<ptrdiff_t, 4> strides;
+    for (size_t i = 0; i < 4; ++i) strides[i] = nest.stride[i][k];
+    nest.remove_dimension(k);
+    nest.add_dimension(channel_count, strides);
+    return channel_count;
+  }
+  return 1;
+}
+
+// Splits the work for threads so that a single thread processes all elements of a channel, in order.
+void split_by_channels(nest_plan<4>& plan, bool transcendental, size_t threads) {
+  const size_t channel_count = move_channels_to_outermost_loop(plan.nest);
+  const bool has_channels_in_run = !plan.is_broadcast[slope_index];
+  const grouped_runs channels{.group_count = channel_count,
+                              .runs_per_group = plan.nest.run_count() / channel_count,
+                              .run_length = plan.nest.run_length,
+                              .can_split_runs = has_channels_in_run};
+  plan.split = split_filter_work(channels, transcendental, threads);
+}
+
+nest_plan<4> plan_gradient(const activation_layer_parameters& layer, const std::array<view, 3>& operands,
+                           size_t threads) {
+  const std::array<view, 4> nest_operands{operands[in_delta], operands[out_delta], operands[forward_value],
+                                          make_slope_index_view(layer, operands[in_delta])};
+  nest_plan<4> plan = plan_classic_activation(nest_operands, layer.activation.function, threads);
+  const bool has_shared_elements = plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value];
+  if (plan.nest.run_length <= 1 || !has_shared_elements) return plan;
+  // Kernels don't support an operand in which several batch items share an element. In this case, each element is
+  // processed as a run of its own.
+  const auto element_stride = [&](size_t operand) { return ptrdiff_t{plan.is_broadcast[operand] ? 0 : 1}; };
+  plan.nest.add_dimension(plan.nest.run_length, {1, element_stride(out_delta), element_stride(forward_value), 0});
+  plan.nest.run_length = 1;
+  plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
+  return plan;
+}
+
+// --- Gradients of slopes ---
 
 bool supports_slope_deltas(const activation_filter& filter) {
   const VELTActivationFunction function = filter.layer.activation.function;
@@ -354,6 +476,7 @@ bool supports_slope_deltas(const activation_filter& filter) {
          (function == VELTActivationFunctionPReLUPerChannel && filter.channel_count() != 0);
 }
 
+// Logs an error and returns false if `deltas` isn't a vector with an element for each slope.
 bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
   const size_t rank = descriptor_size_count(deltas.layout);
   const size_t slope_count = filter.channel_slopes ? filter.channel_count() : 1;
@@ -364,66 +487,138 @@ bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescri
 
 void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
+  constexpr size_t one_element = 1;
   const size_t stride = std::max<size_t>(1, deltas.stride[0]);
   for (size_t i = 0; i < deltas.size[0]; ++i) {
     void* const element = element_ptr(deltas, i * stride);
     float value = 0;
-    if (is_accumulated_gradient(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
+    if (is_accumulated_gradient(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, one_element);
     value = static_cast<float>(static_cast<double>(value) + sums[i]);
-    convert_descriptor_elements(element, deltas, &value, fp32, 1);
+    convert_descriptor_elements(element, deltas, &value, fp32, one_element);
   }
 }
 
-// Computes the gradients of the input and of the slopes. A single thread sums the gradient of a common slope, so that
-// the result doesn't depend on the number of threads.
-int compute_layer_gradient(const activation_filter& filter, layer_gradient& gradient,
-                           const VELTNDArrayDescriptor* slope_deltas) {
-  const VELTActivation activation = gradient.uses_forward_input
-                                        ? filter.layer.activation
-                                        : with_rounded_bounds(filter.layer.activation, filter.layer.output_desc);
-  if (is_softmax(activation.function))
-    return apply_softmax_backward(activation, find_softmax_axes(filter.layer, gradient.operands[0].rank),
-                                  {gradient.operands, gradient.uses_forward_input, gradient.accumulate},
-                                  filter.parameters, filter.thread_count());
+// Executes the plan, and also computes the gradients of the slopes.
+int compute_gradient_with_slope_deltas(const activation_filter& filter, const VELTActivation& activation,
+                                       layer_gradient& gradient, const nest_plan<4>& plan,
+                                       const VELTNDArrayDescriptor& slope_deltas, size_t threads) {
+  const size_t slope_count = slope_deltas.size[0];
+  const call_scratch sums(filter.parameters, slope_count, sizeof(double));
+  if (!sums.data) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
+  gradient.slope_deltas = static_cast<double*>(sums.data);
+  std::fill_n(gradient.slope_deltas, slope_count, 0.0);
+  parallel_runs(
+      plan, [&](const auto& offset, size_t n) { compute_run_gradient(activation, gradient, offset, n); }, threads);
+  store_slope_deltas(slope_deltas, gradient.slope_deltas);
+  return 0;
+}
+
+// --- The gradient of a layer ---
+
+// Computes the gradients of the input and, if `slope_deltas` isn't null, of the slopes.
+int compute_elementwise_gradient(const activation_filter& filter, const VELTActivation& activation,
+                                 layer_gradient& gradient, const VELTNDArrayDescriptor* slope_deltas) {
   for (size_t i = 0; i < 3; ++i) gradient.descriptors[i] = element_descriptor_of(gradient.operands[i]);
-  const std::array<view, 4> operands{gradient.operands[0], gradient.operands[1], gradient.operands[2],
-                                     make_slope_index_view(filter.layer, gradient.operands[0])};
-  const size_t threads = slope_deltas && !gradient.slopes ? 1 : filter.thread_count();
-  nest_plan<4> plan = plan_classic_activation(operands, activation.function, threads);
-  // Kernels don't support an operand in which several batch items share an element. In this case, each element is
-  // processed as a run of its own.
-  if (plan.nest.run_length > 1 && (plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value])) {
-    plan.nest.add_dimension(plan.nest.run_length,
-                            {1, !plan.is_broadcast[out_delta], !plan.is_broadcast[forward_value], 0});
-    plan.nest.run_length = 1;
-    plan.split = make_single_chunk(plan.nest.run_count(), 1);
-  }
+  // A single thread sums the gradient of a common slope, so that the result doesn't depend on the number of threads.
+  const bool has_common_slope_delta = slope_deltas && !gradient.slopes;
+  const size_t threads = has_common_slope_delta ? 1 : filter.thread_count();
+  nest_plan<4> plan = plan_gradient(filter.layer, gradient.operands, threads);
   if (gradient.slopes) gradient.pixels_per_channel = merge_channels_into_runs(plan);
-  if (slope_deltas || gradient.pixels_per_channel != 0)
-    split_by_channels(plan, is_transcendental(activation.function), threads);
+  const bool has_merged_channels = gradient.pixels_per_channel != 0;
+  if (slope_deltas || has_merged_channels) split_by_channels(plan, is_transcendental(activation.function), threads);
+
   if (!slope_deltas) {
-    if (gradient.pixels_per_channel == 0 && plan.nest.run_length <= max_packed_run_length && plan.nest.rank != 0 &&
-        plan.nest.stride[3][0] == 0) {
-      parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
-        compute_gradient_of_strided_runs(activation, gradient, offset, strides, n, run_count);
-      }, threads);
+    const bool has_short_runs = plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length;
+    if (has_short_runs && !has_merged_channels && plan.nest.stride[slope_index][0] == 0) {
+      const auto process_runs = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
+        compute_gradient_of_strided_runs(activation, gradient, offset, strides, run_length, run_count);
+      };
+      parallel_inner_loops(plan, process_runs, threads);
       return 0;
     }
     plan.split = refine_split(plan.split, plan.nest.run_length);
   }
-  if (gradient.pixels_per_channel != 0)
+  // All pixels of a channel belong to the same chunk.
+  if (has_merged_channels)
     plan.split.run_chunk_length = round_up(plan.split.run_chunk_length, gradient.pixels_per_channel);
-  std::optional<call_scratch> slope_sums;
-  if (slope_deltas) {
-    slope_sums.emplace(filter.parameters, slope_deltas->size[0], sizeof(double));
-    if (!slope_sums->data) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
-    gradient.slope_deltas = static_cast<double*>(slope_sums->data);
-    std::fill_n(gradient.slope_deltas, slope_deltas->size[0], 0.0);
-  }
+  if (slope_deltas)
+    return compute_gradient_with_slope_deltas(filter, activation, gradient, plan, *slope_deltas, threads);
   parallel_runs(
       plan, [&](const auto& offset, size_t n) { compute_run_gradient(activation, gradient, offset, n); }, threads);
-  if (slope_deltas) store_slope_deltas(*slope_deltas, gradient.slope_deltas);
   return 0;
+}
+
+int compute_layer_gradient(const activation_filter& filter, layer_gradient& gradient,
+                           const VELTNDArrayDescriptor* slope_deltas) {
+  const activation_layer_parameters& layer = filter.layer;
+  const VELTActivation activation =
+      gradient.uses_forward_input ? layer.activation : with_rounded_bounds(layer.activation, layer.output_desc);
+  if (!is_softmax(activation.function))
+    return compute_elementwise_gradient(filter, activation, gradient, slope_deltas);
+  const uint32_t axes = find_softmax_axes(layer, gradient.operands[in_delta].rank);
+  const softmax_gradient softmax{.operands = gradient.operands,
+                                 .uses_forward_input = gradient.uses_forward_input,
+                                 .accumulate = gradient.accumulate};
+  return apply_softmax_backward(activation, axes, softmax, filter.parameters, filter.thread_count());
+}
+
+// --- Checks of a backward call ---
+
+// Whether the gradient depends on nothing but the signs of the input. If no slope is negative, the output has the same
+// signs, so it can replace the input.
+bool needs_only_signs_of_input(const activation_filter& filter, const filter_gradients& deltas) {
+  if (!filter.channel_slopes || is_present(deltas.weights_delta)) return false;
+  return std::all_of(filter.channel_slopes, filter.channel_slopes + filter.channel_count(),
+                     [](float slope) { return slope >= 0; });
+}
+
+// The gradient can be computed from the input or from the output of the forward call. If both are available, the input
+// is used. Exceptions are softmax, and layers where only the output is fp32.
+bool should_use_forward_input(const activation_layer_parameters& layer, const filter_call& call, bool needs_input) {
+  if (!call.in) return false;
+  if (needs_input || !call.out) return true;
+  const bool is_only_output_fp32 =
+      layer.input_desc.data_type != VELTDataTypeFloat32 && layer.output_desc.data_type == VELTDataTypeFloat32;
+  return !is_softmax(layer.activation.function) && !is_only_output_fp32;
+}
+
+// Sets `tensor` to a view of a gradient. Returns false if the layout isn't supported or the sizes differ from those of
+// the forward input.
+bool make_delta_view(const VELTNDArrayDescriptor& delta, size_t batch_size, size_t batch_stride,
+                     const view& forward_input, view& tensor) {
+  return make_operand_view(delta, delta.data, batch_size, batch_stride, tensor) &&
+         have_same_sizes(tensor, forward_input);
+}
+
+// Sets the operands of `gradient`. Logs an error and returns false if their sizes differ.
+bool set_gradient_operands(const activation_layer_parameters& layer, const filter_call& call,
+                           const filter_gradients& deltas, layer_gradient& gradient) {
+  view in, out;
+  if (!make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
+      !make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
+      !have_same_sizes(in, out))
+    return report_failure<false>("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
+  gradient.operands[forward_value] = gradient.uses_forward_input ? in : out;
+
+  const bool has_in_delta = is_present(deltas.in_delta);
+  if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
+                       !make_delta_view(*deltas.in_delta, call.batch_size, deltas.in_delta_stride, in,
+                                        gradient.operands[in_delta])))
+    return report_failure<false>("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
+  if (!make_delta_view(*deltas.out_delta, call.batch_size, deltas.out_delta_stride, in, gradient.operands[out_delta]))
+    return report_failure<false>("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
+  if (!has_in_delta) {
+    gradient.operands[in_delta] = gradient.operands[out_delta];
+    gradient.operands[in_delta].data = nullptr;
+  }
+  return true;
+}
+
+// Logs the error that a function has no gradient, and returns -1.
+int reject_function_without_gradient(const VELTActivation& activation) {
+  constexpr size_t element_count = 0;
+  apply_activation_backward(activation, activation_backward_operands{}, element_count);
+  return -1;
 }
 
 }  // namespace
@@ -434,24 +629,22 @@ static int apply_backward_to_palette_indices(const activation_filter& filter, co
   if (!in) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
   activation_filter fp32_filter = filter;
   fp32_filter.layer.input_desc = in.descriptor();
-  return activation_filter_apply_backward_batch(
-      fp32_filter, {call.batch_size, in.data(), in.batch_stride(), call.out, call.out_stride}, deltas);
-}
-
-// Whether the gradient depends on nothing but the signs of the input. If no slope is negative, the output has the same
-// signs, so it can replace the input.
-static bool needs_only_signs_of_input(const activation_filter& filter, const filter_gradients& deltas) {
-  return filter.channel_slopes && !is_present(deltas.weights_delta) &&
-         std::all_of(filter.channel_slopes, filter.channel_slopes + filter.channel_count(),
-                     [](float s) { return s >= 0; });
+  filter_call fp32_call = call;
+  fp32_call.in = in.data();
+  fp32_call.in_stride = in.batch_stride();
+  return activation_filter_apply_backward_batch(fp32_filter, fp32_call, deltas);
 }
 
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& deltas) {
   // If the output of the forward call has overwritten the input, the gradient is computed from the output alone.
-  if (call.in && call.in == call.out && !needs_only_signs_of_input(filter, deltas))
-    return activation_filter_apply_backward_batch(filter, {call.batch_size, nullptr, 0, call.out, call.out_stride},
-                                                  deltas);
+  const bool is_input_overwritten = call.in && call.in == call.out;
+  if (is_input_overwritten && !needs_only_signs_of_input(filter, deltas)) {
+    filter_call call_without_input = call;
+    call_without_input.in = nullptr;
+    call_without_input.in_stride = 0;
+    return activation_filter_apply_backward_batch(filter, call_without_input, deltas);
+  }
   if (!call.in && !call.out)
     return report_failure("VELT Activation Apply Backward: At least one of in or out must be non-NULL");
   if (!deltas.out_delta || !deltas.out_delta->data)
@@ -461,52 +654,29 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     return report_failure("VELT Activation Backward: preallocated memory isn't supported");
   const activation_layer_parameters& layer = filter.layer;
   if (is_indexed(layer.input_desc.data_type)) return apply_backward_to_palette_indices(filter, call, deltas);
-  const VELTNDArrayDescriptor* const slope_deltas = is_present(deltas.weights_delta) ? deltas.weights_delta : nullptr;
-  const bool needs_input = activation_backward_needs_input(layer.activation, slope_deltas);
+
+  const bool has_in_delta = is_present(deltas.in_delta);
+  const bool has_slope_deltas = is_present(deltas.weights_delta);
+  const bool needs_input = activation_backward_needs_input(layer.activation, has_slope_deltas);
   if (!call.in && needs_input) return report_failure("VELT Activation Apply Backward: Input is required");
-  if (slope_deltas && !supports_slope_deltas(filter))
+  if (has_slope_deltas && !supports_slope_deltas(filter))
     return report_failure("VELT Activation Backward: Weights Delta not supported");
   if (deltas.bias_delta) return report_failure("VELT Activation Apply Backward: Bias Delta not supported");
-  const bool has_in_delta = is_present(deltas.in_delta);
-  if (!has_in_delta && !slope_deltas) return 0;
-  if (has_in_delta && deltas.in_delta->data == deltas.out_delta->data &&
-      element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
+  if (!has_in_delta && !has_slope_deltas) return 0;
+  const bool overwrites_out_delta = has_in_delta && deltas.in_delta->data == deltas.out_delta->data;
+  if (overwrites_out_delta && element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
     return report_failure(
         "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
 
-  // The gradient can be computed from the input or from the output of the forward call. If both are available, the
-  // input is used. Exceptions are softmax, and layers where only the output is fp32.
-  const bool prefers_output =
-      is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
-                                                layer.output_desc.data_type == VELTDataTypeFloat32);
-  const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  layer_gradient gradient{{}, {}, uses_input, is_accumulated_gradient(deltas.in_delta), nullptr, filter.channel_slopes,
-                          0};
-  const auto set_operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
-    return make_operand_view(descriptor, data, call.batch_size, stride, gradient.operands[i]);
-  };
-  view in, out;
-  if (!make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
-      !make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
-      !have_same_sizes(in, out))
-    return report_failure("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
-  gradient.operands[forward_value] = uses_input ? in : out;
-  if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
-                       !set_operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
-                       !have_same_sizes(gradient.operands[in_delta], in)))
-    return report_failure("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
-  if (!set_operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
-      !have_same_sizes(gradient.operands[out_delta], in))
-    return report_failure("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
+  layer_gradient gradient;
+  gradient.uses_forward_input = should_use_forward_input(layer, call, needs_input);
+  gradient.accumulate = is_accumulated_gradient(deltas.in_delta);
+  gradient.slopes = filter.channel_slopes;
+  if (!set_gradient_operands(layer, call, deltas, gradient)) return -1;
+  const VELTNDArrayDescriptor* const slope_deltas = has_slope_deltas ? deltas.weights_delta : nullptr;
   if (slope_deltas && !check_slope_deltas(filter, *slope_deltas)) return -1;
-  if (is_integer_function(layer.activation.function) || is_gumbel(layer.activation.function)) {
-    apply_activation_backward(layer.activation, {}, 0);  // called only to log the error
-    return -1;
-  }
-  if (!has_in_delta) {
-    gradient.operands[in_delta] = gradient.operands[out_delta];
-    gradient.operands[in_delta].data = nullptr;
-  }
+  const VELTActivationFunction function = layer.activation.function;
+  if (is_integer_function(function) || is_gumbel(function)) return reject_function_without_gradient(layer.activation);
   return compute_layer_gradient(filter, gradient, slope_deltas);
 }
 
