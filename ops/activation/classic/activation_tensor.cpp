@@ -15,8 +15,10 @@ namespace {
 
 // Returns a mask of the dimensions that a softmax covers by default.
 uint32_t default_softmax_axes(VELTDataLayout layout, const view& tensor) {
+  // The bits of a layout that are set if size[0] is the outermost dimension.
+  constexpr VELTDataLayout first_major_bits = 0x8001;
   if (layout == VELTDataLayoutImageCHW) return default_softmax_axes_of_image(tensor.size);
-  const bool is_first_major = (layout & 0x8001) == 0x8001;
+  const bool is_first_major = (layout & first_major_bits) == first_major_bits;
   return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
 }
 
@@ -28,11 +30,14 @@ view with_data(view tensor, const void* data) {
 }  // namespace
 
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output) {
-  if (!check_activation_layer({output, output, activation, 0})) return false;
+  const activation_layer_parameters layer{
+      .input_desc = output, .output_desc = output, .activation = activation, .axis_mask = 0};
+  if (!check_activation_layer(layer)) return false;
   // A fused activation must be one of those that kernels can apply to an output.
-  return is_layer_activation(activation.function) ||
-         activation.function == VELTActivationFunctionPReLUPerChannel ||
-         report_failure<false>("VELT Activation Apply: activation function not supported");
+  const bool is_prelu = activation.function == VELTActivationFunctionPReLUPerChannel;
+  if (!is_layer_activation(activation.function) && !is_prelu)
+    return report_failure<false>("VELT Activation Apply: activation function not supported");
+  return true;
 }
 
 bool is_elementwise_activation(const VELTActivation& activation) {
@@ -52,24 +57,31 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
   const size_t threads = layer_thread_count(parameters);
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_softmax_axes(layout, output), {output, output}, parameters, threads);
-  const activation_operand output_operand{output.data, output.data_type};
-  run_planned_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads),
-                         output_operand, output_operand, threads);
+  const activation_operand output_operand{.data = output.data, .type = output.data_type};
+  const nest_plan<2> plan = plan_classic_activation<2>({output, output}, activation.function, threads);
+  run_planned_activation(activation, plan, output_operand, output_operand, threads);
   return 0;
 }
 
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
-  const auto round_to_output_type = [&](float& bound) {
-    if (std::isnan(bound)) return;                     // NaN stands for a missing bound
-    alignas(8) std::byte element[8];
-    convert_descriptor_elements(element, output, &bound, fp32, 1);
-    convert_descriptor_elements(&bound, fp32, element, output, 1);
+  const auto round_to_output_type = [&](float bound) {
+    if (std::isnan(bound)) return bound;                 // NaN stands for a missing bound
+    constexpr size_t one_element = 1;
+    alignas(8) std::byte element[8];                     // has space for any element type
+    convert_descriptor_elements(element, output, &bound, fp32, one_element);
+    convert_descriptor_elements(&bound, fp32, element, output, one_element);
+    return bound;
   };
   switch (activation.function) {
-    case VELTActivationFunctionClamp: round_to_output_type(activation.alpha); [[fallthrough]];
+    case VELTActivationFunctionClamp:
+      activation.alpha = round_to_output_type(activation.alpha);
+      activation.beta = round_to_output_type(activation.beta);
+      break;
     case VELTActivationFunctionClampedReLU:
-    case VELTActivationFunctionThresholdedReLU: round_to_output_type(activation.beta); break;
+    case VELTActivationFunctionThresholdedReLU:
+      activation.beta = round_to_output_type(activation.beta);
+      break;
     default: break;
   }
   return activation;
@@ -78,23 +90,22 @@ VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayD
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
   const size_t threads = layer_thread_count(parameters);
-  if (is_softmax(activation.function))
-    return apply_softmax_backward(activation, default_softmax_axes(layout, output),
-                                  {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,
-                                  threads);
+  if (is_softmax(activation.function)) {
+    const softmax_gradient gradient{
+        .operands = {with_data(output, in_delta), with_data(output, out_delta), output}};
+    return apply_softmax_backward(activation, default_softmax_axes(layout, output), gradient, parameters, threads);
+  }
   const VELTDataType type = output.data_type;
   const VELTActivation rounded_activation = with_rounded_bounds(activation, type_descriptor(type));
-  parallel_elementwise(plan_classic_activation<1>({output}, activation.function, threads),
-                       [&](const auto& offset, size_t n) {
-    const auto element_address = [&](auto* data) { return element_ptr(data, type, offset[0]); };
-    apply_activation_backward(rounded_activation,
-                              {.data_type = type,
-                               .out = element_address(output.data),
-                               .out_delta = element_address(out_delta),
-                               .in_delta_type = type,
-                               .in_delta = element_address(in_delta)},
-                              n);
-  }, threads);
+  const auto process_run = [&](const auto& offset, size_t n) {
+    const activation_backward_operands operands{.data_type = type,
+                                                .out = element_ptr(output.data, type, offset[0]),
+                                                .out_delta = element_ptr(out_delta, type, offset[0]),
+                                                .in_delta_type = type,
+                                                .in_delta = element_ptr(in_delta, type, offset[0])};
+    apply_activation_backward(rounded_activation, operands, n);
+  };
+  parallel_elementwise(plan_classic_activation<1>({output}, activation.function, threads), process_run, threads);
   return 0;
 }
 

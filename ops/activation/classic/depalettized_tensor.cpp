@@ -18,23 +18,27 @@ depalettized_tensor::depalettized_tensor(const filter_parameters& parameters, co
   std::copy_n(descriptor.size, std::size(descriptor.size), descriptor_.size);
   if (!data) return;
 
-  VELTNDArrayDescriptor indices = descriptor, fp32 = descriptor_;
+  VELTNDArrayDescriptor indices = descriptor;
+  VELTNDArrayDescriptor fp32 = descriptor_;
   ndarray_fill_default_strides(indices);
   ndarray_fill_default_strides(fp32);
   indices.data = const_cast<void*>(data);
   view in, out;
   is_valid_ = ndarray_to_canonical(indices, in) == 0 && ndarray_to_canonical(fp32, out) == 0;
   if (!is_valid_) return;
-  batch_stride_ = element_count(out);
+  batch_stride_ = element_count(out);            // the items of the converted batch are contiguous
   memory_.emplace(parameters, checked_mul(batch_size, batch_stride_), sizeof(float));
   data_ = memory_->data;
   is_valid_ = data_;
   if (!is_valid_) return;
+
   loop_nest<2> nest;
   for (size_t k = 0; k < out.rank; ++k) nest.add_dimension(out.size[k], {in.stride[k], out.stride[k]});
   nest.add_dimension(batch_size, {static_cast<ptrdiff_t>(batch_stride), static_cast<ptrdiff_t>(batch_stride_)});
+  auto* const values = static_cast<float*>(memory_->data);
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
-    static_cast<float*>(memory_->data)[offset[1]] = ndarray_get_float(indices, static_cast<size_t>(offset[0]));
+    const auto [in_offset, out_offset] = offset;
+    values[out_offset] = ndarray_get_float(indices, static_cast<size_t>(in_offset));
   });
 }
 
