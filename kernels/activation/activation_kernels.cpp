@@ -39,7 +39,7 @@ template <int code, class V> V apply_function(V x, V alpha, V beta) {
     case VELTActivationFunctionSoftShrink:                                                 // 0 if x is NaN
       return (abs(x) > abs(alpha)) & (x - (abs(alpha) | sign_bit(x)));
     case VELTActivationFunctionSigmoidHard: return min(max(alpha * x + beta, zero), one);  // 0 if x is NaN
-    case VELTActivationFunctionHardSwish: return max(min(x + V(3.0f), V(6.0f)), zero) * V(0.16666667f) * x;
+    case VELTActivationFunctionHardSwish: return max(min(x + V(3.0f), V(6.0f)), zero) * V(1.0f / 6) * x;
     case VELTActivationFunctionSoftsign: return x / (one + abs(x));
 
     case VELTActivationFunctionSigmoid: return sigmoid(x);                                 // 0 if x is NaN
@@ -56,13 +56,13 @@ template <int code, class V> V apply_function(V x, V alpha, V beta) {
     case VELTActivationFunctionCELU:
       // `expm1` supports arguments up to 65. Larger arguments only occur if alpha is negative.
       return select(has_sign_bit(x), alpha * expm1(min(V(65.0f), x / alpha)), x);
-    case VELTActivationFunctionSELU: return V(1.05070102f) * select(has_sign_bit(x), V(1.67326319f) * expm1(x), x);
+    case VELTActivationFunctionSELU: return V(selu_scale) * select(has_sign_bit(x), V(selu_alpha) * expm1(x), x);
 
     case VELTActivationFunctionErf: return erf(x);
     // Computes 1 + erf(x / sqrt 2) as erfc(-x / sqrt 2), which avoids cancellation for negative x.
-    case VELTActivationFunctionGELU: return erfc(x * V(-0.70710677f)) * (x * V(0.5f));
+    case VELTActivationFunctionGELU: return erfc(x * V(-sqrt_half)) * (x * V(0.5f));
     case VELTActivationFunctionGELUApproxTanh: return (tanh((x * x * beta + one) * x * alpha) + one) * x * V(0.5f);
-    case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(1.702f) * x) * x;
+    case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(gelu_sigmoid_scale) * x) * x;
 
     case VELTActivationFunctionIdentity: return x;
   }
@@ -85,35 +85,57 @@ constexpr bool can_unroll_twice(int code) {
   }
 }
 
+// Computes out[i] = function(in[i]) for i < n, in a loop that suits the number of steps of the function.
+template <class E, int code, class F>
+void transform_elements(typename E::type* out, const typename E::type* in, size_t n, const F& function) {
+  const contiguous_reader<E> elements{in};
+  if constexpr (activation_functions[code].is_cheap) transform_blocks<E>(out, n, function, elements);
+  else if constexpr (can_unroll_twice(code)) transform_twice_unrolled_blocks<E>(out, n, function, elements);
+  else transform_unrolled_blocks<E>(out, n, function, elements);
+}
+
+// Computes a ReLU of 16-bit floats by comparing their bits as integers. Returns positive values up to infinity, and 0
+// for all others.
+template <class E> void apply_16_bit_relu(typename E::type* out, const typename E::type* in, size_t n) {
+  const word_lanes zeros{_mm_setzero_si128()};
+  const auto relu = [=](word_lanes x) {
+    const word_lanes is_positive_nan = x > E::broadcast_raw(infinity);
+    return and_not(is_positive_nan, x & (x > zeros));
+  };
+  transform_blocks<E>(out, n, relu, contiguous_reader<raw<E>>{in});
+}
+
+// With a bias of 0, x + 0 would turn -0 into +0. To avoid this:
+// - Cheap functions, ELU and CELU are compiled a second time, without the addition. Some of them return their argument,
+//   and an addition would change a signalling NaN.
+// - Other functions add -0 instead, which changes no number, so they are compiled only once.
+// The fp32 versions of hard swish and the tanh approximation of GELU are exceptions: they return +0 for -0.
+constexpr bool has_version_without_bias(int code) {
+  return activation_functions[code].is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU;
+}
+template <class E> constexpr bool keeps_sign_of_zero(int code) {
+  return !std::is_same_v<E, f32> ||
+         (code != VELTActivationFunctionHardSwish && code != VELTActivationFunctionGELUApproxTanh);
+}
+
 template <class E, int code>
 void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
-  auto* result = static_cast<typename E::type*>(out);
-  const auto* elements = static_cast<const typename E::type*>(in);
-  constexpr bool always_adds_bias = std::is_same_v<E, f32> && (code == VELTActivationFunctionHardSwish ||
-                                                               code == VELTActivationFunctionGELUApproxTanh);
-  constexpr bool is_cheap = activation_functions[code].is_cheap;
-  const auto transform_elements = [&](auto function) {
-    if constexpr (is_cheap) transform_blocks<E>(result, n, function, contiguous_reader<E>{elements});
-    else if constexpr (can_unroll_twice(code))
-      transform_twice_unrolled_blocks<E>(result, n, function, contiguous_reader<E>{elements});
-    else transform_unrolled_blocks<E>(result, n, function, contiguous_reader<E>{elements});
-  };
-  // With a bias of 0, x + 0 would turn -0 into +0. To avoid this:
-  // - Cheap functions, ELU and CELU are compiled a second time, without the addition. Some of them return their
-  //   argument, and an addition would change a signalling NaN.
-  // - Other functions add -0 instead, which changes no number, so they are compiled only once.
-  if (bias == 0 && !always_adds_bias) {
-    if constexpr (code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>)
-      // 16-bit ReLU compares the bits of elements as integers: it returns positive values up to infinity, and 0 for all
-      // others.
-      return transform_blocks<E>(result, n, [zeros = word_lanes{_mm_setzero_si128()}](word_lanes x) {
-        return and_not(x > E::broadcast_raw(infinity), x & (x > zeros));
-      }, contiguous_reader<raw<E>>{elements});
-    else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
-      return transform_elements([=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); });
+  constexpr bool is_16_bit_relu = code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>;
+  auto* const results = static_cast<typename E::type*>(out);
+  const auto* const elements = static_cast<const typename E::type*>(in);
+  if (bias == 0 && keeps_sign_of_zero<E>(code)) {
+    if constexpr (is_16_bit_relu) {
+      apply_16_bit_relu<E>(results, elements, n);
+      return;
+    } else if constexpr (has_version_without_bias(code)) {
+      const auto function = [=]<class V>(V x) { return apply_function<code>(x, V(alpha), V(beta)); };
+      transform_elements<E, code>(results, elements, n, function);
+      return;
+    }
     bias = -0.0f;
   }
-  transform_elements([=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); });
+  const auto function = [=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); };
+  transform_elements<E, code>(results, elements, n, function);
 }
 
 template <class E>
@@ -140,12 +162,12 @@ constexpr arithmetic_kernel softplus_kernel = forward_kernel<E, softplus_paramet
 }  // namespace
 
 constinit const channelwise_kernels channelwise_table = {
-    {{prelu_kernel<f32, f32>, prelu_kernel<f32, f16>, prelu_kernel<f32, b16>},
-     {prelu_kernel<f16, f32>, prelu_kernel<f16, f16>, prelu_kernel<f16, b16>},
-     {prelu_kernel<b16, f32>, prelu_kernel<b16, f16>, prelu_kernel<b16, b16>}},
-    {{softplus_kernel<f32, f32>, softplus_kernel<f32, f16>, softplus_kernel<f32, b16>},
-     {softplus_kernel<f16, f32>, softplus_kernel<f16, f16>, softplus_kernel<f16, b16>},
-     {softplus_kernel<b16, f32>, softplus_kernel<b16, f16>, softplus_kernel<b16, b16>}}};
+    .prelu = {{prelu_kernel<f32, f32>, prelu_kernel<f32, f16>, prelu_kernel<f32, b16>},
+              {prelu_kernel<f16, f32>, prelu_kernel<f16, f16>, prelu_kernel<f16, b16>},
+              {prelu_kernel<b16, f32>, prelu_kernel<b16, f16>, prelu_kernel<b16, b16>}},
+    .softplus = {{softplus_kernel<f32, f32>, softplus_kernel<f32, f16>, softplus_kernel<f32, b16>},
+                 {softplus_kernel<f16, f32>, softplus_kernel<f16, f16>, softplus_kernel<f16, b16>},
+                 {softplus_kernel<b16, f32>, softplus_kernel<b16, f16>, softplus_kernel<b16, b16>}}};
 
 constinit const activation_kernels activation_tables[activation_type_count] = {
     kernels_by_function<f32>, kernels_by_function<f16>, kernels_by_function<b16>};

@@ -10,6 +10,12 @@ namespace velt {
 
 enum activation_type : size_t { activation_fp32, activation_fp16, activation_bf16, activation_type_count };
 
+// Constants of the activation functions, for their values and their gradients.
+inline constexpr float selu_scale = 1.05070102f;
+inline constexpr float selu_alpha = 1.67326319f;
+inline constexpr float gelu_sigmoid_scale = 1.702f;        // GELU is approximated by x * sigmoid(1.702 * x)
+inline constexpr float sqrt_half = 0.70710677f;
+
 // Whether result i depends only on element i and on scalar parameters.
 constexpr bool is_elementwise(VELTActivationFunction code) { return is_layer_activation(code) && !is_softmax(code); }
 
