@@ -17,10 +17,18 @@ constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
 // the sum. Does nothing if the sum is 0.
 template <class E> void normalize_softmax_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
-  const lanes scale_or_shift = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
-  transform_blocks<E>(
-      row, n, [=](lanes x) { return kind == softmax_kind::softmax ? x * scale_or_shift : x + scale_or_shift; },
-      contiguous_reader<E>{row});
+  const bool is_softmax = kind == softmax_kind::softmax;
+  const lanes scale_or_shift = is_softmax ? 1.0f / sum : -std::log(sum);
+  const auto normalize = [=](lanes x) { return is_softmax ? x * scale_or_shift : x + scale_or_shift; };
+  transform_blocks<E>(row, n, normalize, contiguous_reader<E>{row});
+}
+
+template <class E, softmax_kind kind>
+float store_and_sum_exponentials(typename E::type* out, const typename E::type* in, float maximum, size_t n,
+                                 float sum) {
+  exponential_sum<E, kind> exponentials;
+  exponentials.add_exponentials(out, contiguous_reader<E>{in}, maximum, n);
+  return exponentials.add_total_to(sum);
 }
 
 // Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `sum` plus
@@ -28,14 +36,12 @@ template <class E> void normalize_softmax_row(softmax_kind kind, typename E::typ
 template <class E>
 float store_unnormalized_softmax(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum,
                                  size_t n, float sum) {
-  const auto sum_chunk = [&](auto chunk_sum, size_t i, size_t count) {
-    chunk_sum.add_exponentials(out + i, contiguous_reader<E>{in + i}, maximum, count);
-    return chunk_sum.add_total_to(sum);
-  };
-  for (size_t i = 0, count; i < n; i += count) {
-    count = std::min(max_running_sum_terms(n), n - i);
-    sum = kind == softmax_kind::softmax ? sum_chunk(exponential_sum<E, softmax_kind::softmax>(), i, count)
-                                        : sum_chunk(exponential_sum<E, softmax_kind::log_softmax>(), i, count);
+  const size_t max_chunk_length = max_running_sum_terms(n);
+  for (size_t i = 0; i < n; i += max_chunk_length) {
+    const size_t count = std::min(max_chunk_length, n - i);
+    if (kind == softmax_kind::softmax)
+      sum = store_and_sum_exponentials<E, softmax_kind::softmax>(out + i, in + i, maximum, count, sum);
+    else sum = store_and_sum_exponentials<E, softmax_kind::log_softmax>(out + i, in + i, maximum, count, sum);
   }
   return sum;
 }
@@ -43,44 +49,64 @@ float store_unnormalized_softmax(softmax_kind kind, typename E::type* out, const
 template <class E>
 bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t rows, size_t row_length,
                            size_t row_stride) {
-  auto* out_row = static_cast<typename E::type*>(out);
-  const auto* in_row = static_cast<const typename E::type*>(in);
-  if (row_length == row_stride) row_length *= rows, rows = rows != 0;
+  auto* const out_rows = static_cast<typename E::type*>(out);
+  const auto* const in_rows = static_cast<const typename E::type*>(in);
+  if (row_length == row_stride && rows > 1) {    // contiguous rows are processed as a single one
+    row_length *= rows;
+    rows = 1;
+  }
   running_maximum running_max;
   for (size_t row = 0; row < rows; ++row)
-    running_max.include_row(contiguous_reader<E>{in_row + row * row_stride}, row_length);
+    running_max.include_row(contiguous_reader<E>{in_rows + row * row_stride}, row_length);
   const float maximum = running_max.value();
   float sum = 0;
+  for (size_t row = 0; row < rows; ++row) {
+    const size_t offset = row * row_stride;
+    sum = store_unnormalized_softmax<E>(kind, out_rows + offset, in_rows + offset, maximum, row_length, sum);
+  }
   for (size_t row = 0; row < rows; ++row)
-    sum = store_unnormalized_softmax<E>(kind, out_row + row * row_stride, in_row + row * row_stride, maximum,
-                                        row_length, sum);
-  for (size_t row = 0; row < rows; ++row) normalize_softmax_row<E>(kind, out_row + row * row_stride, row_length, sum);
+    normalize_softmax_row<E>(kind, out_rows + row * row_stride, row_length, sum);
   return sum != 0;
 }
 
-// Computes a separate softmax for each row of contiguous elements. Up to sixteen short rows are processed together in
-// each step, which hides the latency of finding maxima and sums.
+// Computes a separate softmax for each of up to `max_interleaved_rows` rows of contiguous elements. Returns false if a
+// sum of exponentials is 0. Each step processes all rows, which hides the latency of finding maxima and sums.
+constexpr size_t max_interleaved_rows = 16;
+template <class E>
+bool softmax_of_interleaved_rows(softmax_kind kind, strided_rows<typename E::type> out,
+                                 strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
+  float maxima[max_interleaved_rows], sums[max_interleaved_rows];
+  for (size_t row = 0; row < rows; ++row) {
+    running_maximum running_max;
+    running_max.include_row(contiguous_reader<E>{in.data + row * in.row_stride}, row_length);
+    maxima[row] = running_max.value();
+  }
+  for (size_t row = 0; row < rows; ++row) {
+    constexpr float initial_sum = 0;
+    sums[row] = store_unnormalized_softmax<E>(kind, out.data + row * out.row_stride, in.data + row * in.row_stride,
+                                              maxima[row], row_length, initial_sum);
+  }
+  bool are_sums_nonzero = true;
+  for (size_t row = 0; row < rows; ++row) {
+    normalize_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row]);
+    if (sums[row] == 0) are_sums_nonzero = false;
+  }
+  return are_sums_nonzero;
+}
+
+// Computes a separate softmax for each row of contiguous elements.
 template <class E>
 bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type> out,
                                 strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
-  constexpr size_t max_rows = 16, max_elements = 2048;
-  const size_t rows_per_pass = std::clamp<size_t>(max_elements / (row_length + 1), 1, max_rows);
+  constexpr size_t max_cached_elements = 2048;   // so that the rows stay in L1 between the steps
+  const size_t rows_per_pass =
+      std::clamp<size_t>(max_cached_elements / (row_length + 1), 1, max_interleaved_rows);
   bool are_sums_nonzero = true;
   for (size_t first_row = 0; first_row < rows; first_row += rows_per_pass) {
-    const size_t end_row = std::min(rows, first_row + rows_per_pass);
-    float maxima[max_rows], sums[max_rows];
-    for (size_t row = first_row; row < end_row; ++row) {
-      running_maximum running_max;
-      running_max.include_row(contiguous_reader<E>{in.data + row * in.row_stride}, row_length);
-      maxima[row - first_row] = running_max.value();
-    }
-    for (size_t row = first_row; row < end_row; ++row)
-      sums[row - first_row] = store_unnormalized_softmax<E>(
-          kind, out.data + row * out.row_stride, in.data + row * in.row_stride, maxima[row - first_row], row_length, 0);
-    for (size_t row = first_row; row < end_row; ++row) {
-      normalize_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first_row]);
-      are_sums_nonzero = are_sums_nonzero && sums[row - first_row] != 0;
-    }
+    const size_t row_count = std::min(rows_per_pass, rows - first_row);
+    const strided_rows<typename E::type> out_rows{out.data + first_row * out.row_stride, out.row_stride};
+    const strided_rows<const typename E::type> in_rows{in.data + first_row * in.row_stride, in.row_stride};
+    if (!softmax_of_interleaved_rows<E>(kind, out_rows, in_rows, row_count, row_length)) are_sums_nonzero = false;
   }
   return are_sums_nonzero;
 }
@@ -120,50 +146,70 @@ template <class F> void for_each_column_block(size_t columns, const F& process_b
     process_block(std::type_identity<lanes>(), column, std::min<size_t>(8, columns - column));
 }
 
+// Stores the exponentials e^(x - maximum) in each lane or, for log-softmax, the differences x - maximum. Returns the
+// sum of the exponentials in each lane. Adds in the same order as `exponential_sum`. Always inlined, like
+// `normalize_lanes`, because a call would move the columns from registers to memory.
+template <class E, class V, class In, class Out>
+[[gnu::always_inline]] inline V store_unnormalized_lanes(softmax_kind kind, const Out& out, const In& in,
+                                                         size_t axis_size, const V& maximum) {
+  const V zero(0.0f);
+  const V log_softmax_mask = V(kind == softmax_kind::log_softmax ? 0.0f : 1.0f) == zero;
+  const auto store_result = [&](size_t k) {
+    const V x_minus_maximum = in.load(k) - maximum;
+    const V exponentials = exp_nonpositive(x_minus_maximum);
+    out.store(k, rounded<E>(select(log_softmax_mask, x_minus_maximum, exponentials)));
+    return exponentials;
+  };
+  V sum = zero;
+  const size_t tail_begin = axis_size - axis_size % 8;
+  const size_t max_chunk_length = max_running_sum_terms(axis_size);
+  for (size_t first = 0; first < tail_begin; first += max_chunk_length) {
+    const size_t chunk_end = std::min(tail_begin, first + max_chunk_length);
+    V partial_sums[8] = {zero, zero, zero, zero, zero, zero, zero, zero};
+    for (size_t i = first; i < chunk_end; i += 8)
+      for (size_t k = 0; k < 8; ++k) partial_sums[k] = partial_sums[k] + store_result(i + k);
+    sum = sum + (((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
+                 ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5])));
+  }
+  for (size_t i = tail_begin; i < axis_size; ++i) sum = sum + store_result(i);
+  return sum;
+}
+
+// Completes the softmax in each lane: divides the exponentials by `sum` or, for log-softmax, subtracts the logarithm of
+// `sum`. Leaves lanes unchanged whose sum is 0.
+template <class V, class Out>
+[[gnu::always_inline]] inline void normalize_lanes(softmax_kind kind, const Out& out, size_t axis_size, const V& sum,
+                                                   size_t used_lanes) {
+  if (kind == softmax_kind::softmax) {
+    const V inverse_sum = select(sum == V(0.0f), V(1.0f), V(1.0f) / sum);
+    for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) * inverse_sum);
+    return;
+  }
+  alignas(64) float sums[lane_count<V>], negative_log_sums[lane_count<V>] = {};
+  sum.store(sums);
+  for (size_t r = 0; r < used_lanes; ++r) negative_log_sums[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
+  const V negative_log_sum = V::load(negative_log_sums);
+  for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) + negative_log_sum);
+}
+
 // Computes a separate softmax in each lane. Adds in the same order as `softmax_over_all_rows`. Returns false if the sum
 // of the exponentials is 0 in one of the first `used_lanes` lanes.
 template <class E, class V, class In, class Out>
 bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t axis_size, size_t used_lanes) {
-  const bool is_logarithm = kind == softmax_kind::log_softmax;
-  const V zero(0.0f), log_softmax_mask = V(is_logarithm ? 0.0f : 1.0f) == zero;
   V maximum(std::numeric_limits<float>::lowest());
   for (size_t k = 0; k < axis_size; ++k) maximum = max(in.load(k), maximum);
-  const auto store_unnormalized_result = [&](size_t k) {
-    const V x_minus_maximum = in.load(k) - maximum, exponentials = exp_nonpositive(x_minus_maximum);
-    out.store(k, rounded<E>(select(log_softmax_mask, x_minus_maximum, exponentials)));
-    return exponentials;
-  };
-  V sum = zero, partial_sums[8] = {zero, zero, zero, zero, zero, zero, zero, zero};
-  const auto flush_sums = [&] {
-    sum = sum + (((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
-                 ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5])));
-  };
-  const size_t flush_interval = max_running_sum_terms(axis_size);
-  size_t i = 0;
-  for (size_t next_flush = flush_interval; axis_size - i >= 8; i += 8) {
-    if (i == next_flush) flush_sums(), std::fill_n(partial_sums, 8, zero), next_flush += flush_interval;
-    for (size_t k = 0; k < 8; ++k) partial_sums[k] = partial_sums[k] + store_unnormalized_result(i + k);
-  }
-  flush_sums();
-  for (; i < axis_size; ++i) sum = sum + store_unnormalized_result(i);
-
-  alignas(64) float sums[lane_count<V>], negative_log_sums[lane_count<V>] = {};
-  bool are_sums_nonzero = true;
+  const V sum = store_unnormalized_lanes<E>(kind, out, in, axis_size, maximum);
+  normalize_lanes(kind, out, axis_size, sum, used_lanes);
+  alignas(64) float sums[lane_count<V>];
   sum.store(sums);
+  bool are_sums_nonzero = true;
   for (size_t r = 0; r < used_lanes; ++r) are_sums_nonzero = are_sums_nonzero && sums[r] != 0;
-  if (is_logarithm) {
-    for (size_t r = 0; r < used_lanes; ++r) negative_log_sums[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
-    const V negative_log_sum = V::load(negative_log_sums);
-    for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) + negative_log_sum);
-  } else {
-    const V inverse_sum = select(sum == zero, V(1.0f), V(1.0f) / sum);
-    for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) * inverse_sum);
-  }
   return are_sums_nonzero;
 }
 
-// Short rows, transposed so that each row is a lane. The rows are transposed in blocks of 8 x 8 elements. If the last
-// block has fewer than 8 rows, its last row is repeated, so that every lane has valid values.
+// Short rows, transposed so that each row is a lane: elements[k][r] is element k of row r. The rows are transposed in
+// blocks of 8 x 8 elements. If the last block has fewer than 8 rows, its last row is repeated, so that every lane has
+// valid values.
 struct transposed_rows {
   static constexpr size_t max_length = 64;
   alignas(64) float elements[max_length][max_block_columns];
@@ -171,39 +217,73 @@ struct transposed_rows {
   // Whether a softmax of each row without transposing is at least as fast. This is so for long rows and, unless
   // registers are wide, for rows that fill whole registers.
   static constexpr bool is_row_by_row_as_fast(size_t row_length) {
-    return row_length >= max_length || (row_length > velt::max_strided_row_length && max_block_columns < 64 &&
-                                        row_length % (max_block_columns / 4) == 0);
+    constexpr bool has_wide_registers = max_block_columns >= 64;
+    constexpr size_t lanes_per_register = max_block_columns / 4;
+    if (row_length >= max_length) return true;
+    return !has_wide_registers && row_length > velt::max_strided_row_length && row_length % lanes_per_register == 0;
   }
 
-  template <class E> void load(const typename E::type* in, size_t row_stride, size_t rows, size_t row_length) {
-    for_each_8x8_block(rows, row_length, [&](size_t first_row, size_t first_column, size_t row_count, size_t columns) {
+  // Load rows from memory, whose elements are contiguous or strided.
+  template <class E> void load(strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
+    if (in.stride != 1) {
+      load_strided(in, rows, row_length);
+      return;
+    }
+    for_each_8x8_block(rows, row_length, [&](const block_position& position) {
       lanes block[8];
       for (size_t k = 0; k < 8; ++k) {
-        const contiguous_reader<E> row{in + (first_row + std::min(k, row_count - 1)) * row_stride + first_column};
-        block[k] = columns == 8 ? row.load(0) : row.load(0, columns);
+        const size_t row_index = position.row + std::min(k, position.row_count - 1);
+        const contiguous_reader<E> row{in.data + row_index * in.row_stride + position.column};
+        block[k] = position.column_count == 8 ? row.load(0) : row.load(0, position.column_count);
       }
       transpose(block);
-      for (size_t k = 0; k < 8; ++k) block[k].store(&elements[first_column + k][first_row]);
+      for (size_t k = 0; k < 8; ++k) block[k].store(&elements[position.column + k][position.row]);
     });
   }
-  template <class E> void store(typename E::type* out, size_t row_stride, size_t rows, size_t row_length) const {
-    for_each_8x8_block(rows, row_length, [&](size_t first_row, size_t first_column, size_t row_count, size_t columns) {
+
+  // Stores rows to memory, whose elements are contiguous or strided.
+  template <class E> void store(strided_rows<typename E::type> out, size_t rows, size_t row_length) const {
+    if (out.stride != 1) {
+      store_strided(out, rows, row_length);
+      return;
+    }
+    for_each_8x8_block(rows, row_length, [&](const block_position& position) {
       lanes block[8];
-      for (size_t k = 0; k < 8; ++k) block[k] = lanes::load(&elements[first_column + k][first_row]);
+      for (size_t k = 0; k < 8; ++k) block[k] = lanes::load(&elements[position.column + k][position.row]);
       transpose(block);
-      for (size_t k = 0; k < row_count; ++k)
-        store_first_lanes<E>(out + (first_row + k) * row_stride + first_column, block[k],
-                             static_cast<int64_t>(columns));
+      for (size_t k = 0; k < position.row_count; ++k) {
+        auto* const row = out.data + (position.row + k) * out.row_stride + position.column;
+        store_first_lanes<E>(row, block[k], static_cast<int64_t>(position.column_count));
+      }
     });
   }
 
  private:
-  // Calls process_block(first_row, first_column, rows, columns) for blocks of up to 8 x 8 elements.
-  template <class F> static void for_each_8x8_block(size_t rows, size_t row_length, F process_block) {
-    for (size_t first_row = 0; first_row < rows; first_row += 8)
-      for (size_t first_column = 0; first_column < row_length; first_column += 8)
-        process_block(first_row, first_column, std::min<size_t>(8, rows - first_row),
-                      std::min<size_t>(8, row_length - first_column));
+  // The first row and column of a block, and its size, which is at most 8 x 8.
+  struct block_position { size_t row, column, row_count, column_count; };
+
+  template <class F> static void for_each_8x8_block(size_t rows, size_t row_length, const F& process_block) {
+    for (size_t row = 0; row < rows; row += 8)
+      for (size_t column = 0; column < row_length; column += 8)
+        process_block({.row = row,
+                       .column = column,
+                       .row_count = std::min<size_t>(8, rows - row),
+                       .column_count = std::min<size_t>(8, row_length - column)});
+  }
+
+  // These functions aren't inlined, because the large function that calls them has no free registers for the strides.
+  template <class T>
+  [[gnu::noinline]] void load_strided(strided_rows<const T> in, size_t rows, size_t row_length) {
+    const size_t padded_rows = align_up(rows, size_t{8});
+    for (size_t k = 0; k < row_length; ++k) {
+      for (size_t r = 0; r < rows; ++r) elements[k][r] = to_float(in.data[r * in.row_stride + k * in.stride]);
+      std::fill(elements[k] + rows, elements[k] + padded_rows, elements[k][rows - 1]);
+    }
+  }
+  template <class T>
+  [[gnu::noinline]] void store_strided(strided_rows<T> out, size_t rows, size_t row_length) const {
+    for (size_t k = 0; k < row_length; ++k)
+      for (size_t r = 0; r < rows; ++r) out.data[r * out.row_stride + k * out.stride] = from_float<T>(elements[k][r]);
   }
 };
 
@@ -214,37 +294,37 @@ template <size_t n> struct columns_in_registers {
   void store(size_t column, sixteen_lanes value) const { x[column] = value; }
 };
 
-template <class E, size_t n> bool softmax_of_short_rows(softmax_kind kind, float* out, const float* x, size_t rows) {
+// Computes a separate softmax for each contiguous row of n fp32 elements. Rounds the exponentials to the type of E. All
+// calls are inlined, so that the columns stay in registers.
+template <class E, size_t n>
+[[gnu::flatten]] bool softmax_of_fp32_rows(softmax_kind kind, float* out, const float* x, size_t rows) {
   bool are_sums_nonzero = true;
   for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_lanes (&x)[n], size_t row_count) {
     const columns_in_registers<n> columns{x};
-    are_sums_nonzero &= softmax_per_lane<E, sixteen_lanes>(kind, columns, columns, n, row_count);
-    if (row_count == 16) return store_columns_as_rows(out + first_row * n, x);
-    float tail[16 * n];
-    store_columns_as_rows(tail, x);
-    std::copy_n(tail, row_count * n, out + first_row * n);
+    if (!softmax_per_lane<E, sixteen_lanes>(kind, columns, columns, n, row_count)) are_sums_nonzero = false;
+    store_columns_as_rows(out + first_row * n, x, row_count);
   });
   return are_sums_nonzero;
 }
-// Computes a separate softmax for each row. The rows must be adjacent, and have at most `max_short_row_length`
-// elements.
-template <class E>
-bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows,
-                           size_t length) {
-  bool are_sums_nonzero = true;
-  with_static_length(length, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) are_sums_nonzero = softmax_of_short_rows<E, n>(kind, out, x, rows);
-    else
-      for (size_t count; rows != 0; rows -= count, x += count * n, out += count * n) {
-        const auto convert = [](auto v) { return v; };
-        float fp32_rows[256 * n];
-        count = std::min<size_t>(256, rows);
-        transform_unrolled_blocks<f32>(fp32_rows, count * n, convert, contiguous_reader<E>{x});
-        are_sums_nonzero &= softmax_of_short_rows<E, n>(kind, fp32_rows, fp32_rows, count);
-        transform_unrolled_blocks<E>(out, count * n, convert, contiguous_reader<f32>{fp32_rows});
-      }
-  });
-  return are_sums_nonzero;
+
+// Computes a separate softmax for each contiguous row of n elements. Converts 16-bit elements to fp32, in blocks.
+template <class E, size_t n>
+bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows) {
+  if constexpr (std::is_same_v<E, f32>) {
+    return softmax_of_fp32_rows<E, n>(kind, out, x, rows);
+  } else {
+    constexpr size_t rows_per_block = 256;
+    const auto convert = [](auto v) { return v; };
+    bool are_sums_nonzero = true;
+    for (size_t first_row = 0; first_row < rows; first_row += rows_per_block) {
+      const size_t row_count = std::min(rows_per_block, rows - first_row);
+      float fp32_rows[rows_per_block * n];
+      transform_unrolled_blocks<f32>(fp32_rows, row_count * n, convert, contiguous_reader<E>{x + first_row * n});
+      if (!softmax_of_fp32_rows<E, n>(kind, fp32_rows, fp32_rows, row_count)) are_sums_nonzero = false;
+      transform_unrolled_blocks<E>(out + first_row * n, row_count * n, convert, contiguous_reader<f32>{fp32_rows});
+    }
+    return are_sums_nonzero;
+  }
 }
 
 // Transposes as many rows at a time as the registers have lanes, and computes a softmax in each lane. Not inlined,
@@ -255,78 +335,85 @@ template <class E>
                                                                 size_t row_length) {
   transposed_rows transposed;
   bool are_sums_nonzero = true;
-  for (size_t row_count; rows > 0;
-       rows -= row_count, in.data += row_count * in.row_stride, out.data += row_count * out.row_stride) {
-    row_count = std::min(max_block_columns, rows);
-    if (in.stride == 1) transposed.load<E>(in.data, in.row_stride, row_count, row_length);
-    else
-      for (size_t k = 0; k < row_length; ++k) {
-        for (size_t r = 0; r < row_count; ++r)
-          transposed.elements[k][r] = to_float(in.data[r * in.row_stride + k * in.stride]);
-        std::fill_n(transposed.elements[k] + row_count, align_up(row_count, size_t{8}) - row_count,
-                    transposed.elements[k][row_count - 1]);
-      }
-    for_each_column_block(align_up(row_count, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first_lane,
-                                                                       size_t lanes_in_block) {
-      const column_block<f32, V, float> columns{&transposed.elements[0][first_lane], max_block_columns, lanes_in_block};
-      are_sums_nonzero &=
-          softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(lanes_in_block, row_count - first_lane));
-    });
-    if (out.stride == 1) transposed.store<E>(out.data, out.row_stride, row_count, row_length);
-    else
-      for (size_t k = 0; k < row_length; ++k)
-        for (size_t r = 0; r < row_count; ++r)
-          out.data[r * out.row_stride + k * out.stride] = from_float<typename E::type>(transposed.elements[k][r]);
+  for (size_t first_row = 0; first_row < rows; first_row += max_block_columns) {
+    const size_t row_count = std::min(max_block_columns, rows - first_row);
+    transposed.load<E>({in.data + first_row * in.row_stride, in.row_stride, in.stride}, row_count, row_length);
+    const auto process_lanes = [&]<class V>(std::type_identity<V>, size_t first_lane, size_t block_lanes) {
+      const column_block<f32, V, float> columns{&transposed.elements[0][first_lane], max_block_columns, block_lanes};
+      const size_t used_lanes = std::min(block_lanes, row_count - first_lane);
+      if (!softmax_per_lane<E, V>(kind, columns, columns, row_length, used_lanes)) are_sums_nonzero = false;
+    };
+    for_each_column_block(align_up(row_count, size_t{8}), process_lanes);
+    transposed.store<E>({out.data + first_row * out.row_stride, out.row_stride, out.stride}, row_count, row_length);
   }
   return are_sums_nonzero;
 }
 
-// Computes a separate softmax for each row. Short rows are transposed first, so that each row is computed in a lane.
+// Returns the rows from `first_row` on.
+template <class T> strided_rows<T> skip_rows(const strided_rows<T>& rows, size_t first_row) {
+  return {rows.data + first_row * rows.row_stride, rows.row_stride, rows.stride};
+}
+
+// Computes a separate softmax for each row of contiguous elements. Short rows are transposed first, so that each row is
+// computed in a lane.
+template <class E>
+bool softmax_of_packed_elements(softmax_kind kind, const strided_rows<typename E::type>& out,
+                                const strided_rows<const typename E::type>& in, size_t rows, size_t row_length) {
+  const bool are_rows_contiguous = in.row_stride == row_length && out.row_stride == row_length;
+  if (rows > 1 && row_length <= VELT_ISA::max_short_row_length && are_rows_contiguous) {
+    bool are_sums_nonzero = true;
+    with_static_length(row_length,
+                       [&](auto n) { are_sums_nonzero = softmax_of_short_rows<E, n>(kind, out.data, in.data, rows); });
+    return are_sums_nonzero;
+  }
+  size_t transposed_row_count = 0;
+  if (!transposed_rows::is_row_by_row_as_fast(row_length)) {
+    // If the last rows would leave most lanes empty, they are computed one by one, which takes less time.
+    const size_t tail_rows = rows % 16;
+    const bool is_tail_row_by_row = 4 * tail_rows < row_length + 4;
+    transposed_row_count = is_tail_row_by_row ? rows - tail_rows : rows;
+  }
+  bool are_sums_nonzero = true;
+  if (transposed_row_count != 0)
+    are_sums_nonzero = softmax_of_transposed_rows<E>(kind, out, in, transposed_row_count, row_length);
+  if (!softmax_of_contiguous_rows<E>(kind, skip_rows(out, transposed_row_count), skip_rows(in, transposed_row_count),
+                                     rows - transposed_row_count, row_length))
+    are_sums_nonzero = false;
+  return are_sums_nonzero;
+}
+
+// Computes a separate softmax for each row of strided elements, in a lane. This requires that the first elements of the
+// rows are adjacent in memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last rows % 8
+// rows are transposed, which don't fill a vector. Otherwise, all rows are transposed.
+template <class E>
+bool softmax_of_strided_elements(softmax_kind kind, const strided_rows<typename E::type>& out,
+                                 const strided_rows<const typename E::type>& in, size_t rows, size_t row_length) {
+  using T = typename E::type;
+  const bool are_rows_adjacent = out.row_stride == 1 && in.row_stride == 1;
+  size_t transposed_row_count = are_rows_adjacent ? rows % 8 : rows;
+  if (row_length > velt::max_strided_row_length) transposed_row_count = 0;     // such rows are always adjacent
+  const size_t column_count = rows - transposed_row_count;
+  bool are_sums_nonzero = true;
+  if (transposed_row_count != 0)
+    are_sums_nonzero = softmax_of_transposed_rows<E>(kind, skip_rows(out, column_count), skip_rows(in, column_count),
+                                                     transposed_row_count, row_length);
+  for_each_column_block(column_count, [&]<class V>(std::type_identity<V>, size_t first_column, size_t columns) {
+    const column_block<E, V, T> out_block{out.data + first_column, out.stride, columns};
+    const column_block<E, V, const T> in_block{in.data + first_column, in.stride, columns};
+    if (!softmax_per_lane<E, V>(kind, out_block, in_block, row_length, columns)) are_sums_nonzero = false;
+  });
+  return are_sums_nonzero;
+}
+
 template <class E>
 bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows<const void> in, size_t rows,
                          size_t row_length) {
   using T = typename E::type;
   const strided_rows<T> out_rows{static_cast<T*>(out.data), out.row_stride, out.stride};
   const strided_rows<const T> in_rows{static_cast<const T*>(in.data), in.row_stride, in.stride};
-  if (in.stride == 1 && out.stride == 1) {
-    if (rows > 1 && row_length <= VELT_ISA::max_short_row_length && in.row_stride == row_length &&
-        out.row_stride == row_length)
-      return softmax_of_short_rows<E>(kind, out_rows.data, in_rows.data, rows, row_length);
-    // If the last rows would leave most lanes empty, they are computed one by one, which takes less time.
-    const size_t tail_rows = rows % 16, row_by_row_tail = 4 * tail_rows < row_length + 4 ? tail_rows : 0,
-                 row_by_row_count = transposed_rows::is_row_by_row_as_fast(row_length) ? rows : row_by_row_tail,
-                 transposed_row_count = rows - row_by_row_count;
-    const bool are_sums_nonzero =
-        transposed_row_count == 0 ||
-        softmax_of_transposed_rows<E>(kind, out_rows, in_rows, transposed_row_count, row_length);
-    return are_sums_nonzero & softmax_of_contiguous_rows<E>(
-                                  kind,
-                                  {out_rows.data + transposed_row_count * out_rows.row_stride, out_rows.row_stride},
-                                  {in_rows.data + transposed_row_count * in_rows.row_stride, in_rows.row_stride},
-                                  row_by_row_count, row_length);
-  }
-  // For short rows, the softmax of each row is computed in a lane. This requires that the first elements of the rows
-  // are adjacent in memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last rows % 8
-  // rows are transposed, which don't fill a vector. Otherwise, all rows are transposed.
-  const bool are_rows_adjacent = out_rows.row_stride == 1 && in_rows.row_stride == 1;
-  const size_t transposed_row_count = row_length > velt::max_strided_row_length ? 0
-                                      : are_rows_adjacent                       ? rows % 8
-                                                                                : rows,
-               column_count = rows - transposed_row_count;
-  const auto skip_column_rows = [=](auto strided) {
-    strided.data += column_count * strided.row_stride;
-    return strided;
-  };
-  bool are_sums_nonzero = transposed_row_count == 0 ||
-                          softmax_of_transposed_rows<E>(kind, skip_column_rows(out_rows), skip_column_rows(in_rows),
-                                                        transposed_row_count, row_length);
-  for_each_column_block(column_count, [&]<class V>(std::type_identity<V>, size_t first_column, size_t block_columns) {
-    are_sums_nonzero &= softmax_per_lane<E, V>(
-        kind, column_block<E, V, T>{out_rows.data + first_column, out_rows.stride, block_columns},
-        column_block<E, V, const T>{in_rows.data + first_column, in_rows.stride, block_columns}, row_length,
-        block_columns);
-  });
-  return are_sums_nonzero;
+  const bool are_elements_contiguous = in.stride == 1 && out.stride == 1;
+  if (are_elements_contiguous) return softmax_of_packed_elements<E>(kind, out_rows, in_rows, rows, row_length);
+  return softmax_of_strided_elements<E>(kind, out_rows, in_rows, rows, row_length);
 }
 
 // Computes the softmax of each column in a block. For long columns, `accumulate_sums` keeps the sums in memory. The
@@ -334,27 +421,32 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
 template <class E, bool is_long_axis, class V>
 void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typename E::type>& out,
                              const column_block<E, V, const typename E::type>& in, size_t axis_size) {
-  V maximum(-infinity), sum(0.0f);
+  const bool is_softmax = kind == softmax_kind::softmax;
+  V maximum(-infinity);
   for (size_t row = 0; row < axis_size; ++row) maximum = max(in.load(row), maximum);
-  const auto sum_exponentials = [&](range rows) {
+  // Stores the unnormalized results of some rows. Returns `sum` plus the sum of their exponentials.
+  const auto add_exponentials = [&](range rows, V sum) {
     for (size_t row = rows.begin; row < rows.end; ++row) {
-      const V x_minus_maximum = rounded<E>(in.load(row) - maximum), exponentials = exp_nonpositive(x_minus_maximum);
-      out.store(row, kind == softmax_kind::softmax ? exponentials : x_minus_maximum);
+      const V x_minus_maximum = rounded<E>(in.load(row) - maximum);
+      const V exponentials = exp_nonpositive(x_minus_maximum);
+      out.store(row, is_softmax ? exponentials : x_minus_maximum);
       sum = sum + exponentials;
     }
+    return sum;
   };
+  V sum(0.0f);
   if constexpr (is_long_axis) {
     alignas(64) float sums[lane_count<V>];
     accumulate_sums(sums, lane_count<V>, axis_size,
-                    [&](range rows) { sum = V::load(sums), sum_exponentials(rows), sum.store(sums); });
+                    [&](range rows) { add_exponentials(rows, V::load(sums)).store(sums); });
     sum = V::load(sums);
   } else {
-    sum_exponentials({0, axis_size});
+    sum = add_exponentials({0, axis_size}, sum);
   }
-  const V scale_or_shift = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
+  const V scale_or_shift = rounded<E>(is_softmax ? V(1.0f) / sum : log(sum));
   for (size_t row = 0; row < axis_size; ++row) {
     const V x = out.load(row);
-    out.store(row, kind == softmax_kind::softmax ? x * scale_or_shift : x - scale_or_shift);
+    out.store(row, is_softmax ? x * scale_or_shift : x - scale_or_shift);
   }
 }
 
@@ -362,46 +454,59 @@ template <class E>
 [[gnu::noinline]] void softmax_of_adjacent_columns(softmax_kind kind, typename E::type* out, const typename E::type* in,
                                                    size_t axis_size, size_t columns, size_t out_stride,
                                                    size_t in_stride) {
+  constexpr size_t max_short_axis_size = 1024;
   for_each_column_block(columns, [&]<class V>(std::type_identity<V>, size_t first_column, size_t block_columns) {
     const column_block<E, V, typename E::type> out_block{out + first_column, out_stride, block_columns};
     const column_block<E, V, const typename E::type> in_block{in + first_column, in_stride, block_columns};
-    if (axis_size > 1024) softmax_of_column_block<E, true>(kind, out_block, in_block, axis_size);
+    if (axis_size > max_short_axis_size) softmax_of_column_block<E, true>(kind, out_block, in_block, axis_size);
     else softmax_of_column_block<E, false>(kind, out_block, in_block, axis_size);
   });
+}
+
+// The shape of a batch of softmaxes over columns. Strides are in elements.
+struct column_batch {
+  size_t axis_size, columns;
+  size_t out_axis_stride, in_axis_stride;
+  softmax_batch items;
+};
+
+// Returns the strides of a batch in bytes, for copying segments.
+template <class T> segment_rows::strides to_byte_strides(ptrdiff_t item_stride, size_t axis_stride) {
+  constexpr ptrdiff_t element_size = sizeof(T);
+  return {item_stride * element_size, static_cast<ptrdiff_t>(axis_stride) * element_size};
 }
 
 // Computes the softmax of several groups with few columns each. Copies the groups side by side to a buffer, so that
 // they fill `packed_width` columns, a multiple of 16.
 template <class E>
 void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typename E::type* in,
-                             size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
-                             const softmax_batch& batch, size_t packed_width) {
+                             const column_batch& batch, size_t packed_width) {
   using T = typename E::type;
   using strides = segment_rows::strides;
-  const auto byte_strides = [](auto item_stride, auto row_stride) {
-    constexpr ptrdiff_t size = sizeof(T);
-    return strides{static_cast<ptrdiff_t>(item_stride) * size, static_cast<ptrdiff_t>(row_stride) * size};
-  };
-  const strides in_strides = byte_strides(batch.in_stride, in_stride),
-                packed_strides = byte_strides(columns, packed_width),
-                out_strides = byte_strides(batch.out_stride, out_stride);
+  constexpr size_t column_multiple = 16;
+  const size_t axis_size = batch.axis_size, columns = batch.columns;
+  const strides in_strides = to_byte_strides<T>(batch.items.in_stride, batch.in_axis_stride);
+  const strides out_strides = to_byte_strides<T>(batch.items.out_stride, batch.out_axis_stride);
+  const strides packed_strides = to_byte_strides<T>(static_cast<ptrdiff_t>(columns), packed_width);
   const auto copy_items = [&](size_t item_count, const T* source, const strides& source_strides, T* destination,
                               const strides& destination_strides) {
     segment_copy_table.copy_rows({columns * sizeof(T), item_count, axis_size, source_strides, destination_strides},
                                  reinterpret_cast<const std::byte*>(source), reinterpret_cast<std::byte*>(destination));
   };
 
-  T* const packed = static_cast<T*>(thread_scratch((axis_size * packed_width + 16) * sizeof(T)));
-  const size_t items_per_pass = std::min(packed_width / columns, batch.count);
-  for (size_t row = 0; row < axis_size; ++row)   // Pads the rows with zeros, so that unused lanes have valid values.
-    std::fill_n(packed + row * packed_width + items_per_pass * columns, 16, T{});
-  for (size_t first_item = 0; first_item < batch.count; first_item += items_per_pass) {
-    const size_t item_count = std::min(items_per_pass, batch.count - first_item);
+  const size_t buffer_elements = axis_size * packed_width + column_multiple;
+  T* const packed = static_cast<T*>(thread_scratch(buffer_elements * sizeof(T)));
+  const size_t items_per_pass = std::min(packed_width / columns, batch.items.count);
+  // Pads the rows with zeros, so that unused lanes have valid values.
+  for (size_t row = 0; row < axis_size; ++row)
+    std::fill_n(packed + row * packed_width + items_per_pass * columns, column_multiple, T{});
+  for (size_t first_item = 0; first_item < batch.items.count; first_item += items_per_pass) {
+    const size_t item_count = std::min(items_per_pass, batch.items.count - first_item);
     const auto item_index = static_cast<ptrdiff_t>(first_item);
-    copy_items(item_count, in + item_index * batch.in_stride, in_strides, packed, packed_strides);
-    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(item_count * columns, size_t{16}),
+    copy_items(item_count, in + item_index * batch.items.in_stride, in_strides, packed, packed_strides);
+    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(item_count * columns, column_multiple),
                                    packed_width, packed_width);
-    copy_items(item_count, packed, packed_strides, out + item_index * batch.out_stride, out_strides);
+    copy_items(item_count, packed, packed_strides, out + item_index * batch.items.out_stride, out_strides);
   }
 }
 
@@ -413,20 +518,32 @@ void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axi
   // Groups of fewer than 16 columns are packed, since they would leave most of a vector unused. Eight columns are
   // packed only if registers have sixteen lanes.
   constexpr size_t max_cached_elements = 8192, max_packed_axis_size = 1 << 16;
+  constexpr bool has_wide_registers = max_block_columns == 64;
   const size_t packed_width = std::clamp<size_t>(max_cached_elements / axis_size / 16 * 16, 16, 64);
-  const bool has_few_columns = columns < 16 && (max_block_columns == 64 || columns != 8);
-  if (batch.count > 1 && has_few_columns && 2 * columns <= packed_width && axis_size <= max_packed_axis_size)
-    return softmax_of_packed_batch<E>(kind, out_columns, in_columns, axis_size, columns, out_stride, in_stride, batch,
-                                      packed_width);
-  for (size_t item = 0; item < batch.count; ++item, out_columns += batch.out_stride, in_columns += batch.in_stride)
+  const bool has_few_columns = columns < 16 && (has_wide_registers || columns != 8);
+  const bool can_pack_several_items =
+      batch.count > 1 && 2 * columns <= packed_width && axis_size <= max_packed_axis_size;
+  if (has_few_columns && can_pack_several_items) {
+    const column_batch packed_batch{.axis_size = axis_size,
+                                    .columns = columns,
+                                    .out_axis_stride = out_stride,
+                                    .in_axis_stride = in_stride,
+                                    .items = batch};
+    softmax_of_packed_batch<E>(kind, out_columns, in_columns, packed_batch, packed_width);
+    return;
+  }
+  for (size_t item = 0; item < batch.count; ++item) {
     softmax_of_adjacent_columns<E>(kind, out_columns, in_columns, axis_size, columns, out_stride, in_stride);
+    out_columns += batch.out_stride;
+    in_columns += batch.in_stride;
+  }
 }
 
 }  // namespace
 
 constinit const softmax_kernels softmax_table = {
-    {softmax_over_all_rows<f32>, softmax_over_all_rows<f16>, softmax_over_all_rows<b16>},
-    {softmax_of_columns<f32>, softmax_of_columns<f16>, softmax_of_columns<b16>},
-    {softmax_of_each_row<f32>, softmax_of_each_row<f16>, softmax_of_each_row<b16>}};
+    .across_rows = {softmax_over_all_rows<f32>, softmax_over_all_rows<f16>, softmax_over_all_rows<b16>},
+    .columns = {softmax_of_columns<f32>, softmax_of_columns<f16>, softmax_of_columns<b16>},
+    .each_row = {softmax_of_each_row<f32>, softmax_of_each_row<f16>, softmax_of_each_row<b16>}};
 
 }  // namespace velt::VELT_ISA

@@ -26,9 +26,11 @@ template <class V, class F> void for_each_eight_lanes(const V& x, F f) {
 class running_maximum {
  public:
   void update(const unrolled_lanes& x) { unrolled_maxima_ = max(x, unrolled_maxima_); }
-  void update(lanes x, size_t n = 8) {           // uses only the first n lanes
+  void update(lanes x) { maxima_ = max(x, maxima_); }
+  void update(lanes x, size_t n) {               // uses only the first n lanes
     constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    maxima_ = max(n == 8 ? x : select(lanes::load(indices) < lanes(static_cast<float>(n)), x, lanes(lowest)), maxima_);
+    const lanes is_used = lanes::load(indices) < lanes(static_cast<float>(n));
+    update(select(is_used, x, lanes(lowest)));
   }
   template <class In> void include_row(const In& in, size_t n) {
     size_t i = 0;
@@ -56,7 +58,10 @@ class running_maximum {
 
 // Returns how many elements of a row are summed in one pass. Rows with more than 2^18 elements are summed in chunks of
 // 2^15, because their eight fp32 sums would become so large that further terms are lost to rounding.
-constexpr size_t max_running_sum_terms(size_t row_length) { return row_length <= 1 << 18 ? row_length : 1 << 15; }
+constexpr size_t max_running_sum_terms(size_t row_length) {
+  constexpr size_t max_unsplit_row_length = 1 << 18, chunk_length = 1 << 15;
+  return row_length <= max_unsplit_row_length ? row_length : chunk_length;
+}
 
 // Stores the exponentials e^(x - maximum) or, for log-softmax, the differences x - maximum. Also sums the exponentials:
 // eight partial sums are reduced to one, and the last n % 8 exponentials are added one by one. `out` may be the row
@@ -67,7 +72,8 @@ template <class E, softmax_kind kind> class exponential_sum {
   [[gnu::flatten]] void add_exponentials(typename E::type* out, const In& in, float maximum, size_t n) {
     constexpr size_t block_lanes = lane_count<unrolled_lanes>;
     const auto process_block = [&]<class V>(V, size_t i) {
-      const V difference = load_blocks<V>(in, i) - V(maximum), exponentials = exp_nonpositive(difference);
+      const V difference = load_blocks<V>(in, i) - V(maximum);
+      const V exponentials = exp_nonpositive(difference);
       store_blocks<E>(out + i, kind == softmax_kind::softmax ? exponentials : difference);
       for_each_eight_lanes(exponentials, [&](lanes block) { sums_ = sums_ + block; });
     };
@@ -76,13 +82,7 @@ template <class E, softmax_kind kind> class exponential_sum {
     for (; n - i >= block_lanes; i += block_lanes) process_block(unrolled_lanes(0.0f), i);
     for (; n - i >= 16; i += 16) process_block(twice<lanes>(0.0f), i);
     for (; n - i >= 8; i += 8) process_block(lanes(0.0f), i);
-    if (i == n) return;
-    tail_length_ = n - i;
-    const lanes difference = in.load(i, tail_length_) - lanes(maximum), exponentials = exp_nonpositive(difference);
-    partial_block<typename E::type> tail_block;
-    E::store(tail_block.raw, kind == softmax_kind::softmax ? exponentials : difference);
-    tail_block.copy_to(out + i, tail_length_);
-    exponentials.store(tail_exponentials_);
+    if (i < n) add_tail(out + i, in.load(i, n - i), maximum, n - i);
   }
 
   float add_total_to(float sum) const {
@@ -95,6 +95,17 @@ template <class E, softmax_kind kind> class exponential_sum {
   }
 
  private:
+  // Processes the last n elements, where n is less than 8. x contains them in its first lanes.
+  void add_tail(typename E::type* out, lanes x, float maximum, size_t n) {
+    const lanes difference = x - lanes(maximum);
+    const lanes exponentials = exp_nonpositive(difference);
+    partial_block<typename E::type> tail_block;
+    E::store(tail_block.raw, kind == softmax_kind::softmax ? exponentials : difference);
+    tail_block.copy_to(out, n);
+    exponentials.store(tail_exponentials_);
+    tail_length_ = n;
+  }
+
   lanes sums_ = 0.0f;
   float tail_exponentials_[8];
   size_t tail_length_ = 0;
