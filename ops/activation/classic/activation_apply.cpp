@@ -593,12 +593,14 @@ bool make_delta_view(const VELTNDArrayDescriptor& delta, size_t batch_size, size
 // Sets the operands of `gradient`. Logs an error and returns false if their sizes differ.
 bool set_gradient_operands(const activation_layer_parameters& layer, const filter_call& call,
                            const filter_gradients& deltas, layer_gradient& gradient) {
-  view in, out;
+  // One of these views is the operand `forward_value`, and the other one is only checked.
+  view unused_view;
+  view& in = gradient.uses_forward_input ? gradient.operands[forward_value] : unused_view;
+  view& out = gradient.uses_forward_input ? unused_view : gradient.operands[forward_value];
   if (!make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
       !make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
       !have_same_sizes(in, out))
     return report_failure<false>("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
-  gradient.operands[forward_value] = gradient.uses_forward_input ? in : out;
 
   const bool has_in_delta = is_present(deltas.in_delta);
   if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
