@@ -73,8 +73,8 @@ using forward_views = std::array<view, 2>;
 // floating-point type.
 bool needs_conversion(const activation_layer_parameters& layer) {
   const VELTDataType type = layer.input_desc.data_type;
-  return layer.activation.function == VELTActivationFunctionIdentity || type != layer.output_desc.data_type ||
-         !is_floating(type);
+  const bool is_copy = layer.activation.function == VELTActivationFunctionIdentity;
+  return is_copy || type != layer.output_desc.data_type || !is_floating(type);
 }
 
 // Whether the output overwrites the input, and has smaller elements. Then some results overwrite input elements of
@@ -206,6 +206,26 @@ int reject_integer_function(const VELTActivation& activation) {
   return -1;
 }
 
+// Applies the function to tensors with any strides. `out` and `in` are the operands of `call`.
+int apply_to_strided_tensors(const activation_filter& filter, const filter_call& call, const activation_operand& out,
+                             const activation_operand& in, size_t threads) {
+  const activation_layer_parameters& layer = filter.layer;
+  const VELTActivation& activation = layer.activation;
+  forward_views operands;
+  if (!make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
+      !make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
+      !have_same_sizes(operands[0], operands[1]))
+    return report_failure("VELT Activation Apply: Input and output tensor doesn't match\n");
+  if (is_softmax(activation.function))
+    return apply_softmax_layer(filter, operands, overwrites_wider_input(layer, call));
+  if (!has_channel_slopes(layer))
+    run_planned_activation(activation, plan_classic_activation(operands, activation.function, threads), out, in,
+                           threads);
+  else if (needs_conversion(layer)) apply_channel_slopes_with_conversion(filter, operands, out, in, threads);
+  else apply_channel_slopes(filter, operands);
+  return 0;
+}
+
 }  // namespace
 
 static int apply_to_palette_indices(const activation_filter& filter, const filter_call& call) {
@@ -235,8 +255,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
 
   // If smaller results overwrite the inputs, a single thread must write them from front to back, after it has read the
   // inputs.
-  const bool needs_ordered_writes = overwrites_wider_input(layer, call);
-  const size_t threads = needs_ordered_writes ? 1 : filter.thread_count();
+  const size_t threads = overwrites_wider_input(layer, call) ? 1 : filter.thread_count();
   const bool converts_elements = needs_conversion(layer);
   const activation_operand out{call.out, out_descriptor.data_type, converts_elements ? &out_descriptor : nullptr};
   const activation_operand in{const_cast<void*>(call.in), in_descriptor.data_type,
@@ -246,18 +265,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
     apply_activation(layer.activation, out, in, contiguous_length);
     return 0;
   }
-
-  forward_views operands;
-  if (!make_operand_view(out_descriptor, call.out, call.batch_size, call.out_stride, operands[0]) ||
-      !make_operand_view(in_descriptor, call.in, call.batch_size, call.in_stride, operands[1]) ||
-      !have_same_sizes(operands[0], operands[1]))
-    return report_failure("VELT Activation Apply: Input and output tensor doesn't match\n");
-  if (is_softmax(function)) return apply_softmax_layer(filter, operands, needs_ordered_writes);
-  if (!has_channel_slopes(layer))
-    run_planned_activation(layer.activation, plan_classic_activation(operands, function, threads), out, in, threads);
-  else if (converts_elements) apply_channel_slopes_with_conversion(filter, operands, out, in, threads);
-  else apply_channel_slopes(filter, operands);
-  return 0;
+  return apply_to_strided_tensors(filter, call, out, in, threads);
 }
 
 // --- Backward ------------------------------------------------------------------------------------------------
@@ -616,11 +624,47 @@ bool set_gradient_operands(const activation_layer_parameters& layer, const filte
   return true;
 }
 
+// Checks whether the layer can compute the gradients that the caller asks for. Logs an error and returns false if not.
+bool check_requested_gradients(const activation_filter& filter, const filter_call& call,
+                               const filter_gradients& deltas, bool needs_input) {
+  if (!call.in && needs_input) return report_failure<false>("VELT Activation Apply Backward: Input is required");
+  if (is_present(deltas.weights_delta) && !supports_slope_deltas(filter))
+    return report_failure<false>("VELT Activation Backward: Weights Delta not supported");
+  if (deltas.bias_delta) return report_failure<false>("VELT Activation Apply Backward: Bias Delta not supported");
+  const bool overwrites_out_delta = is_present(deltas.in_delta) && deltas.in_delta->data == deltas.out_delta->data;
+  if (overwrites_out_delta && element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
+    return report_failure<false>(
+        "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
+  return true;
+}
+
 // Logs the error that a function has no gradient, and returns -1.
 int reject_function_without_gradient(const VELTActivation& activation) {
   constexpr size_t element_count = 0;
   apply_activation_backward(activation, activation_backward_operands{}, element_count);
   return -1;
+}
+
+// Computes the gradients that the caller asks for. The gradient of the output must have data, and the input of the
+// forward call must not consist of palette indices.
+int compute_requested_gradients(const activation_filter& filter, const filter_call& call,
+                                const filter_gradients& deltas) {
+  const activation_layer_parameters& layer = filter.layer;
+  const bool has_slope_deltas = is_present(deltas.weights_delta);
+  const bool needs_input = activation_backward_needs_input(layer.activation, has_slope_deltas);
+  if (!check_requested_gradients(filter, call, deltas, needs_input)) return -1;
+  if (!is_present(deltas.in_delta) && !has_slope_deltas) return 0;
+
+  layer_gradient gradient;
+  gradient.uses_forward_input = should_use_forward_input(layer, call, needs_input);
+  gradient.accumulate = is_accumulated_gradient(deltas.in_delta);
+  gradient.slopes = filter.channel_slopes;
+  if (!set_gradient_operands(layer, call, deltas, gradient)) return -1;
+  const VELTNDArrayDescriptor* const slope_deltas = has_slope_deltas ? deltas.weights_delta : nullptr;
+  if (slope_deltas && !check_slope_deltas(filter, *slope_deltas)) return -1;
+  const VELTActivationFunction function = layer.activation.function;
+  if (is_integer_function(function) || is_gumbel(function)) return reject_function_without_gradient(layer.activation);
+  return compute_layer_gradient(filter, gradient, slope_deltas);
 }
 
 }  // namespace
@@ -654,32 +698,8 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
   if (call.batch_size == 0) return 0;
   if (filter.parameters.flags & VELTFlagsPreallocatedMemory)
     return report_failure("VELT Activation Backward: preallocated memory isn't supported");
-  const activation_layer_parameters& layer = filter.layer;
-  if (is_indexed(layer.input_desc.data_type)) return apply_backward_to_palette_indices(filter, call, deltas);
-
-  const bool has_in_delta = is_present(deltas.in_delta);
-  const bool has_slope_deltas = is_present(deltas.weights_delta);
-  const bool needs_input = activation_backward_needs_input(layer.activation, has_slope_deltas);
-  if (!call.in && needs_input) return report_failure("VELT Activation Apply Backward: Input is required");
-  if (has_slope_deltas && !supports_slope_deltas(filter))
-    return report_failure("VELT Activation Backward: Weights Delta not supported");
-  if (deltas.bias_delta) return report_failure("VELT Activation Apply Backward: Bias Delta not supported");
-  if (!has_in_delta && !has_slope_deltas) return 0;
-  const bool overwrites_out_delta = has_in_delta && deltas.in_delta->data == deltas.out_delta->data;
-  if (overwrites_out_delta && element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
-    return report_failure(
-        "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
-
-  layer_gradient gradient;
-  gradient.uses_forward_input = should_use_forward_input(layer, call, needs_input);
-  gradient.accumulate = is_accumulated_gradient(deltas.in_delta);
-  gradient.slopes = filter.channel_slopes;
-  if (!set_gradient_operands(layer, call, deltas, gradient)) return -1;
-  const VELTNDArrayDescriptor* const slope_deltas = has_slope_deltas ? deltas.weights_delta : nullptr;
-  if (slope_deltas && !check_slope_deltas(filter, *slope_deltas)) return -1;
-  const VELTActivationFunction function = layer.activation.function;
-  if (is_integer_function(function) || is_gumbel(function)) return reject_function_without_gradient(layer.activation);
-  return compute_layer_gradient(filter, gradient, slope_deltas);
+  if (is_indexed(filter.layer.input_desc.data_type)) return apply_backward_to_palette_indices(filter, call, deltas);
+  return compute_requested_gradients(filter, call, deltas);
 }
 
 }  // namespace velt
