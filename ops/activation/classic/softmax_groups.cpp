@@ -134,7 +134,7 @@ template <size_t N> class softmax_groups {
   struct buffered_groups {
     size_t operand;
     ptrdiff_t offset;
-    strided_rows<float> buffer;
+    const strided_rows<float>& buffer;
     size_t count;
   };
 
