@@ -265,7 +265,7 @@ void store_softmax_gradient(float* dx, const float* softmax, const float* out_de
 template <bool is_log_softmax>
 bool compute_softmax_gradients(const activation_backward_operands& first_row_operands,
                                const softmax_backward_rows& rows, size_t n, float* scratch) {
-  const bool has_output = first_row_operands.out;
+  const bool has_output = first_row_operands.out, accumulate = first_row_operands.accumulates_in_delta;
   const auto* x_or_y = static_cast<const float*>(has_output ? first_row_operands.out : first_row_operands.in);
   const auto* out_delta = static_cast<const float*>(first_row_operands.out_delta);
   auto* in_delta = static_cast<float*>(first_row_operands.in_delta);
@@ -280,7 +280,7 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row_ope
     } else {
       softmax = x_or_y;
     }
-    store_softmax_gradient<is_log_softmax>(in_delta, softmax, out_delta, n, first_row_operands.accumulates_in_delta);
+    store_softmax_gradient<is_log_softmax>(in_delta, softmax, out_delta, n, accumulate);
     x_or_y += rows.x_or_y_stride;
     out_delta += rows.out_delta;
     in_delta += rows.in_delta;
