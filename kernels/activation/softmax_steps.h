@@ -28,9 +28,12 @@ class running_maximum {
   void update(const unrolled_lanes& x) { unrolled_maxima_ = max(x, unrolled_maxima_); }
   void update(lanes x) { maxima_ = max(x, maxima_); }
   void update(lanes x, size_t n) {               // uses only the first n lanes
-    constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-    const lanes is_used = lanes::load(indices) < lanes(static_cast<float>(n));
-    update(select(is_used, x, lanes(lowest)));
+    if (n < 8) {
+      constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+      const lanes is_used = lanes::load(indices) < lanes(static_cast<float>(n));
+      x = select(is_used, x, lanes(lowest));
+    }
+    update(x);
   }
   template <class In> void include_row(const In& in, size_t n) {
     size_t i = 0;
