@@ -33,6 +33,24 @@ bool can_hold_row(const descriptor& gradient, size_t row_length) {
   return last_offset && *last_offset < ndarray_data_size(gradient) / element_bytes(gradient.data_type);
 }
 
+// Returns `stride`, the distance between rows in elements. If it is 0, returns the distance between contiguous rows.
+size_t row_stride_or_default(size_t stride, const descriptor& rows) {
+  return stride != 0 ? stride : rows.size[0] * std::max<size_t>(rows.stride[0], 1);
+}
+
+// Returns a view of the gradient of an input or output, with rows of `row_length` elements. If this is impossible, logs
+// `image_error` or `length_error`, and returns nullopt.
+std::optional<view> make_gradient_view(const batched_descriptor& gradient, size_t row_length, size_t row_count,
+                                       const char* image_error, const char* length_error) {
+  descriptor rows = *gradient.item_descriptor;
+  flatten_chw_descriptor(rows);
+  if (rows.layout == VELTDataLayoutImageCHW) return report_failure<std::nullopt>(image_error);
+  if (!can_hold_row(rows, row_length)) return report_failure<std::nullopt>(length_error);
+  ndarray_fill_default_strides(rows);
+  rows.size[0] = row_length;
+  return make_batch_view(rows, rows.data, row_count, row_stride_or_default(gradient.batch_stride, rows));
+}
+
 // Returns a view of `data` with the size and type of `rows`, but with contiguous rows.
 view make_packed_view(const view& rows, void* data) {
   view packed = rows;
@@ -42,20 +60,62 @@ view make_packed_view(const view& rows, void* data) {
   return packed;
 }
 
+// Whether two elements of a matrix have the same offset. The closest such elements are stride1 / gcd apart in dimension
+// 0, and stride0 / gcd in dimension 1, where gcd is the greatest common divisor of the strides.
+bool do_elements_overlap(size_t size0, size_t stride0, size_t size1, size_t stride1) {
+  const size_t common_divisor = std::gcd(stride0, stride1);
+  return stride1 / common_divisor < size0 && stride0 / common_divisor < size1;
+}
+
 // Whether the strides of a weight gradient are valid if its layout lists inputs and neurons in the opposite order.
-// Elements must not overlap or exceed the buffer. The buffer isn't checked if elements would overlap in the order that
-// the layout states, because the caller can't mean this order then.
+// Elements must not overlap or exceed the buffer, whose size follows from the order that the layout states.
 bool are_transposed_strides_valid(const view& dw) {
   const size_t inputs = dw.size[0], neurons = dw.size[1];
   const auto input_stride = static_cast<size_t>(dw.stride[0]), neuron_stride = static_cast<size_t>(dw.stride[1]);
-  const auto do_elements_overlap = [&](size_t inner_stride, size_t outer_stride) {
-    const size_t common_divisor = std::gcd(inner_stride, outer_stride);
-    return outer_stride / common_divisor < inputs && inner_stride / common_divisor < neurons;
-  };
+  if (do_elements_overlap(inputs, input_stride, neurons, neuron_stride)) return false;
+  // If elements would overlap in the stated order, the caller can't mean this order, and it doesn't limit the buffer.
+  const bool is_stated_order_possible = !do_elements_overlap(inputs, neuron_stride, neurons, input_stride);
+  if (!is_stated_order_possible) return true;
+  // The matrix gets longer if the larger stride belongs to the larger dimension.
   const bool exceeds_buffer =
       (inputs > neurons && input_stride > neuron_stride) || (inputs < neurons && input_stride < neuron_stride);
-  return !do_elements_overlap(input_stride, neuron_stride) &&
-         (!exceeds_buffer || do_elements_overlap(neuron_stride, input_stride));
+  return !exceeds_buffer;
+}
+
+// Whether a layer can compute a weight gradient with this layout and these sizes. Logs an error if it can't.
+bool check_weights_delta(const descriptor& weights_delta, size_t inputs, size_t outputs) {
+  const VELTDataLayout layout = weights_delta.layout;
+  const bool is_column_major = layout == VELTDataLayoutColumnMajorMatrix;
+  const bool has_array_layout = layout == VELTDataLayout2DFirstMajor || layout == VELTDataLayout2DLastMajor;
+  if (!is_column_major && !has_array_layout && layout != VELTDataLayoutRowMajorMatrix)
+    return report_failure<false>("VELT Fully Connected Backward: unsupported weights delta layout");
+  const size_t expected_size0 = is_column_major ? outputs : inputs;
+  const size_t expected_size1 = is_column_major ? inputs : outputs;
+  if (weights_delta.size[0] != expected_size0 || weights_delta.size[1] != expected_size1)
+    return report_failure<false>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
+  return true;
+}
+
+// Returns a view of a weight gradient, with the dimensions (inputs, outputs).
+view make_weights_delta_view(const descriptor& weights_delta, size_t inputs, size_t outputs) {
+  const bool has_contiguous_neurons = weights_delta.layout == VELTDataLayoutColumnMajorMatrix ||
+                                      weights_delta.layout == VELTDataLayout2DLastMajor;
+  descriptor rows = weights_delta;
+  rows.size[0] = has_contiguous_neurons ? outputs : inputs;
+  view dw = make_batch_view(rows, rows.data, outputs, row_stride_or_default(rows.stride[1], rows));
+  dw.size[0] = inputs;
+  if (has_contiguous_neurons) std::swap(dw.stride[0], dw.stride[1]);
+  return dw;
+}
+
+// Returns the number of elements of a bias gradient. The descriptors of the bias and of its gradient may both leave out
+// their size.
+size_t bias_delta_length(const descriptor& bias, const descriptor& bias_delta, size_t outputs) {
+  size_t length = bias.size[0];
+  if (length == 0) length = bias.data ? outputs : bias_delta.size[0];
+  if (bias_delta.size[0] != 0) length = std::min(length, bias_delta.size[0]);
+  if (bias.data) length = std::min(length, outputs);
+  return length;
 }
 
 matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
@@ -64,12 +124,15 @@ matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.
 // this is impossible for f, because its derivative also depends on x.
 bool multiply_by_activation_derivative(const VELTActivation& activation, const view& y, const view& dy,
                                        const view& activation_input_delta) {
-  if (activation_backward_needs_input(activation, false)) return false;
-  const size_t n = dy.size[0];
-  std::vector<float> outputs(round_up(n, 8)), output_deltas(outputs.size());
-  for (size_t row = 0; row < dy.size[1]; ++row) {
-    read_column(make_matrix(y), 0, row, n, outputs.data());
-    read_column(make_matrix(dy), 0, row, n, output_deltas.data());
+  constexpr bool needs_alpha_delta = false;
+  if (activation_backward_needs_input(activation, needs_alpha_delta)) return false;
+  const size_t n = dy.size[0], row_count = dy.size[1];
+  constexpr size_t vector_length = 8;            // `read_column` writes full vectors
+  std::vector<float> outputs(round_up(n, vector_length)), output_deltas(outputs.size());
+  constexpr size_t first_element = 0;
+  for (size_t row = 0; row < row_count; ++row) {
+    read_column(make_matrix(y), first_element, row, n, outputs.data());
+    read_column(make_matrix(dy), first_element, row, n, output_deltas.data());
     activation_backward_operands operands;
     operands.out = outputs.data();
     operands.out_delta = output_deltas.data();
@@ -83,109 +146,134 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
 // Copies `rows` to `target`, or adds them to `target` if `accumulate` is set. If `target` has a single row, it receives
 // the sum of all rows.
 int copy_or_sum_rows(const view& rows, const view& target, bool accumulate, size_t threads) {
+  // Each element is the product of an element of `rows` and a constant 1, whose strides are 0.
   static constexpr float one = 1;
   contraction_params params;
-  params.out_type = target.data_type, params.a_type = rows.data_type, params.b_type = VELTDataTypeFloat32;
+  params.out_type = target.data_type;
+  params.a_type = rows.data_type;
+  params.b_type = VELTDataTypeFloat32;
   params.accumulate = accumulate;
   params.output_nest.add_dimension(target.size[0], {target.stride[0], rows.stride[0], 0});
-  if (target.size[1] == rows.size[1])
-    params.output_nest.add_dimension(target.size[1], {target.stride[1], rows.stride[1], 0});
+  const bool copies_each_row = target.size[1] == rows.size[1];
+  if (copies_each_row) params.output_nest.add_dimension(target.size[1], {target.stride[1], rows.stride[1], 0});
   else params.sum_nest.add_dimension(rows.size[1], {rows.stride[1], 0});
   return contract(std::move(params), target.data, rows.data, &one, threads);
 }
 
-// Computes the gradients of the input, weights and bias from dy, the gradient of the output.
+// Computes the gradients of the input, weights and bias from dy, the gradient of the output before the activation. All
+// functions return 0 on success, or -1 or 1 after logging an error.
 class gradient_computation {
  public:
-  gradient_computation(const fully_connected_filter& filter, size_t rows, const view& dy)
-      : filter_(filter), row_count_(rows), dy_(dy) {}
+  gradient_computation(const fully_connected_filter& filter, const view& dy)
+      : layer_(filter.layer), parameters_(filter.parameters), dy_(dy) {}
+
+  // Computes the requested gradients. `x` is the input of the forward pass.
+  int compute(const fully_connected_gradients& gradients, const void* x, size_t x_stride) const {
+    int status = 0;
+    if (gradients.in_delta.item_descriptor) status = compute_input_delta(gradients.in_delta);
+    if (status == 0 && gradients.weights_delta)
+      status = compute_weights_delta(*gradients.weights_delta, x, row_stride_or_default(x_stride, layer_.i_desc));
+    if (status == 0 && gradients.bias_delta) status = compute_bias_delta(*gradients.bias_delta);
+    return status;
+  }
+
+ private:
+  size_t row_count() const { return dy_.size[1]; }
 
   int compute_input_delta(const batched_descriptor& requested_delta) const {
-    descriptor dx_descriptor = *requested_delta.item_descriptor;
-    flatten_chw_descriptor(dx_descriptor);
-    if (dx_descriptor.layout == VELTDataLayoutImageCHW)
-      return report_failure<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
-    if (!can_hold_row(dx_descriptor, filter_.layer.i_desc.size[0]))
-      return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
-    ndarray_fill_default_strides(dx_descriptor);
-    dx_descriptor.size[0] = filter_.layer.i_desc.size[0];
-    const view dx = make_batch_view(dx_descriptor, dx_descriptor.data, row_count_,
-                                    requested_delta.batch_stride == 0 ? dx_descriptor.size[0] * dx_descriptor.stride[0]
-                                                                      : requested_delta.batch_stride);
-    const view w = transposed(make_weights_view(filter_.layer.w_desc));
-    const auto multiply_by_weights = [&](const view& target) {
-      return fully_connected(dy_, w, {}, target, {}, filter_.parameters.thread_count) == 0
-                 ? 0
-                 : report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
-    };
-    if (!is_accumulated_gradient(&dx_descriptor)) return multiply_by_weights(dx);
-    const call_scratch scratch(filter_.parameters, checked_mul(row_count_, dx_descriptor.size[0]),
-                               element_bytes(dx_descriptor.data_type));
+    const size_t inputs = layer_.i_desc.size[0];
+    const std::optional<view> dx =
+        make_gradient_view(requested_delta, inputs, row_count(),
+                           "VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported",
+                           "VELT Fully Connected Backward: failed to compute input delta");
+    if (!dx) return 1;
+    const bool accumulates = is_accumulated_gradient(requested_delta.item_descriptor);
+    if (!accumulates) return multiply_by_weights(*dx);
+    const call_scratch scratch(parameters_, checked_mul(row_count(), inputs), element_bytes(dx->data_type));
     if (!scratch.data)
       return report_failure("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
-    const view product = make_packed_view(dx, scratch.data);
+    const view product = make_packed_view(*dx, scratch.data);
     const int status = multiply_by_weights(product);
-    return status ? status : copy_or_sum_rows(product, dx, true, filter_.parameters.thread_count);
+    if (status != 0) return status;
+    return copy_or_sum_rows(product, *dx, accumulates, parameters_.thread_count);
+  }
+
+  int multiply_by_weights(const view& target) const {
+    const view w = transposed(make_weights_view(layer_.w_desc));
+    const view no_bias = {};
+    const VELTActivation no_activation = {};
+    if (fully_connected(dy_, w, no_bias, target, no_activation, parameters_.thread_count) != 0)
+      return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
+    return 0;
   }
 
   int compute_weights_delta(const descriptor& requested_delta, const void* x, size_t x_stride) const {
     if (!x)
       return report_failure<1>(
           "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
-    const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
-    const bool is_column_major = requested_delta.layout == VELTDataLayoutColumnMajorMatrix,
-               is_last_major = requested_delta.layout == VELTDataLayout2DLastMajor,
-               has_array_layout = is_last_major || requested_delta.layout == VELTDataLayout2DFirstMajor;
-    if (!is_column_major && !has_array_layout && requested_delta.layout != VELTDataLayoutRowMajorMatrix)
-      return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    if (requested_delta.size[0] != (is_column_major ? outputs : inputs) ||
-        requested_delta.size[1] != (is_column_major ? inputs : outputs))
-      return report_failure<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
-    const bool has_contiguous_neurons = is_column_major || is_last_major;
-    const size_t default_stride =
-        (has_contiguous_neurons ? outputs : inputs) * std::max<size_t>(requested_delta.stride[0], 1);
-    view dw = make_batch_view(requested_delta, requested_delta.data, outputs,
-                              requested_delta.stride[1] != 0 ? requested_delta.stride[1] : default_stride);
-    dw.size[0] = inputs;
-    if (has_contiguous_neurons) std::swap(dw.stride[0], dw.stride[1]);
+    const size_t inputs = layer_.i_desc.size[0], outputs = layer_.o_desc.size[0];
+    if (!check_weights_delta(requested_delta, inputs, outputs)) return 1;
+    const view dw = make_weights_delta_view(requested_delta, inputs, outputs);
+    const bool has_array_layout = requested_delta.layout == VELTDataLayout2DFirstMajor ||
+                                  requested_delta.layout == VELTDataLayout2DLastMajor;
     if (has_array_layout && !are_transposed_strides_valid(dw))
       return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    const view in = make_batch_view(filter_.layer.i_desc, x, row_count_, x_stride);
-    return fully_connected_weight_gradient(in, dy_, dw, is_accumulated_gradient(&requested_delta),
-                                           filter_.parameters.thread_count) == 0
-               ? 0
-               : report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
+    const view in = make_batch_view(layer_.i_desc, x, row_count(), x_stride);
+    const bool accumulates = is_accumulated_gradient(&requested_delta);
+    if (fully_connected_weight_gradient(in, dy_, dw, accumulates, parameters_.thread_count) != 0)
+      return report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
+    return 0;
   }
 
-  // Computes the gradient of the bias, with as many elements as the bias. The descriptors of the bias and of its
-  // gradient may both leave out their size.
-  int compute_bias_delta(descriptor bias_delta) const {
-    const descriptor& bias = filter_.layer.bias;
-    flatten_bias(bias_delta);
-    // A matrix that can't be flattened, because its elements have no common stride, keeps the size of its first
-    // dimension.
-    if (bias.data && bias_delta.size[0] != 0 && bias_delta.size[0] < dy_.size[0])
-      return report_failure<1>(
-          "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
-    size_t gradient_length = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : bias_delta.size[0];
-    if (bias_delta.size[0] != 0) gradient_length = std::min(gradient_length, bias_delta.size[0]);
-    if (!bias.data && is_accumulated_gradient(&bias_delta)) {
+  int compute_bias_delta(descriptor requested_delta) const {
+    const bool has_bias = layer_.bias.data != nullptr;
+    const bool accumulates = is_accumulated_gradient(&requested_delta);
+    if (!has_bias && accumulates) {
       if (get_global_config().verbose)
         report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }
-    view bias_delta_view = make_batch_view(bias_delta, bias_delta.data, 1, 0), summed_rows = dy_;
-    bias_delta_view.size[0] = bias.data ? std::min(gradient_length, summed_rows.size[0]) : gradient_length;
-    if (!bias.data) summed_rows.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows
-    return copy_or_sum_rows(summed_rows, bias_delta_view, is_accumulated_gradient(&bias_delta),
-                            filter_.parameters.thread_count);
+    flatten_bias(requested_delta);
+    // A matrix that can't be flattened, because its elements have no common stride, keeps the size of its first
+    // dimension.
+    const bool is_incomplete = requested_delta.size[0] != 0 && requested_delta.size[0] < dy_.size[0];
+    if (has_bias && is_incomplete)
+      return report_failure<1>(
+          "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
+    view bias_delta = make_row_view(requested_delta);
+    bias_delta.size[0] = bias_delta_length(layer_.bias, requested_delta, dy_.size[0]);
+    view summed_rows = dy_;
+    if (!has_bias) summed_rows.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows
+    return copy_or_sum_rows(summed_rows, bias_delta, accumulates, parameters_.thread_count);
   }
 
- private:
-  const fully_connected_filter& filter_;
-  const size_t row_count_;
+  const fully_connected_layer_parameters& layer_;
+  const stored_filter_parameters& parameters_;
   const view& dy_;
 };
+
+// Whether the caller's gradient can be computed: it must have data of a supported type. Null stands for a gradient that
+// isn't requested. Logs an error if the gradient has no data, or `type_error` if it has another type.
+bool check_requested_gradient(const descriptor* delta, const char* type_error) {
+  if (!delta) return true;
+  if (!is_supported_gradient_type(delta->data_type)) return report_failure<false>(type_error);
+  if (!delta->data) return report_failure<false>("VELT Fully Connected Backward: data of a gradient is NULL");
+  return true;
+}
+
+bool check_gradient_arguments(const descriptor* out_delta, const fully_connected_gradients& gradients) {
+  if (!out_delta) return report_failure<false>("VELT Fully Connected Backward: output delta is NULL");
+  if (!is_supported_gradient_type(out_delta->data_type))
+    return report_failure<false>("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
+  return check_requested_gradient(gradients.in_delta.item_descriptor,
+                                  "VELT Fully Connected Backward: input delta only support float32 or bfloat16") &&
+         check_requested_gradient(gradients.weights_delta,
+                                  "VELT Fully Connected Backward: weights delta only support float32 or bfloat16") &&
+         check_requested_gradient(gradients.bias_delta,
+                                  "VELT Fully Connected Backward: bias delta only support float32 or bfloat16");
+}
+
+bool is_sparse(const descriptor& weights) { return weights.layout == VELTDataLayoutFullyConnectedSparse; }
 
 }  // namespace
 
@@ -193,62 +281,36 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
                                    size_t x_stride, const void* y, size_t y_stride, batched_descriptor out_delta,
                                    const fully_connected_gradients& gradients) {
   if (!filter) return 0;
-  if (!out_delta.item_descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
-  if (!is_supported_gradient_type(out_delta.item_descriptor->data_type))
-    return report_failure("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
-  const struct { const descriptor* delta; const char* type_error; } requests[] = {
-      {gradients.in_delta.item_descriptor,
-       "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
-      {gradients.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
-      {gradients.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
-  for (const auto& [delta, message] : requests) {
-    if (delta && !is_supported_gradient_type(delta->data_type)) return report_failure(message);
-    if (delta && !delta->data) return report_failure("VELT Fully Connected Backward: data of a gradient is NULL");
-  }
-  if (std::ranges::none_of(requests, [](const auto& request) { return request.delta != nullptr; })) return 0;
-  const auto is_sparse = [](const descriptor& w) { return w.layout == VELTDataLayoutFullyConnectedSparse; };
-  if (is_sparse(filter->layer.w_desc) || (gradients.weights_delta && is_sparse(*gradients.weights_delta)))
+  if (!check_gradient_arguments(out_delta.item_descriptor, gradients)) return -1;
+  const bool is_any_requested = gradients.in_delta.item_descriptor || gradients.weights_delta || gradients.bias_delta;
+  if (!is_any_requested) return 0;
+  const fully_connected_layer_parameters& layer = filter->layer;
+  if (is_sparse(layer.w_desc) || (gradients.weights_delta && is_sparse(*gradients.weights_delta)))
     return report_failure(
         "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse weights for "
         "inference.");
+  const size_t outputs = layer.o_desc.size[0];
+  const std::optional<view> dy = make_gradient_view(
+      out_delta, outputs, batch_count,
+      "VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported",
+      "VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
+  if (!dy) return -1;
+  if (layer.activation.function == VELTActivationFunctionIdentity)
+    return gradient_computation(*filter, *dy).compute(gradients, x, x_stride);
 
-  const fully_connected_layer_parameters& layer = filter->layer;
-  descriptor dy_descriptor = *out_delta.item_descriptor;
-  flatten_chw_descriptor(dy_descriptor);
-  if (dy_descriptor.layout == VELTDataLayoutImageCHW)
-    return report_failure("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
-  if (!can_hold_row(dy_descriptor, layer.o_desc.size[0]))
-    return report_failure("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
-  ndarray_fill_default_strides(dy_descriptor);
-  dy_descriptor.size[0] = layer.o_desc.size[0];
-  const auto given_or_packed_stride = [](size_t stride, const descriptor& rows) {
-    return stride == 0 ? rows.size[0] * std::max<size_t>(rows.stride[0], 1) : stride;
-  };
-  view dy = make_batch_view(dy_descriptor, dy_descriptor.data, batch_count,
-                            given_or_packed_stride(out_delta.batch_stride, dy_descriptor));
-
-  std::optional<call_scratch> activation_delta_buffer;
-  if (layer.activation.function != VELTActivationFunctionIdentity) {
-    activation_delta_buffer.emplace(filter->parameters, checked_mul(batch_count, dy_descriptor.size[0]),
-                                    element_bytes(dy_descriptor.data_type));
-    if (!activation_delta_buffer->data && batch_count > 0)
-      return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
-    const view activation_input_delta = make_packed_view(dy, activation_delta_buffer->data);
-    if (!y || !multiply_by_activation_derivative(
-                  with_rounded_bounds(layer.activation, layer.o_desc),
-                  make_batch_view(layer.o_desc, y, batch_count, given_or_packed_stride(y_stride, layer.o_desc)), dy,
-                  activation_input_delta))
-      return report_failure<1>("VELT Fully Connected Backward: apply activation backward failed");
-    dy = activation_input_delta;
-  }
-  const gradient_computation computation(*filter, batch_count, dy);
-  int status = 0;
-  if (gradients.in_delta.item_descriptor) status = computation.compute_input_delta(gradients.in_delta);
-  if (status == 0 && gradients.weights_delta)
-    status =
-        computation.compute_weights_delta(*gradients.weights_delta, x, given_or_packed_stride(x_stride, layer.i_desc));
-  if (status == 0 && gradients.bias_delta) status = computation.compute_bias_delta(*gradients.bias_delta);
-  return status;
+  const call_scratch activation_delta_buffer(filter->parameters, checked_mul(batch_count, outputs),
+                                             element_bytes(dy->data_type));
+  if (!activation_delta_buffer.data && batch_count > 0)
+    return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
+  constexpr const char* activation_error = "VELT Fully Connected Backward: apply activation backward failed";
+  if (!y) return report_failure<1>(activation_error);
+  const view activation_input_delta = make_packed_view(*dy, activation_delta_buffer.data);
+  const view forward_output =
+      make_batch_view(layer.o_desc, y, batch_count, row_stride_or_default(y_stride, layer.o_desc));
+  const VELTActivation activation = with_rounded_bounds(layer.activation, layer.o_desc);
+  if (!multiply_by_activation_derivative(activation, forward_output, *dy, activation_input_delta))
+    return report_failure<1>(activation_error);
+  return gradient_computation(*filter, activation_input_delta).compute(gradients, x, x_stride);
 }
 
 }  // namespace velt

@@ -9,6 +9,8 @@ const fully_connected_filter& as_fully_connected(const filter_record& filter) {
   return static_cast<const fully_connected_filter&>(filter);
 }
 
+const char* type_name(const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); }
+
 int apply_fully_connected_filter(const filter_record& filter, const filter_call& call) {
   if (!call.in) return report_failure("VELT Fully Connected: input pointer is NULL");
   return fully_connected_filter_apply_batch(as_fully_connected(filter), call.batch_size, call.in, call.in_stride,
@@ -17,21 +19,27 @@ int apply_fully_connected_filter(const filter_record& filter, const filter_call&
 
 int backpropagate_fully_connected_filter(const filter_record& filter, const filter_call& call,
                                          const filter_gradients& gradients) {
-  return fully_connected_apply_backward(
-      &as_fully_connected(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride,
-      {gradients.out_delta, gradients.out_delta_stride},
-      {{gradients.in_delta, gradients.in_delta_stride}, gradients.weights_delta, gradients.bias_delta});
+  const batched_descriptor out_delta = {.item_descriptor = gradients.out_delta,
+                                        .batch_stride = gradients.out_delta_stride};
+  const fully_connected_gradients requested_gradients = {
+      .in_delta = {.item_descriptor = gradients.in_delta, .batch_stride = gradients.in_delta_stride},
+      .weights_delta = gradients.weights_delta,
+      .bias_delta = gradients.bias_delta};
+  return fully_connected_apply_backward(&as_fully_connected(filter), call.batch_size, call.in, call.in_stride,
+                                        call.out, call.out_stride, out_delta, requested_gradients);
 }
 
 void dump_fully_connected_filter(const filter_record& filter, const filter_call&, const char* call_description) {
   const fully_connected_layer_parameters& layer = as_fully_connected(filter).layer;
-  const auto type_name = [](const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); };
   details_text details("-I %zu -O %zu ", layer.i_desc.size[0], layer.o_desc.size[0]);
-  if (layer.activation.function != 0) details.append("-A %u ", static_cast<uint32_t>(layer.activation.function));
+  if (layer.activation.function != VELTActivationFunctionIdentity)
+    details.append("-A %u ", static_cast<uint32_t>(layer.activation.function));
   details.append("-ID %s -OD %s -WD %s%s", type_name(layer.i_desc), type_name(layer.o_desc), type_name(layer.w_desc),
                  describe_bias(layer.bias).c_str());
   if (layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix) details.append(" -trans");
-  if (const size_t offset = reinterpret_cast<uintptr_t>(layer.w_desc.data) % 128) details.append(" -WO %zu", offset);
+  constexpr size_t aligned_bytes = 128;          // two cache lines
+  const size_t misalignment = reinterpret_cast<uintptr_t>(layer.w_desc.data) % aligned_bytes;
+  if (misalignment != 0) details.append(" -WO %zu", misalignment);
   log_dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description,
                 &as_fully_connected(filter).parameters);
 }
@@ -42,10 +50,9 @@ void summarize_fully_connected_filter(const filter_record& filter, text<200>& su
     return;
   }
   const fully_connected_layer_parameters& layer = as_fully_connected(filter).layer;
+  const char is_transposed = layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix ? 'T' : 'F';
   summary.append("I: %zu O: %zu TYPE: %s %s %s TRANS: %c", layer.i_desc.size[0], layer.o_desc.size[0],
-                 element_name(layer.i_desc.data_type).data(), element_name(layer.w_desc.data_type).data(),
-                 element_name(layer.o_desc.data_type).data(),
-                 layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix ? 'T' : 'F');
+                 type_name(layer.i_desc), type_name(layer.w_desc), type_name(layer.o_desc), is_transposed);
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -26,78 +27,112 @@ namespace {
 using descriptor = VELTNDArrayDescriptor;
 using layer_parameters = fully_connected_layer_parameters;
 
-constexpr const char *failed_allocation = "VELT Fully Connected Create: allocation failed",
-                     *wrong_bias_type = "VELT Fully Connected: Bias data types supported in this version: Float32";
+constexpr const char* failed_allocation = "VELT Fully Connected Create: allocation failed";
+constexpr const char* wrong_bias_type =
+    "VELT Fully Connected: Bias data types supported in this version: Float32";
 
 // --- Checks -----------------------------------------------------------------------------------------
 
-// Sets missing strides and scales to their defaults. Returns false after logging an error if rows overlap.
-bool set_default_strides_and_check(descriptor& d, size_t rank) {
+// Sets the stride of elements to 1 and the scale to 1 if they are missing.
+void set_default_element_stride_and_scale(descriptor& d) {
   if (d.stride[0] == 0) d.stride[0] = 1;
   if (d.data_scale == 0) d.data_scale = 1;
-  if (rank < 2) return true;
-  const auto min_row_stride = checked_mul(d.stride[0], d.size[0]);
-  if (min_row_stride && d.stride[1] == 0) d.stride[1] = *min_row_stride;
-  return (min_row_stride && d.stride[1] >= *min_row_stride) ||
-         report_failure<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
+// Sets a missing row stride to that of contiguous rows. Returns false after logging an error if rows overlap.
+bool set_default_row_stride(descriptor& d) {
+  size_t& row_stride = d.stride[1];
+  const auto min_row_stride = checked_mul(d.stride[0], d.size[0]);
+  if (min_row_stride && row_stride == 0) row_stride = *min_row_stride;
+  const bool do_rows_overlap = !min_row_stride || row_stride < *min_row_stride;
+  if (do_rows_overlap)
+    return report_failure<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
+  return true;
+}
+
+// Sets missing strides and scales of an input or output. Returns false after logging an error if rows overlap. A single
+// row needs no row stride.
+bool set_default_strides(descriptor& d, size_t row_count) {
+  set_default_element_stride_and_scale(d);
+  return row_count < 2 || set_default_row_stride(d);
+}
+
+// Converts the descriptor of an input or output to that of a vector, and sets its missing fields to their defaults. If
+// `batch_count` isn't 0, it replaces the number of rows in the descriptor. `name` is used in error messages.
 bool normalize_vector_descriptor(descriptor& d, size_t batch_count, const char* name) {
-  if (d.layout == VELTDataLayoutImageCHW) {
-    flatten_chw_descriptor(d);
-    if (d.layout == VELTDataLayoutImageCHW)
-      return report_failure<false>("VELT Fully Connected Init: %s descriptor CHW layout isn't set properly", name);
-  } else if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) {
-    d.layout = VELTDataLayoutVector;
-  }
+  flatten_chw_descriptor(d);
+  if (d.layout == VELTDataLayoutImageCHW)
+    return report_failure<false>("VELT Fully Connected Init: %s descriptor CHW layout isn't set properly", name);
+  if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) d.layout = VELTDataLayoutVector;
   if (d.layout != VELTDataLayoutVector)
     return report_failure<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
-  if (batch_count != 0) d.size[1] = batch_count;
-  return set_default_strides_and_check(d, d.size[1] < 2 ? 1 : 2) ||
-         report_failure<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
+  size_t& row_count = d.size[1];
+  if (batch_count != 0) row_count = batch_count;
+  if (!set_default_strides(d, row_count))
+    return report_failure<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
+  return true;
 }
 
 // Whether input and output have the same batch size. A size of 0 matches any other, because the call determines it.
 bool check_batch_sizes(size_t input_row_count, size_t output_row_count) {
-  return input_row_count == 0 || output_row_count == 0 || input_row_count == output_row_count ||
-         report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", input_row_count,
+  if (input_row_count == 0 || output_row_count == 0 || input_row_count == output_row_count) return true;
+  return report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", input_row_count,
                                output_row_count);
 }
 
-bool normalize_bias_descriptor(layer_parameters& layer) {
-  descriptor& bias = layer.bias;
+bool normalize_bias_descriptor(descriptor& bias, size_t output_count) {
   if (bias.data && !can_read_elements(bias)) return report_failure<false>(wrong_bias_type);
   flatten_bias(bias);
-  if (bias.data && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
+  const bool has_size = bias.size[0] != 0;
+  if (bias.data && has_size && bias.size[0] < output_count)
     return report_failure<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
-  if (bias.stride[0] == 0) bias.stride[0] = 1;
-  if (bias.data_scale == 0) bias.data_scale = 1;
+  set_default_element_stride_and_scale(bias);
+  return true;
+}
+
+// Checks that row-major weights have the sizes (inputs, outputs), and column-major ones (outputs, inputs).
+bool check_weight_sizes(const descriptor& w, size_t input_count, size_t output_count) {
+  struct vector_size { const char* name; size_t size; };
+  vector_size expected_sizes[] = {{"input", input_count}, {"output", output_count}};
+  const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
+  if (!is_row_major) std::swap(expected_sizes[0], expected_sizes[1]);
+  for (size_t k = 0; k < 2; ++k) {
+    if (w.size[k] == expected_sizes[k].size) continue;
+    return report_failure<false>(
+        "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
+        is_row_major ? "row" : "column", k, expected_sizes[k].name);
+  }
   return true;
 }
 
 // Checks the weights of a fully connected layer, and sets missing fields to their defaults. Sparse weights are checked
-// later. Weights with an opaque layout are rejected later, by `check_data_types`.
-bool normalize_weights_descriptor(layer_parameters& layer) {
-  descriptor& w = layer.w_desc;
-  const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
-  if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
+// later. Weights with an opaque layout are rejected later, by `check_descriptors`.
+bool normalize_weights_descriptor(descriptor& w, size_t input_count, size_t output_count) {
   constexpr VELTDataLayout opaque_layout = 1889390821;
-  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque_layout)
-    return normalize_bias_descriptor(layer);
-  const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
-  if (!is_row_major && w.layout != VELTDataLayoutColumnMajorMatrix)
+  if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
+  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque_layout) return true;
+  if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
     return report_failure<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
-  for (size_t k = 0; k < 2; ++k)
-    if (const bool is_input_size = is_row_major == (k == 0); w.size[k] != (is_input_size ? inputs : outputs))
-      return report_failure<false>(
-          "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
-          is_row_major ? "row" : "column", k, is_input_size ? "input" : "output");
-  if (!set_default_strides_and_check(w, 2))
+  if (!check_weight_sizes(w, input_count, output_count)) return false;
+  set_default_element_stride_and_scale(w);
+  if (!set_default_row_stride(w))
     return report_failure<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return report_failure<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (is_indexed(w.data_type) && !w.table_data)
     return report_failure<false>("VELT Fully Connected Init: missing data table for indexed data type");
-  return normalize_bias_descriptor(layer);
+  return true;
+}
+
+// Checks the descriptors of a layer, and converts them to the form that the filter stores. If `batch_count` is 0, the
+// batch size stays as the descriptors state it.
+bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
+  descriptor& x = layer.i_desc;
+  descriptor& y = layer.o_desc;
+  if (!normalize_vector_descriptor(x, batch_count, "input")) return false;
+  if (!normalize_vector_descriptor(y, batch_count, "output")) return false;
+  if (!normalize_weights_descriptor(layer.w_desc, x.size[0], y.size[0])) return false;
+  if (!normalize_bias_descriptor(layer.bias, y.size[0])) return false;
+  return check_batch_sizes(x.size[1], y.size[1]);
 }
 
 // Returns the type in which weights are multiplied:
@@ -114,73 +149,117 @@ VELTDataType choose_weight_compute_type(const descriptor& weights, VELTDataType 
   return type;
 }
 
-bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
-  const auto weight_count = checked_mul(outputs, inputs);
-  const auto total_bits = checked_mul(weight_count, bits);
-  return total_bits && checked_add(*total_bits, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) &&
-         checked_mul(inputs, bits) && checked_mul(outputs, bits);
+// Whether the sizes of the weights and of the bias can be computed in bits without an overflow.
+bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits_per_weight) {
+  constexpr uint64_t bits_per_bias = 32;
+  constexpr uint64_t max_rounding_bits = 7;      // added to round the weights up to bytes
+  const auto weight_bits = checked_mul(checked_mul(outputs, inputs), bits_per_weight);
+  const auto rounded_weight_bits = checked_add(weight_bits, max_rounding_bits);
+  const auto bias_bits = checked_mul(outputs, bits_per_bias);
+  // Without outputs, the weights have no bits, but their rows may still be too long, and vice versa.
+  const auto row_bits = checked_mul(inputs, bits_per_weight);
+  const auto column_bits = checked_mul(outputs, bits_per_weight);
+  return rounded_weight_bits && bias_bits && row_bits && column_bits;
 }
 
-bool check_data_types(const layer_parameters& layer) {
+// Whether the descriptors of input, output and weights are valid. Logs an error if one isn't.
+bool check_descriptors(const layer_parameters& layer) {
   const auto is_valid_vector = [](descriptor vector) {
     vector.size[1] = 0;
     return validate_ndarray_descriptor(vector) == 0;
   };
-  const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  if (!is_valid_vector(x)) return report_failure_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
-  if (!is_valid_vector(y))
+  const descriptor& w = layer.w_desc;
+  if (!is_valid_vector(layer.i_desc))
+    return report_failure_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
+  if (!is_valid_vector(layer.o_desc))
     return report_failure_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
     return report_failure_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
     return report_failure_with_errno<false>("VELT Fully Connected: weights descriptor is illegal");
-  if (!is_floating(y.data_type))
+  return true;
+}
+
+// Whether kernels support the data types of output and bias. Logs an error if they don't.
+bool check_output_types(const layer_parameters& layer) {
+  const VELTDataType output_type = layer.o_desc.data_type;
+  const bool has_bias = layer.bias.data != nullptr;
+  const bool has_activation = layer.activation.function != VELTActivationFunctionIdentity;
+  if (!is_floating(output_type))
     return report_failure<false>(
         "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
-  if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
-    return report_failure<false>(wrong_bias_type);
-  if (y.data_type == VELTDataTypeFloat16 &&
-      (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
+  if (has_bias && layer.bias.data_type != VELTDataTypeFloat32) return report_failure<false>(wrong_bias_type);
+  if (output_type == VELTDataTypeFloat16 && (has_bias || has_activation))
     return report_failure<false>(
         "VELT Fully Connected: Float16 output isn't supported with bias or activation function");
-  const VELTDataType weight_type = choose_weight_compute_type(w, x.data_type);
-  if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
-      !is_readable(make_weights_view(w)))
+  return true;
+}
+
+// Whether kernels support the data types of input and weights. Logs an error if they don't.
+bool check_input_types(const layer_parameters& layer) {
+  const VELTDataType input_type = layer.i_desc.data_type;
+  const VELTDataType weight_type = choose_weight_compute_type(layer.w_desc, input_type);
+  const bool is_input_supported =
+      is_floating(input_type) || input_type == VELTDataTypeInt8 || input_type == VELTDataTypeInt16;
+  if (!is_input_supported || !is_readable(make_weights_view(layer.w_desc)))
     return report_failure<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");
-  if (weight_type != x.data_type && !is_floating(weight_type) && !is_floating(x.data_type))
+  const bool are_both_integers = !is_floating(weight_type) && !is_floating(input_type);
+  if (are_both_integers && weight_type != input_type)
     return report_failure<false>("VELT Fully Connected: Data type of weights and input should match");
-  if (!are_sizes_addressable(x.size[0], y.size[0], element_bits(w.data_type)))
-    return report_failure<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0],
-                                 y.size[0]);
+  return true;
+}
+
+// Whether the kernels for layers of any size support the layer. Logs an error if they don't.
+bool check_general_kernel_support(const layer_parameters& layer) {
+  if (!check_descriptors(layer) || !check_output_types(layer) || !check_input_types(layer)) return false;
+  const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
+  if (!are_sizes_addressable(inputs, outputs, element_bits(layer.w_desc.data_type)))
+    return report_failure<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", inputs, outputs);
   return true;
 }
 
 // Whether the special kernel for tiny layers can compute the layer. It is for small fp32 layers without bias and
 // activation.
 bool can_use_tiny_kernel(const layer_parameters& layer, size_t rows) {
-  const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  const bool is_contiguous_fp32 =
-      x.data_type == VELTDataTypeFloat32 && w.data_type == VELTDataTypeFloat32 && y.data_type == VELTDataTypeFloat32 &&
-      !layer.bias.data && layer.activation.function == 0 && x.stride[0] == 1 && w.stride[0] == 1 && y.stride[0] == 1 &&
-      (w.layout == VELTDataLayoutRowMajorMatrix || w.layout == VELTDataLayoutColumnMajorMatrix);
+  const descriptor& x = layer.i_desc;
+  const descriptor& w = layer.w_desc;
+  const descriptor& y = layer.o_desc;
+  const auto is_contiguous_fp32 = [](const descriptor& d) {
+    return d.data_type == VELTDataTypeFloat32 && d.stride[0] == 1;
+  };
+  if (!is_contiguous_fp32(x) || !is_contiguous_fp32(w) || !is_contiguous_fp32(y)) return false;
+  if (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity) return false;
+  if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix) return false;
+
   constexpr size_t max_macs = 3072;
   const size_t inputs = x.size[0], outputs = y.size[0];
-  return is_contiguous_fp32 && inputs <= max_macs && outputs <= max_macs && rows <= max_macs &&
-         std::max<size_t>(rows, 1) * inputs * outputs <= max_macs;
+  // Each size is checked first, so that their product can't overflow.
+  if (inputs > max_macs || outputs > max_macs || rows > max_macs) return false;
+  return std::max<size_t>(rows, 1) * inputs * outputs <= max_macs;
+}
+
+// Whether a layer that was created for the tiny kernel uses it for a batch of this size. The limit is higher than for
+// other layers.
+bool can_apply_tiny_filter(const layer_parameters& layer, size_t rows) {
+  if (rows == 1) return true;
+  constexpr size_t max_macs = 4096;
+  return rows <= max_macs && rows * layer.i_desc.size[0] * layer.o_desc.size[0] <= max_macs;
 }
 
 std::span<const std::byte> find_sparse_weights(const descriptor& w) {
   return w.layout == VELTDataLayoutFullyConnectedSparse ? encoded_weights_span(w.data) : std::span<const std::byte>{};
 }
 
-// Checks the descriptors of a layer, and converts them to the form that the filter stores. If `batch_count` is 0, the
-// batch size stays as the descriptors state it.
-bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
-  return normalize_vector_descriptor(layer.i_desc, batch_count, "input") &&
-         normalize_vector_descriptor(layer.o_desc, batch_count, "output") && normalize_weights_descriptor(layer) &&
-         check_batch_sizes(layer.i_desc.size[1], layer.o_desc.size[1]);
+// Logs a warning if elements aren't contiguous. This isn't an error, because the general kernels support strides.
+void warn_about_strides(const layer_parameters& layer) {
+  const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
+                          (layer.bias.data && layer.bias.stride[0] > 1);
+  if (is_strided && get_global_config().verbose)
+    report_failure(
+        "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
+        "(stride[0] <= 1)");
 }
 
 // Whether a kernel supports the layer. Logs an error if there is none.
@@ -189,14 +268,9 @@ bool check_kernel_support(const layer_parameters& layer) {
     return report_failure<false>("VELT Fully Connected Init: unsupported activation function");
   if (are_valid_encoded_weights(find_sparse_weights(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0]))
     return true;
-  const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
-                          (layer.bias.data && layer.bias.stride[0] > 1);
-  if (is_strided && get_global_config().verbose)               // only a warning: other kernels support strides
-    report_failure<false>(
-        "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
-        "(stride[0] <= 1)");
-  return can_use_tiny_kernel(layer, layer.i_desc.size[1]) || check_data_types(layer) ||
-         report_failure<false>("VELT Fully Connected Init: failed to create context");
+  warn_about_strides(layer);
+  if (can_use_tiny_kernel(layer, layer.i_desc.size[1]) || check_general_kernel_support(layer)) return true;
+  return report_failure<false>("VELT Fully Connected Init: failed to create context");
 }
 
 // --- Sparse weights ---------------------------------------------------------------------------------
@@ -211,13 +285,14 @@ struct sparsified_weights {
   // Encodes dense weights as sparse ones if this makes them smaller.
   void try_sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
-    const descriptor &x = layer.i_desc, &y = layer.o_desc;
-    log_verbose_message(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
-                                  x.size[0], y.size[0]).c_str());
+    const size_t rows = layer.i_desc.size[1], inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
+    const text<128> message("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", rows, inputs,
+                            outputs);
+    log_verbose_message(message.c_str());
     descriptor encoded_descriptor{};
-    if (sparsify_weights(&layer.w_desc, &encoded_descriptor,
-                         {.batch_size = x.size[1], .parameters = &parameters, .is_trial = true}) != 0)
-      return;
+    const int status = sparsify_weights(&layer.w_desc, &encoded_descriptor,
+                                        {.batch_size = rows, .parameters = &parameters, .is_trial = true});
+    if (status != 0) return;
     layer.w_desc = encoded_descriptor;
     data = encoded_descriptor.data;
   }
@@ -225,35 +300,48 @@ struct sparsified_weights {
 
 // --- Copies of weights and bias ---------------------------------------------------------------------
 
-uint64_t palette_bytes(const descriptor& d) {
-  return is_indexed(d.data_type) && d.table_data
-             ? (uint64_t{1} << element_bits(d.data_type)) * element_bytes(d.table_data_type)
-             : 0;
+// Alignments of the copies, in bytes.
+constexpr uint64_t weights_alignment = 128, palette_alignment = 64, bias_alignment = 64;
+
+uint64_t palette_bytes(const descriptor& weights) {
+  if (!is_indexed(weights.data_type) || !weights.table_data) return 0;
+  const uint64_t color_count = uint64_t{1} << element_bits(weights.data_type);
+  return color_count * element_bytes(weights.table_data_type);
 }
 
+uint64_t bias_bytes(const layer_parameters& layer) {
+  const descriptor& bias = layer.bias;
+  const size_t outputs = layer.o_desc.size[0];
+  if (!bias.data || outputs == 0) return 0;
+  // `ndarray_data_size` ignores the stride of a vector.
+  const size_t spanned_elements = (outputs - 1) * bias.stride[0] + 1;
+  return spanned_elements * element_bytes(bias.data_type);
+}
+
+// The sizes of the operands that a layer copies, in bytes. Operands that the layer doesn't have are empty.
 struct copied_operand_sizes {
-  uint64_t weight_bytes = 0, bias_bytes = 0;
-  explicit copied_operand_sizes(const layer_parameters& layer) : weight_bytes(ndarray_data_size(layer.w_desc)) {
-    // `ndarray_data_size` ignores the stride of a vector.
-    const descriptor& bias = layer.bias;
-    if (bias.data && layer.o_desc.size[0] > 0)
-      bias_bytes = ((layer.o_desc.size[0] - 1) * bias.stride[0] + 1) * element_bytes(bias.data_type);
-  }
-  uint64_t total_bytes(const layer_parameters& layer) const {
-    return align_up(weight_bytes, uint64_t{128}) + align_up(palette_bytes(layer.w_desc), uint64_t{64}) +
-           align_up(bias_bytes, uint64_t{64});
+  uint64_t weights = 0, palette = 0, bias = 0;
+
+  explicit copied_operand_sizes(const layer_parameters& layer)
+      : weights(ndarray_data_size(layer.w_desc)), palette(palette_bytes(layer.w_desc)), bias(bias_bytes(layer)) {}
+  uint64_t aligned_total() const {
+    return align_up(weights, weights_alignment) + align_up(palette, palette_alignment) +
+           align_up(bias, bias_alignment);
   }
 };
 
+// Copies an operand to `buffer`, and makes `data` point to the copy. Returns the position of the next copy. Leaves
+// `data` unchanged if the operand is empty.
+std::byte* copy_operand(void*& data, uint64_t size, uint64_t alignment, std::byte* buffer) {
+  if (size == 0) return buffer;
+  data = std::memcpy(buffer, data, size);
+  return buffer + align_up(size, alignment);
+}
+
 void copy_operands_to_buffer(layer_parameters& layer, const copied_operand_sizes& sizes, std::byte* buffer) {
-  const auto copy_and_repoint = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
-    if (bytes == 0) return;
-    data = std::memcpy(buffer, data, bytes);
-    buffer += align_up(bytes, alignment);
-  };
-  copy_and_repoint(layer.w_desc.data, sizes.weight_bytes, 128);
-  copy_and_repoint(layer.w_desc.table_data, palette_bytes(layer.w_desc), 64);
-  copy_and_repoint(layer.bias.data, sizes.bias_bytes, 64);
+  buffer = copy_operand(layer.w_desc.data, sizes.weights, weights_alignment, buffer);
+  buffer = copy_operand(layer.w_desc.table_data, sizes.palette, palette_alignment, buffer);
+  copy_operand(layer.bias.data, sizes.bias, bias_alignment, buffer);
 }
 
 bool uses_caller_memory(const filter_parameters& parameters) {
@@ -262,35 +350,35 @@ bool uses_caller_memory(const filter_parameters& parameters) {
 
 // --- Execution --------------------------------------------------------------------------------------
 
-void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y,
-                      size_t y_stride) {
+void apply_tiny_layer(const layer_parameters& layer, const filter_call& call) {
   const descriptor& w = layer.w_desc;
-  const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
-  (is_row_major ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes)({.neurons = layer.o_desc.size[0],
-                                                                          .input_count = layer.i_desc.size[0],
-                                                                          .input_rows = rows,
-                                                                          .w = static_cast<const float*>(w.data),
-                                                                          .w_stride = w.stride[1],
-                                                                          .x = static_cast<const float*>(x),
-                                                                          .x_stride = x_stride,
-                                                                          .y = static_cast<float*>(y),
-                                                                          .y_stride = y_stride});
+  // Column-major weights with a stride of 1 belong to a single neuron.
+  const bool are_neurons_contiguous = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
+  const auto compute_layer = are_neurons_contiguous ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes;
+  compute_layer({.neurons = layer.o_desc.size[0],
+                 .input_count = layer.i_desc.size[0],
+                 .input_rows = call.batch_size,
+                 .w = static_cast<const float*>(w.data),
+                 .w_stride = w.stride[1],
+                 .x = static_cast<const float*>(call.in),
+                 .x_stride = call.in_stride,
+                 .y = static_cast<float*>(call.out),
+                 .y_stride = call.out_stride});
 }
 
+constexpr uint64_t page_size = 4096;             // in bytes
+
 // Claims scratch memory from the caller's arena, although the layer no longer uses it. Callers have measured the sizes
-// of these claims, so the sizes must not change. Column-major weights once needed a transposed copy and 7 more bytes,
-// except in tiny layers.
+// of these claims, so the sizes must not change.
 class scoped_scratch_claim {
  public:
   scoped_scratch_claim(const stored_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
                        bool use_tiny_kernel) {
-    if (!(parameters.flags & VELTFlagsPreallocatedMemory) || parameters.memory_count < 2) return;
-    arena_ = parameters.memory + 1;
-    const descriptor& w = layer.w_desc;
-    if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_layer_scratch_size(layer, rows);
-    if (w.layout == VELTDataLayoutColumnMajorMatrix && !use_tiny_kernel)
-      size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8 + 7, uint64_t{4096});
+    const bool has_scratch_arena = (parameters.flags & VELTFlagsPreallocatedMemory) && parameters.memory_count > 1;
+    if (!has_scratch_arena) return;
+    arena_ = &parameters.memory[1];
+    size_ = claim_size(layer, rows, use_tiny_kernel);
     memory_ = prealloc_claim_scratch(size_, *arena_);
   }
   ~scoped_scratch_claim() {
@@ -301,46 +389,112 @@ class scoped_scratch_claim {
   bool has_failed() const { return size_ != 0 && !memory_ && !only_measures_memory(); }
 
  private:
+  // Column-major weights once needed a transposed copy and 7 more bytes, except in tiny layers.
+  static uint64_t claim_size(const layer_parameters& layer, size_t rows, bool use_tiny_kernel) {
+    const descriptor& w = layer.w_desc;
+    if (w.layout == VELTDataLayoutFullyConnectedSparse) return sparse_layer_scratch_size(layer, rows);
+    if (w.layout != VELTDataLayoutColumnMajorMatrix || use_tiny_kernel) return 0;
+    const uint64_t weight_bits = w.size[0] * w.size[1] * element_bits(w.data_type);
+    const uint64_t weight_bytes = (weight_bits + 7) / 8;
+    return align_up(weight_bytes + 7, page_size);
+  }
+
   prealloc_arena* arena_ = nullptr;
   uint64_t size_ = 0;
   void* memory_ = nullptr;
 };
 
+// Applies a layer. The strides in `call` must be set, except for a single row.
 int apply_layer(const layer_parameters& layer, const stored_filter_parameters& parameters, bool use_tiny_kernel,
-                size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
+                const filter_call& call) {
+  const size_t rows = call.batch_size;
   const std::span encoded_weights = find_sparse_weights(layer.w_desc);
-  if (rows == 0 && encoded_weights.empty()) return 0;
+  const bool has_sparse_weights = !encoded_weights.empty();
+  if (rows == 0 && !has_sparse_weights) return 0;
   const scoped_scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
   if (scratch.only_measures_memory()) return 0;
   if (scratch.has_failed()) return -1;
   if (use_tiny_kernel) {
-    apply_tiny_layer(layer, rows, x, x_stride, y, y_stride);
+    apply_tiny_layer(layer, call);
     return 0;
   }
-  const view in = make_batch_view(layer.i_desc, x, rows, x_stride),
-             out = make_batch_view(layer.o_desc, y, rows, y_stride),
-             bias = make_batch_view(layer.bias, layer.bias.data, 1, 0);
-  if (!encoded_weights.empty()) {
-    const int status = sparse_fully_connected(in, encoded_weights, bias, out, layer.activation,
-                                              accumulates_in_16_bits(parameters), parameters.thread_count);
-    if (status != 0) report_failure("VELT Fully Connected Apply: failed to apply filter");
-    return status;
+  const view x = make_batch_view(layer.i_desc, call.in, rows, call.in_stride);
+  const view y = make_batch_view(layer.o_desc, call.out, rows, call.out_stride);
+  const view bias = make_row_view(layer.bias);
+  if (!has_sparse_weights)
+    return fully_connected(x, make_weights_view(layer.w_desc), bias, y, layer.activation, parameters.thread_count);
+  const int status = sparse_fully_connected(x, encoded_weights, bias, y, layer.activation,
+                                            accumulates_in_16_bits(parameters), parameters.thread_count);
+  if (status != 0) report_failure("VELT Fully Connected Apply: failed to apply filter");
+  return status;
+}
+
+// --- Creation ---------------------------------------------------------------------------------------
+
+// The number of bytes that a filter needs at an address of any alignment.
+constexpr uint64_t unaligned_filter_size = sizeof(fully_connected_filter) + alignof(fully_connected_filter);
+
+// The memory of a layer: for its copies of weights and bias, and for the filter, at an address of any alignment. Both
+// are null if an allocation failed.
+struct layer_memory {
+  std::byte* operands = nullptr;
+  std::byte* filter = nullptr;
+};
+
+// Allocates memory for a layer whose copies of weights and bias need `operand_bytes`. Callers have measured their
+// arenas, so the number and size of these allocations must not change. A tiny layer makes one. All other layers in an
+// arena make two, and the first one has full pages.
+layer_memory allocate_layer_memory(const stored_filter_parameters& parameters, uint64_t operand_bytes, bool is_tiny) {
+  const bool is_preallocated = parameters.flags & VELTFlagsPreallocatedMemory;
+  const uint64_t total_bytes = operand_bytes + unaligned_filter_size;
+  if (is_preallocated && !is_tiny) {
+    void* const operands = prealloc_claim_persistent(align_up(total_bytes, page_size), *parameters.memory);
+    void* const filter = prealloc_claim_persistent(unaligned_filter_size, *parameters.memory);
+    if (!operands || !filter) return {};
+    return {.operands = static_cast<std::byte*>(operands), .filter = static_cast<std::byte*>(filter)};
   }
-  return fully_connected(in, make_weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
+  void* const memory = is_preallocated ? prealloc_claim_persistent(total_bytes, *parameters.memory)
+                                       : filter_alloc(&parameters, total_bytes);
+  if (!memory) return {};
+  auto* const operands = static_cast<std::byte*>(memory);
+  return {.operands = operands, .filter = operands + operand_bytes};
+}
+
+// Constructs a copy of `filter` at the first aligned address in `memory`, which has `unaligned_filter_size` bytes.
+fully_connected_filter* construct_filter(const fully_connected_filter& filter, void* memory) {
+  size_t memory_size = unaligned_filter_size;
+  void* const address = std::align(alignof(fully_connected_filter), sizeof filter, memory, memory_size);
+  return new (address) fully_connected_filter(filter);
+}
+
+// Returns the operand of a layer that the legacy interface describes.
+descriptor make_legacy_operand(const layer_data& operand, size_t size) {
+  descriptor d = vector_to_ndarray({.size = size,
+                                    .data_type = operand.data_type,
+                                    .data_scale = operand.data_scale,
+                                    .data_bias = operand.data_bias});
+  d.data = const_cast<void*>(operand.data);
+  d.table_data = const_cast<float*>(operand.data_table);
+  d.table_data_type = VELTDataTypeFloat32;
+  return d;
 }
 
 }  // namespace
 
 void flatten_chw_descriptor(descriptor& d) {
+  if (d.layout != VELTDataLayoutImageCHW) return;
+  constexpr size_t image_rank = 3;
   // Images with a size of 0 must stay images, which are rejected later. As vectors, they would get their size from the
   // layer.
-  if (d.layout != VELTDataLayoutImageCHW || std::count(d.size, d.size + 3, size_t{0}) > 0) return;
-  size_t vector_dimension = 0;
-  for (size_t k = 1; k < 3; ++k)
+  if (std::count(d.size, d.size + image_rank, size_t{0}) > 0) return;
+  size_t vector_dimension = 0;                   // the last dimension that isn't 1
+  for (size_t k = 1; k < image_rank; ++k)
     if (d.size[k] != 1) vector_dimension = k;
-  for (size_t k = 0; k < 3; ++k) {
+  for (size_t k = 0; k < image_rank; ++k) {
+    if (k != vector_dimension && d.size[k] != 1) return;
     const size_t contiguous_stride = k <= vector_dimension ? 1 : d.size[vector_dimension];
-    if ((k != vector_dimension && d.size[k] != 1) || (d.stride[k] != 0 && d.stride[k] != contiguous_stride)) return;
+    const bool is_contiguous = d.stride[k] == 0 || d.stride[k] == contiguous_stride;
+    if (!is_contiguous) return;
   }
   d.layout = VELTDataLayoutVector;
   d.size[0] = d.size[vector_dimension];
@@ -358,12 +512,16 @@ void flatten_bias(descriptor& bias) {
   if (ndarray_to_last_major(d, bias_view) != 0) return;
   loop_nest<1> nest;
   for (size_t k = 0; k < rank; ++k) nest.add_dimension(bias_view.size[k], {bias_view.stride[k]});
-  remove_unit_dimensions(nest), merge_dimensions(nest);
+  remove_unit_dimensions(nest);
+  merge_dimensions(nest);
+  const bool has_constant_stride = nest.rank <= 1;
+  if (!has_constant_stride) return;
+  const ptrdiff_t stride = nest.stride[0][0];
   // With strides in the wrong order, elements would be far outside of the data.
-  if (nest.rank > 1 || (nest.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
+  if (stride > 1 && validate_ndarray_descriptor(d) != 0) return;
   bias.layout = VELTDataLayoutVector;
   bias.size[0] = nest.run_count();
-  bias.stride[0] = static_cast<size_t>(nest.stride[0][0]);
+  bias.stride[0] = static_cast<size_t>(stride);
 }
 
 view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
@@ -382,6 +540,11 @@ view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t 
   return v;
 }
 
+view make_row_view(const descriptor& d) {
+  constexpr size_t row_count = 1, row_stride = 0;
+  return make_batch_view(d, d.data, row_count, row_stride);
+}
+
 view make_weights_view(const descriptor& w) {
   const view v = make_batch_view(w, w.data, w.size[1], w.stride[1]);
   return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
@@ -390,49 +553,32 @@ view make_weights_view(const descriptor& w) {
 fully_connected_filter* fully_connected_filter_create(const layer_parameters& layer_description,
                                                       const filter_parameters* parameters, size_t batch_count) {
   fully_connected_filter filter{
-      {filter_type::fully_connected}, copy_filter_parameters(parameters), layer_description, nullptr};
+      {.type = filter_type::fully_connected}, copy_filter_parameters(parameters), layer_description};
   const bool is_preallocated = filter.parameters.flags & VELTFlagsPreallocatedMemory;
   if (is_preallocated && filter.parameters.memory_count == 0) return report_failure<nullptr>(failed_allocation);
-  layer_parameters& layer = filter.layer;
-  sparsified_weights sparsified{filter.parameters};
-  const auto normalize_and_check_layer = [&] {
-    if (!normalize_descriptors(layer, is_preallocated ? 0 : batch_count)) return false;
-    sparsified.try_sparsify(layer);
-    return check_kernel_support(layer);
-  };
-  if (!normalize_and_check_layer())
-    return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const bool use_tiny_kernel = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
-  if (use_tiny_kernel) filter.type = filter_type::tiny_fully_connected;
 
-  const copied_operand_sizes copied_sizes(layer);
+  constexpr const char* invalid_layer = "VELT Fully Connected Create: failed to create layer context";
+  layer_parameters& layer = filter.layer;
+  if (!normalize_descriptors(layer, is_preallocated ? 0 : batch_count)) return report_failure<nullptr>(invalid_layer);
+  sparsified_weights sparsified{.parameters = filter.parameters};
+  sparsified.try_sparsify(layer);
+  if (!check_kernel_support(layer)) return report_failure<nullptr>(invalid_layer);
+  const bool is_tiny = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
+  if (is_tiny) filter.type = filter_type::tiny_fully_connected;
+
   const bool copies_operands = !uses_caller_memory(filter.parameters);
+  const copied_operand_sizes copied_sizes(layer);
   // If the descriptor of sparse weights states a wrong size, the weights can't be copied, only read in place.
-  if (copies_operands && copied_sizes.weight_bytes == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
-    return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const uint64_t operand_bytes = copies_operands ? copied_sizes.total_bytes(layer) : 0,
-                 filter_size = sizeof filter + alignof(fully_connected_filter);
-  const auto allocate_bytes = [&](uint64_t bytes) {
-    return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.memory)
-                                                   : filter_alloc(&filter.parameters, bytes));
-  };
-  // Callers have measured their arenas, so the number and size of these allocations must not change. A tiny layer makes
-  // one. All other layers make two, and the first one has full pages.
-  std::byte* operand_memory = nullptr;
-  if (is_preallocated && !use_tiny_kernel) {
-    operand_memory = allocate_bytes(align_up(operand_bytes + filter_size, uint64_t{4096}));
-    filter.memory = allocate_bytes(filter_size);
-  } else {
-    filter.memory = operand_memory = allocate_bytes(operand_bytes + filter_size);
-  }
+  const bool is_size_unknown = layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse && copied_sizes.weights == 0;
+  if (copies_operands && is_size_unknown) return report_failure<nullptr>(invalid_layer);
+  const uint64_t operand_bytes = copies_operands ? copied_sizes.aligned_total() : 0;
+  const layer_memory memory = allocate_layer_memory(filter.parameters, operand_bytes, is_tiny);
   if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
-  if (!operand_memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
-  if (copies_operands) copy_operands_to_buffer(layer, copied_sizes, operand_memory);
+  if (!memory.filter) return report_failure<nullptr>(failed_allocation);
+  filter.memory = memory.operands;
+  if (copies_operands) copy_operands_to_buffer(layer, copied_sizes, memory.operands);
   else filter.owned_weights = std::exchange(sparsified.data, nullptr);
-  const auto filter_address =
-      reinterpret_cast<uintptr_t>(filter.memory == operand_memory ? operand_memory + operand_bytes : filter.memory);
-  return new (reinterpret_cast<void*>(align_up(filter_address, uintptr_t{alignof(fully_connected_filter)})))
-      fully_connected_filter(filter);
+  return construct_filter(filter, memory.filter);
 }
 
 void fully_connected_filter_destroy(fully_connected_filter* filter) {
@@ -447,63 +593,61 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
                                        size_t x_stride, void* y, size_t y_stride) {
   const layer_parameters& layer = filter.layer;
   descriptor in_descriptor = layer.i_desc, out_descriptor = layer.o_desc;
-  in_descriptor.size[1] = out_descriptor.size[1] = rows;
   in_descriptor.stride[1] = x_stride;
   out_descriptor.stride[1] = y_stride;
   // Rows of the input may overlap, but rows of the output may not.
-  const size_t rank = rows < 2 ? 1 : 2;
-  if (x_stride == 0) set_default_strides_and_check(in_descriptor, rank);
-  if (!set_default_strides_and_check(out_descriptor, rank)) return -1;
-  const bool is_tiny_filter = filter.type == filter_type::tiny_fully_connected;
-  const bool use_tiny_kernel =
-      is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in_descriptor.size[0] * out_descriptor.size[0] <= 4096)
-                     : can_use_tiny_kernel(layer, rows);
-  return apply_layer(layer, filter.parameters, use_tiny_kernel, rows, x, in_descriptor.stride[1], y,
-                     out_descriptor.stride[1]);
+  if (x_stride == 0) set_default_strides(in_descriptor, rows);
+  if (!set_default_strides(out_descriptor, rows)) return -1;
+  const bool use_tiny_kernel = filter.type == filter_type::tiny_fully_connected ? can_apply_tiny_filter(layer, rows)
+                                                                                : can_use_tiny_kernel(layer, rows);
+  const filter_call call = {.batch_size = rows,
+                            .in = x,
+                            .in_stride = in_descriptor.stride[1],
+                            .out = y,
+                            .out_stride = out_descriptor.stride[1]};
+  return apply_layer(layer, filter.parameters, use_tiny_kernel, call);
 }
 
 int fully_connected_direct_apply(const layer_parameters& layer_description, const filter_parameters* parameters) {
   if (!layer_description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
   if (!layer_description.o_desc.data)
     return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
+  constexpr const char* invalid_layer = "VELT Fully Connected Direct Apply: failed to create layer context";
+  constexpr size_t declared_batch_size = 0;      // as the descriptors state it
   layer_parameters layer = layer_description;
-  if (!normalize_descriptors(layer, 0) || !check_kernel_support(layer))
-    return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
+  if (!normalize_descriptors(layer, declared_batch_size) || !check_kernel_support(layer))
+    return report_failure(invalid_layer);
+  const descriptor& x = layer.i_desc;
+  descriptor& y = layer.o_desc;
   // The descriptor of an image can't state a batch size, so it always stands for one row.
-  const auto declared_row_count = [](const descriptor& original_descriptor, const descriptor& normalized_descriptor) {
-    return original_descriptor.layout == VELTDataLayoutImageCHW ? 1 : normalized_descriptor.size[1];
-  };
-  const size_t rows = declared_row_count(layer_description.i_desc, layer.i_desc);
-  if (!check_batch_sizes(rows, declared_row_count(layer_description.o_desc, layer.o_desc)) ||
-      !set_default_strides_and_check(layer.o_desc, rows < 2 ? 1 : 2))
-    return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
+  const size_t rows = layer_description.i_desc.layout == VELTDataLayoutImageCHW ? 1 : x.size[1];
+  const size_t output_rows = layer_description.o_desc.layout == VELTDataLayoutImageCHW ? 1 : y.size[1];
+  if (!check_batch_sizes(rows, output_rows) || !set_default_strides(y, rows)) return report_failure(invalid_layer);
+
   const stored_filter_parameters stored_parameters = copy_filter_parameters(parameters);
+  const filter_call call = {
+      .batch_size = rows, .in = x.data, .in_stride = x.stride[1], .out = y.data, .out_stride = y.stride[1]};
   if (get_global_config().verbose) {
-    const fully_connected_filter filter{{filter_type::fully_connected}, stored_parameters, layer, nullptr};
-    const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
-    fully_connected_family.log_call(filter, call, describe_call(call, {}, {.has_no_layer_object = true}).c_str());
+    const fully_connected_filter filter{{.type = filter_type::fully_connected}, stored_parameters, layer};
+    const auto description = describe_call(call, {}, {.has_no_layer_object = true});
+    fully_connected_family.log_call(filter, call, description.c_str());
   }
-  return apply_layer(layer, stored_parameters, can_use_tiny_kernel(layer, rows), rows, layer.i_desc.data,
-                     layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]);
+  return apply_layer(layer, stored_parameters, can_use_tiny_kernel(layer, rows), call);
 }
 
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
                                                           const vector_descriptor& output,
                                                           const fully_connected_legacy_parameters& legacy,
                                                           const filter_parameters* parameters) {
-  const auto make_descriptor = [&](const layer_data& legacy_operand, size_t size) {
-    descriptor d =
-        vector_to_ndarray({size, legacy_operand.data_type, legacy_operand.data_scale, legacy_operand.data_bias});
-    d.data = const_cast<void*>(legacy_operand.data);
-    d.table_data = const_cast<float*>(legacy_operand.data_table);
-    d.table_data_type = VELTDataTypeFloat32;
-    return d;
-  };
-  layer_parameters layer{vector_to_ndarray(input), make_descriptor(legacy.weights, legacy.in_size),
-                         vector_to_ndarray(output), make_descriptor(legacy.bias, legacy.out_size), legacy.activation};
+  layer_parameters layer = {.i_desc = vector_to_ndarray(input),
+                            .w_desc = make_legacy_operand(legacy.weights, legacy.in_size),
+                            .o_desc = vector_to_ndarray(output),
+                            .bias = make_legacy_operand(legacy.bias, legacy.out_size),
+                            .activation = legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   layer.w_desc.size[1] = legacy.out_size;
-  return fully_connected_filter_create(layer, parameters, 0);
+  constexpr size_t declared_batch_size = 0;
+  return fully_connected_filter_create(layer, parameters, declared_batch_size);
 }
 
 }  // namespace velt

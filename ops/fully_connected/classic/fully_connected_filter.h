@@ -17,7 +17,9 @@ struct fully_connected_filter : filter_record {
   // The parameters of the layer after their check: images have become vectors, and strides and scales are set. Weights
   // and bias are copies, or are owned by the caller.
   fully_connected_layer_parameters layer;
-  void* memory;                              // holds the filter and its copies of weights and bias
+  // The memory that must be freed. It holds the filter and its copies of weights and bias. If it comes from an arena of
+  // the caller, it isn't freed.
+  void* memory = nullptr;
   // Sparse weights that were encoded from the caller's dense ones, unless they were copied into `memory`.
   void* owned_weights = nullptr;
 };
@@ -79,8 +81,10 @@ void flatten_bias(VELTNDArrayDescriptor& bias);
 uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer, size_t rows);
 
 // Return views of the operands for the kernels. Their dimensions are (inputs, batch) for the input, (outputs, batch)
-// for the output, and (inputs, outputs) for the weights.
+// for the output, and (inputs, outputs) for the weights. `make_row_view` is for the bias and its gradient, which have a
+// single row.
 view make_batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, size_t rows, size_t stride);
+view make_row_view(const VELTNDArrayDescriptor& descriptor);
 view make_weights_view(const VELTNDArrayDescriptor& weights);
 
 }  // namespace velt
