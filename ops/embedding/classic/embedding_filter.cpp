@@ -47,16 +47,15 @@ int apply_embedding(const filter_record& record, const filter_call& call) {
     const auto row = static_cast<size_t>(to_row_index(embedding, index));
     if (row < row_count) reader.prefetch(row);
   };
-  return for_each_output_row(embedding, call, prefetch,
-                             [&, padding = embedding.padding_index](int64_t index, void* out) {
-                               const int64_t row = to_row_index(embedding, index);
-                               if (row == padding) return reader.clear_output_row(out);
-                               if (static_cast<uint64_t>(row) < row_count)
-                                 return reader.copy_row_to_output(static_cast<size_t>(row), out);
-                               return report_failure_if_verbose<index_out_of_range>(
-                                   "VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
-                                   static_cast<long long>(row), row_count);
-                             });
+  const auto write_row = [&, padding = embedding.padding_index](int64_t index, void* out) {
+    const int64_t row = to_row_index(embedding, index);
+    if (row == padding) return reader.clear_output_row(out);
+    const bool is_in_table = static_cast<uint64_t>(row) < row_count;
+    if (is_in_table) return reader.copy_row_to_output(static_cast<size_t>(row), out);
+    return report_failure_if_verbose<index_out_of_range>(
+        "VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n", static_cast<long long>(row), row_count);
+  };
+  return for_each_output_row(embedding, call, prefetch, write_row);
 }
 
 // Compares the shape of an output's gradient with that of the indices. Returns the number of the gradient's first
@@ -64,13 +63,15 @@ int apply_embedding(const filter_record& record, const filter_call& call) {
 // element, the gradient may omit their dimension.
 std::optional<size_t> find_first_index_dimension(const embedding_filter& embedding, const view& delta) {
   const view& indices = embedding.indices;
-  const size_t rank = embedding.row_rank();
-  const bool omits_row_dimension = rank == 1 && embedding.table.size[0] == 1 && delta.rank == indices.rank;
-  const size_t first = omits_row_dimension ? 0 : rank;
-  if (delta.rank != first + indices.rank || !std::equal(delta.size, delta.size + first, embedding.table.size) ||
-      !std::equal(indices.size, indices.size + indices.rank, delta.size + first))
-    return std::nullopt;
-  return first;
+  const size_t row_rank = embedding.row_rank();
+  const bool has_single_elements = row_rank == 1 && embedding.table.size[0] == 1;
+  if (has_single_elements && have_same_sizes(delta, indices)) return 0;
+  if (delta.rank != row_rank + indices.rank) return std::nullopt;
+  const size_t* const index_sizes = delta.size + row_rank;
+  const bool have_same_rows = std::equal(delta.size, index_sizes, embedding.table.size);
+  const bool have_same_indices = std::equal(indices.size, indices.size + indices.rank, index_sizes);
+  if (!have_same_rows || !have_same_indices) return std::nullopt;
+  return row_rank;
 }
 
 // Adds gradients to the sums of their rows. If the sums are contiguous fp32 rows, collects up to 64 additions, which a
@@ -78,17 +79,23 @@ std::optional<size_t> find_first_index_dimension(const embedding_filter& embeddi
 class row_gradient_adder {
  public:
   row_gradient_adder(const view& sums, const view& delta, const embedding_filter& embedding)
-      : add_row_(sums, delta, embedding, get_copy_options(delta, true)) {
+      : add_row_(sums, delta, embedding, get_addition_options(delta)) {
     const size_t type_index = row_element_types::index_of(delta.data_type);
-    if (sums.data_type == VELTDataTypeFloat32 && type_index < row_element_types::size && add_row_.row_length())
-      add_rows_ = select_kernels_for_cpu(row_sum_table).add_rows[type_index];
+    const bool has_kernel = sums.data_type == VELTDataTypeFloat32 && type_index < row_element_types::size;
+    const bool is_contiguous = add_row_.row_length() != 0;
+    if (has_kernel && is_contiguous) add_rows_ = select_kernels_for_cpu(row_sum_table).add_rows[type_index];
   }
   row_gradient_adder(const row_gradient_adder&) = delete;
 
   void operator()(void* sum, const void* gradient, float factor) {
-    if (!add_rows_) return factor == 1 ? add_row_(sum, gradient) : add_row_(sum, gradient, factor);
-    __builtin_prefetch(sum, 1);                  // the sums of different rows may be far apart in memory
-    pending_rows_[pending_count_++] = {static_cast<float*>(sum), gradient, factor};
+    if (!add_rows_) {
+      if (factor == 1) add_row_(sum, gradient);
+      else add_row_(sum, gradient, factor);
+      return;
+    }
+    constexpr int for_writing = 1;
+    __builtin_prefetch(sum, for_writing);        // the sums of different rows may be far apart in memory
+    pending_rows_[pending_count_++] = {.sum = static_cast<float*>(sum), .row = gradient, .factor = factor};
     if (pending_count_ == std::size(pending_rows_)) flush();
   }
   void flush() {
@@ -103,6 +110,86 @@ class row_gradient_adder {
   size_t pending_count_ = 0;
 };
 
+// Assigns an fp32 buffer to each row that occurs in a batch. Buffers are numbered in the order of their assignment.
+class row_buffer_map {
+ public:
+  explicit row_buffer_map(const filter_parameters& parameters)
+      : buffer_numbers_(filter_allocator<size_t>(parameters)), buffered_rows_(buffer_numbers_.get_allocator()) {}
+
+  // Must be called before the first assignment. Without this call, rows have no buffers.
+  void enable(size_t row_count) { buffer_numbers_.resize(row_count); }
+  bool is_enabled() const { return !buffer_numbers_.empty(); }
+  void assign_buffer(size_t row) {
+    if (buffer_numbers_[row] != 0) return;
+    buffered_rows_.push_back(row);
+    buffer_numbers_[row] = buffered_rows_.size();
+  }
+  size_t buffer_index(size_t row) const { return buffer_numbers_[row] - 1; }
+  size_t buffer_count() const { return buffered_rows_.size(); }
+  size_t row_of_buffer(size_t buffer_index) const { return buffered_rows_[buffer_index]; }
+
+ private:
+  filter_vector<size_t> buffer_numbers_;         // for each row: the index of its buffer plus 1, or 0 without a buffer
+  filter_vector<size_t> buffered_rows_;          // for each buffer: its row
+};
+
+// Finds rows that occur more than `max_fp32_terms` times, because the sums of their gradients need partial sums. For a
+// huge table, it would take too much memory to count the occurrences of every row. So the rows are divided into buckets
+// by their lowest bits. A first loop over all indices counts the indices in each bucket. A second one counts gradients,
+// but only for rows in buckets with more than `max_fp32_terms` indices.
+class frequent_row_detector {
+ public:
+  // The counters for these loops. The loops use a copy of this struct, so that the compiler can keep its members in
+  // registers.
+  struct counters {
+    uint32_t* buckets = nullptr;                 // null if no row can be frequent
+    uint32_t* gradient_counts = nullptr;         // null if no bucket has many indices
+    size_t rows_per_bucket = 0;
+
+    void count_index(size_t row) const {
+      if (buckets) ++buckets[row % bucket_count];
+    }
+    // Returns whether the number of the row's gradients is a multiple of `max_fp32_terms`.
+    bool count_gradient(size_t row) const {
+      if (!gradient_counts) return false;
+      const size_t bucket_number = buckets[row % bucket_count];
+      if (bucket_number == 0) return false;
+      uint32_t& gradient_count = gradient_counts[(bucket_number - 1) * rows_per_bucket + row / bucket_count];
+      ++gradient_count;
+      return gradient_count % max_fp32_terms == 0;
+    }
+  };
+
+  frequent_row_detector(size_t row_count, const filter_parameters& parameters)
+      : rows_per_bucket_(row_count / bucket_count + 1), buckets_(filter_allocator<uint32_t>(parameters)),
+        gradient_counts_(buckets_.get_allocator()) {}
+
+  // Must be called before the first loop. Without this call, no row is frequent.
+  void enable() { buckets_.resize(bucket_count); }
+  // Must be called after the first loop.
+  void find_frequent_buckets() {
+    uint32_t frequent_bucket_count = 0;
+    for (uint32_t& bucket : buckets_) {
+      const bool is_frequent = bucket > max_fp32_terms;
+      if (is_frequent) ++frequent_bucket_count;
+      bucket = is_frequent ? frequent_bucket_count : 0;
+    }
+    gradient_counts_.resize(frequent_bucket_count * rows_per_bucket_);
+  }
+  bool may_have_frequent_rows() const { return !gradient_counts_.empty(); }
+  counters get_counters() {
+    return {.buckets = buckets_.data(), .gradient_counts = gradient_counts_.data(), .rows_per_bucket = rows_per_bucket_};
+  }
+
+ private:
+  static constexpr size_t bucket_count = 0x1000;
+  const size_t rows_per_bucket_;
+  // The number of indices in each bucket. After `find_frequent_buckets`, buckets with many indices are numbered from 1
+  // on, and all others are 0.
+  filter_vector<uint32_t> buckets_;
+  filter_vector<uint32_t> gradient_counts_;      // for each row in the numbered buckets
+};
+
 // Computes the gradient of the embedding table from the gradients of a batch. Functions throw if memory is exhausted.
 class table_gradient_computation {
  public:
@@ -111,36 +198,29 @@ class table_gradient_computation {
                              const ptrdiff_t* index_strides, size_t out_delta_stride, const view& table_gradient)
       : embedding_(embedding), call_(call), out_delta_(out_delta), index_strides_(index_strides),
         out_delta_stride_(out_delta_stride), table_gradient_(table_gradient), gradient_rows_(table_gradient),
-        occurrence_counts_(embedding.scales_by_frequency ? row_count_ : 0, 0,
-                           filter_allocator<int32_t>(embedding.parameters)),
-        buffer_numbers_(
-            element_bytes(table_gradient.data_type) == 2 && is_floating(table_gradient.data_type) ? row_count_ : 0, 0,
-            occurrence_counts_.get_allocator()),
-        buffered_rows_(occurrence_counts_.get_allocator()),
-        row_bucket_numbers_(
-            total_index_count() > max_fp32_terms && is_floating(table_gradient.data_type) ? row_bucket_count : 0, 0,
-            occurrence_counts_.get_allocator()),
-        added_gradient_counts_(occurrence_counts_.get_allocator()) {}
+        occurrence_counts_(filter_allocator<int32_t>(embedding.parameters)), row_buffers_(embedding.parameters),
+        frequent_rows_(row_count_, embedding.parameters) {
+    const bool has_float_gradient = is_floating(table_gradient.data_type);
+    const bool has_16_bit_gradient = has_float_gradient && element_bytes(table_gradient.data_type) == 2;
+    if (embedding.scales_by_frequency) occurrence_counts_.resize(row_count_);
+    if (has_16_bit_gradient) row_buffers_.enable(row_count_);
+    if (has_float_gradient && total_index_count() > max_fp32_terms) frequent_rows_.enable();
+  }
 
+  // Returns 0, or -1 after logging an error if an index is invalid.
   int compute_gradient(bool adds_to_gradient) {
     if (!validate_and_count_indices()) return -1;
-    view sums = table_gradient_;
-    const size_t row_length = set_contiguous_fp32_layout(sums, embedding_.row_rank());
-    filter_vector<float> buffer(buffered_rows_.size() * row_length, 0, occurrence_counts_.get_allocator());
-    frequent_row_sums frequent_row_totals(added_gradient_counts_.empty() ? 0 : total_index_count(), row_length,
-                                          embedding_.parameters);
+    // Allocate all memory before anything is written.
+    view fp32_rows = table_gradient_;
+    const size_t row_length = set_contiguous_fp32_layout(fp32_rows, embedding_.row_rank());
+    filter_vector<float> buffers(row_buffers_.buffer_count() * row_length, 0,
+                                 filter_allocator<float>(embedding_.parameters));
+    frequent_row_sums frequent_sums(frequent_rows_.may_have_frequent_rows() ? total_index_count() : 0, row_length,
+                                    embedding_.parameters);
 
     if (!adds_to_gradient) canonical_zero_fill(table_gradient_, table_gradient_.data);
-    if (buffer_numbers_.empty())
-      return add_gradients(table_gradient_, frequent_row_totals, [&](size_t row) { return gradient_rows_[row]; });
-    const auto get_buffered_row = [&](size_t buffer_index) { return buffer.data() + buffer_index * row_length; };
-    const row_copier load_row(sums, table_gradient_, embedding_, get_copy_options(table_gradient_)),
-        store_row(table_gradient_, sums, embedding_, get_copy_options(sums));
-    for (size_t buffer_index = 0; buffer_index < buffered_rows_.size(); ++buffer_index)
-      load_row(get_buffered_row(buffer_index), gradient_rows_[buffered_rows_[buffer_index]]);
-    add_gradients(sums, frequent_row_totals, [&](size_t row) { return get_buffered_row(buffer_numbers_[row] - 1); });
-    for (size_t buffer_index = 0; buffer_index < buffered_rows_.size(); ++buffer_index)
-      store_row(gradient_rows_[buffered_rows_[buffer_index]], get_buffered_row(buffer_index));
+    if (row_buffers_.is_enabled()) add_gradients_in_buffers(fp32_rows, row_length, buffers.data(), frequent_sums);
+    else add_gradients(table_gradient_, frequent_sums, [&](size_t row) { return gradient_rows_[row]; });
     return 0;
   }
 
@@ -150,67 +230,78 @@ class table_gradient_computation {
   // Calls process_row(row, offset) for each index except the padding index. `offset` is the position of the row's
   // gradient in `out_delta_`.
   template <class F> void for_each_row_gradient(const F& process_row) const {
-    for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item)
-      visit_indices(
-          embedding_.indices, element_ptr(call_.in, embedding_.indices.data_type, batch_item * call_.in_stride),
-          index_strides_,
-          [&, padding = embedding_.padding_index, item_offset = static_cast<ptrdiff_t>(batch_item * out_delta_stride_)](
-              int64_t index, ptrdiff_t offset) {
-            const int64_t row = to_row_index(embedding_, index);
-            if (row != padding) process_row(static_cast<size_t>(row), item_offset + offset);
-          });
+    const view& indices = embedding_.indices;
+    for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item) {
+      const auto item_offset = static_cast<ptrdiff_t>(batch_item * out_delta_stride_);
+      const auto process_index = [&, padding = embedding_.padding_index, item_offset](int64_t index, ptrdiff_t offset) {
+        const int64_t row = to_row_index(embedding_, index);
+        if (row != padding) process_row(static_cast<size_t>(row), item_offset + offset);
+      };
+      const void* const item_indices = element_ptr(call_.in, indices.data_type, batch_item * call_.in_stride);
+      visit_indices(indices, item_indices, index_strides_, process_index);
+    }
   }
 
   // Checks all indices before anything is written. Also counts how often rows occur, and assigns buffers to rows.
   // Returns false after logging an error.
   bool validate_and_count_indices() {
     std::optional<size_t> invalid_row;
-    const auto count_index = [&, occurrence_counters = occurrence_counts_.data(),
-                              needs_buffers = !buffer_numbers_.empty(),
-                              bucket_counters = row_bucket_numbers_.data()](size_t row, auto) {
-      if (row >= row_count_) return void(invalid_row = invalid_row.value_or(row));
-      if (occurrence_counters) ++occurrence_counters[row];
-      if (needs_buffers) assign_buffer(row);
-      if (bucket_counters) ++bucket_counters[row % row_bucket_count];
-    };
-    for_each_row_gradient(count_index);
+    const bool has_buffers = row_buffers_.is_enabled();
+    for_each_row_gradient([&, has_buffers, occurrence_counts = occurrence_counts_.data(),
+                           counters = frequent_rows_.get_counters()](size_t row, ptrdiff_t) {
+      if (row >= row_count_) {
+        if (!invalid_row) invalid_row = row;
+        return;
+      }
+      if (occurrence_counts) ++occurrence_counts[row];
+      if (has_buffers) row_buffers_.assign_buffer(row);
+      counters.count_index(row);
+    });
     if (invalid_row)
       return report_failure_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range",
                                               *invalid_row);
-    uint32_t frequent_bucket_count = 0;
-    for (uint32_t& count : row_bucket_numbers_) count = count > max_fp32_terms ? ++frequent_bucket_count : 0;
-    if (frequent_bucket_count == 0) return true;
-    added_gradient_counts_.resize(frequent_bucket_count * rows_per_bucket_);
-    if (buffer_numbers_.empty() && !are_contiguous(table_gradient_, {0, embedding_.row_rank()})) {
-      buffer_numbers_.resize(row_count_);
-      for_each_row_gradient([&](size_t row, auto) { assign_buffer(row); });
+    frequent_rows_.find_frequent_buckets();
+    // Partial sums need contiguous rows.
+    const bool is_contiguous = are_contiguous(table_gradient_, {0, embedding_.row_rank()});
+    if (frequent_rows_.may_have_frequent_rows() && !is_contiguous && !row_buffers_.is_enabled()) {
+      row_buffers_.enable(row_count_);
+      for_each_row_gradient([&](size_t row, ptrdiff_t) { row_buffers_.assign_buffer(row); });
     }
     return true;
   }
-  void assign_buffer(size_t row) {
-    if (buffer_numbers_[row] == 0) buffered_rows_.push_back(row), buffer_numbers_[row] = buffered_rows_.size();
+
+  // Adds the gradients of each row in its fp32 buffer, and stores the sums in the gradient of the table. `fp32_rows` has
+  // the layout of the buffers.
+  void add_gradients_in_buffers(const view& fp32_rows, size_t row_length, float* buffers,
+                                frequent_row_sums& frequent_sums) {
+    const auto get_buffer = [=](size_t buffer_index) { return buffers + buffer_index * row_length; };
+    const row_copier load_row(fp32_rows, table_gradient_, embedding_, get_copy_options(table_gradient_));
+    const row_copier store_row(table_gradient_, fp32_rows, embedding_, get_copy_options(fp32_rows));
+    for (size_t i = 0; i < row_buffers_.buffer_count(); ++i)
+      load_row(get_buffer(i), gradient_rows_[row_buffers_.row_of_buffer(i)]);
+    add_gradients(fp32_rows, frequent_sums, [&](size_t row) { return get_buffer(row_buffers_.buffer_index(row)); });
+    for (size_t i = 0; i < row_buffers_.buffer_count(); ++i)
+      store_row(gradient_rows_[row_buffers_.row_of_buffer(i)], get_buffer(i));
   }
 
+  // Adds each gradient to the sum of its row. get_sum(row) returns a pointer to the sum, which has the layout `sums`.
   template <class GetSum>
-  int add_gradients(const view& sums, frequent_row_sums& frequent_row_totals, const GetSum& get_sum) {
+  void add_gradients(const view& sums, frequent_row_sums& frequent_sums, const GetSum& get_sum) {
     row_gradient_adder add_gradient(sums, out_delta_, embedding_);
     const auto* const gradients = static_cast<const std::byte*>(out_delta_.data);
     const auto element_size = static_cast<ptrdiff_t>(element_bytes(out_delta_.data_type));
-    const bool may_have_frequent_rows = !added_gradient_counts_.empty();
-    for_each_row_gradient([&, occurrence_counters = occurrence_counts_.data(),
-                           gradient_counters = added_gradient_counts_.data()](size_t row, ptrdiff_t offset) {
+    for_each_row_gradient([&, occurrence_counts = occurrence_counts_.data(),
+                           counters = frequent_rows_.get_counters()](size_t row, ptrdiff_t offset) {
       void* const sum = get_sum(row);
-      add_gradient(sum, gradients + offset * element_size,
-                   occurrence_counters ? 1 / static_cast<float>(occurrence_counters[row]) : 1);
-      if (!may_have_frequent_rows) return;
-      const size_t bucket_number = row_bucket_numbers_[row % row_bucket_count];
-      if (bucket_number != 0 &&
-          ++gradient_counters[(bucket_number - 1) * rows_per_bucket_ + row / row_bucket_count] % max_fp32_terms == 0)
-        add_gradient.flush(), frequent_row_totals.flush_partial_sums(static_cast<float*>(sum));
+      const float factor = occurrence_counts ? 1 / static_cast<float>(occurrence_counts[row]) : 1;
+      add_gradient(sum, gradients + offset * element_size, factor);
+      const bool needs_partial_sum = counters.count_gradient(row);
+      if (!needs_partial_sum) return;
+      add_gradient.flush();
+      frequent_sums.flush_partial_sums(static_cast<float*>(sum));
     });
     add_gradient.flush();
-    frequent_row_totals.store_totals();
-    return 0;
+    frequent_sums.store_totals();
   }
 
   const embedding_filter& embedding_;
@@ -225,18 +316,9 @@ class table_gradient_computation {
   // the cache.
   filter_vector<int32_t> occurrence_counts_;
   // Sums of many 16-bit values would be imprecise, so the gradients of each row are added in an fp32 buffer. If some
-  // rows occur very often, rows that aren't contiguous have fp32 buffers, too. `buffer_numbers_` has the number of each
-  // row's buffer, counted from 1, or 0 if the row has no buffer. `buffered_rows_` has the row of each buffer.
-  filter_vector<size_t> buffer_numbers_, buffered_rows_;
-  // Rows that occur more than `max_fp32_terms` times need partial sums. For a huge table, it would take too much memory
-  // to count the occurrences of every row. So the rows are divided into buckets by their lowest bits, and occurrences
-  // are only counted for rows in buckets with more than `max_fp32_terms` indices.
-  //
-  // `row_bucket_numbers_` first has the number of indices in each bucket. Later, it numbers the buckets with counted
-  // rows from 1 on, and is 0 for all other buckets.
-  static constexpr size_t row_bucket_count = 0x1000;
-  const size_t rows_per_bucket_ = row_count_ / row_bucket_count + 1;
-  filter_vector<uint32_t> row_bucket_numbers_, added_gradient_counts_;
+  // rows occur very often, rows that aren't contiguous have fp32 buffers, too.
+  row_buffer_map row_buffers_;
+  frequent_row_detector frequent_rows_;
 };
 
 int backpropagate_embedding(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
@@ -249,22 +331,22 @@ int backpropagate_embedding(const filter_record& record, const filter_call& call
   if (gradients.bias_delta) return report_failure_with_errno("VELT Embedding: bias_delta must be NULL.");
   view table_gradient, delta;
   if (ndarray_to_canonical(*gradients.weights_delta, table_gradient) != 0 ||
-      table_gradient.rank != embedding.table.rank ||
-      !std::equal(table_gradient.size, table_gradient.size + table_gradient.rank, embedding.table.size))
+      !have_same_sizes(table_gradient, embedding.table))
     return report_failure_with_errno(
         "VELT Embedding ApplyBackward: weights_delta must have the same shape as layer_params->dictionary");
-  const auto first_index_dimension = ndarray_to_canonical(*gradients.out_delta, delta) == 0
-                                         ? find_first_index_dimension(embedding, delta)
-                                         : std::nullopt;
+  std::optional<size_t> first_index_dimension;
+  if (ndarray_to_canonical(*gradients.out_delta, delta) == 0)
+    first_index_dimension = find_first_index_dimension(embedding, delta);
   if (!first_index_dimension)
     return report_failure_with_errno(
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, table_gradient.data_type))
     return report_failure_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
+  const ptrdiff_t* const index_strides = delta.stride + *first_index_dimension;
   try {
-    return table_gradient_computation(embedding, call, delta, delta.stride + *first_index_dimension,
-                                      gradients.out_delta_stride, table_gradient)
-        .compute_gradient(is_accumulated_gradient(gradients.weights_delta));
+    table_gradient_computation computation(embedding, call, delta, index_strides, gradients.out_delta_stride,
+                                           table_gradient);
+    return computation.compute_gradient(is_accumulated_gradient(gradients.weights_delta));
   } catch (const std::exception&) {              // memory is exhausted, or a size is too large
     return -1;
   }
@@ -274,8 +356,9 @@ int backpropagate_embedding(const filter_record& record, const filter_call& call
 
 const filter_functions embedding_family = {
     .apply = apply_embedding, .backward = backpropagate_embedding, .destroy = free_filter<embedding_filter>,
-    .log_call = [](const filter_record&, const filter_call&, const char* about) {
-      log_dump_line("VELT EMBEDDING ", "", about, nullptr);
+    .log_call = [](const filter_record&, const filter_call&, const char* call_description) {
+      constexpr const filter_parameters* no_parameters = nullptr;
+      log_dump_line("VELT EMBEDDING ", "", call_description, no_parameters);
     }};
 
 }  // namespace velt

@@ -10,9 +10,7 @@
 namespace velt {
 
 bool is_index_type(VELTDataType type) {
-  bool result = false;
-  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) { result = std::integral<T>; });
-  return result;
+  return dispatch_by_index_type(type, [](auto) {});
 }
 
 bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
@@ -47,30 +45,39 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
 }
 
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
-  for (size_t k = dimensions.begin; k < dimensions.end; first_stride *= tensor.size[k++])
-    if (tensor.size[k] != 1 && tensor.stride[k] != static_cast<ptrdiff_t>(first_stride)) return false;
+  size_t contiguous_stride = first_stride;
+  for (size_t k = dimensions.begin; k < dimensions.end; ++k) {
+    if (tensor.size[k] != 1 && tensor.stride[k] != static_cast<ptrdiff_t>(contiguous_stride)) return false;
+    contiguous_stride *= tensor.size[k];
+  }
   return true;
 }
 
-// Calls combine(result, x) for the absolute value x of each element of a row, in order. `combine` returns the new
-// result.
+namespace {
+
+template <class T> float dequantize_element(T x, const view& table) {
+  if constexpr (std::integral<T>) return static_cast<float>(x) * table.data_scale + table.data_bias;
+  else return to_float(x);
+}
+
+// Reduces a row to a single value, which is 0 at first. Calls combine(result, x) for the absolute value x of each
+// element, in order. `combine` returns the new result.
 template <class F>
-static float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
+float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
   float result = 0;
   dispatch_by_type(table.data_type, [&]<class T>(std::type_identity<T>) {
     const auto reduce_run = [&](const std::array<ptrdiff_t, 1>& offset, size_t run_length) {
-      for (const T* x = static_cast<const T*>(row) + offset[0]; run_length-- > 0; ++x) {
-        float value;
-        if constexpr (std::integral<T>) value = static_cast<float>(*x) * table.data_scale + table.data_bias;
-        else value = to_float(*x);
-        result = combine(result, std::abs(value));
-      }
+      const T* const run = static_cast<const T*>(row) + offset[0];
+      for (size_t i = 0; i < run_length; ++i) result = combine(result, std::abs(dequantize_element(run[i], table)));
     };
-    if (row_nest.rank == 0) reduce_run({}, row_nest.run_length);
+    const bool is_contiguous = row_nest.rank == 0;
+    if (is_contiguous) reduce_run({0}, row_nest.run_length);
     else for_each_run(row_nest, all_runs(row_nest), reduce_run);
   });
   return result;
 }
+
+}  // namespace
 
 float row_reader::compute_norm(const void* row) const {
   const float power = embedding_.norm_power;
@@ -92,7 +99,9 @@ row_reader::row_reader(const embedding_filter& embedding)
   row_nest_ = canonical_split_contiguous(row);
   const size_t type_index = gemm_type_index(embedding.table.data_type);
   const float max_norm = embedding.max_item_norm;
-  if (embedding.norm_power != 2 || row_nest_.rank != 0 || !is_gemm_float(type_index) || !(max_norm > 0)) return;
+  const bool is_contiguous = row_nest_.rank == 0;
+  const bool is_euclidean = embedding.norm_power == 2;
+  if (!is_euclidean || !is_contiguous || !is_gemm_float(type_index) || !(max_norm > 0)) return;
   const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
   dot_product_ = select_kernels_for_cpu(contraction_table).for_types[type_index][type_index].dot_product;
   max_unclipped_square_sum_ = max_norm * max_norm / (1 + rounding_tolerance);
@@ -107,7 +116,11 @@ int row_reader::clear_output_row(void* out) const {
 
 int row_reader::copy_clipped_row(void* row, void* out) const {
   const float norm = compute_norm(row);
-  if (!(norm > embedding_.max_item_norm)) return copy_to_output_(out, row), 0;
+  const bool exceeds_max_norm = norm > embedding_.max_item_norm;       // false for NaN
+  if (!exceeds_max_norm) {
+    copy_to_output_(out, row);
+    return 0;
+  }
   // A factor below 1 would turn most integers into 0, so clipped rows can't be stored as integers.
   if (!is_floating(embedding_.output.data_type))
     return report_failure("VELT Embedding: Only floating-point outputs can take items that are shortened.");

@@ -13,12 +13,31 @@
 
 namespace velt {
 
+// Calls f(std::type_identity<T>{}), where T is the C++ type for an integer type. Returns false, without a call, for other
+// types.
+template <class F> bool dispatch_by_index_type(VELTDataType type, const F& f) {
+  bool is_integer = false;
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T> index_type) {
+    if constexpr (std::integral<T>) {
+      is_integer = true;
+      f(index_type);
+    }
+  });
+  return is_integer;
+}
+
 bool is_index_type(VELTDataType type);
 
 // Validates the parameters, and stores them in `embedding`, except for its type and its memory functions. If they are
 // invalid, logs an error that begins with `message_prefix`, and returns false.
 bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
                                embedding_filter& embedding);
+
+// Whether a tensor has the dimensions of a row of the embedding table.
+inline bool has_row_shape(const view& tensor, const embedding_filter& embedding) {
+  return tensor.rank == embedding.row_rank() &&
+         std::equal(tensor.size, tensor.size + tensor.rank, embedding.table.size);
+}
 
 // Returns whether the given dimensions of a tensor are contiguous. The innermost of them must have the stride
 // `first_stride`.
@@ -29,7 +48,10 @@ bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 
 inline size_t set_contiguous_fp32_layout(view& rows, size_t row_rank) {
   rows.data_type = VELTDataTypeFloat32;
   size_t length = 1;
-  for (size_t k = 0; k < row_rank; length *= rows.size[k++]) rows.stride[k] = static_cast<ptrdiff_t>(length);
+  for (size_t k = 0; k < row_rank; ++k) {
+    rows.stride[k] = static_cast<ptrdiff_t>(length);
+    length *= rows.size[k];
+  }
   return length;
 }
 
@@ -39,7 +61,8 @@ class row_copier {
   row_copier(const view& out, const view& in, const embedding_filter& embedding, const copy_options& options)
       : in_type_(in.data_type), out_type_(out.data_type), options_(options), conversion_(in_type_, out_type_, options) {
     copy_axis axes[max_rank];
-    for (size_t k = 0; k < embedding.row_rank(); ++k) axes[k] = {embedding.table.size[k], out.stride[k], in.stride[k]};
+    for (size_t k = 0; k < embedding.row_rank(); ++k)
+      axes[k] = {.size = embedding.table.size[k], .out_stride = out.stride[k], .in_stride = in.stride[k]};
     nest_ = plan_copy({axes, embedding.row_rank()});
   }
   // Returns the number of elements in a row, or 0 if rows aren't contiguous in both tensors.
@@ -54,9 +77,15 @@ class row_copier {
 
  private:
   void copy_row(void* out, const void* in, const element_conversion& conversion) const {
-    if (nest_.rank != 0) return run_copy(nest_, 1, out, in, conversion);
-    if (conversion.is_plain_copy()) std::memcpy(out, in, nest_.run_length * conversion.source_size());
-    else conversion.convert(nest_.run_length, in, out);
+    const bool is_contiguous = nest_.rank == 0;
+    if (!is_contiguous) {
+      constexpr size_t thread_count = 1;
+      run_copy(nest_, thread_count, out, in, conversion);
+    } else if (conversion.is_plain_copy()) {
+      std::memcpy(out, in, nest_.run_length * conversion.source_size());
+    } else {
+      conversion.convert(nest_.run_length, in, out);
+    }
   }
 
   VELTDataType in_type_, out_type_;
@@ -65,8 +94,14 @@ class row_copier {
   element_conversion conversion_;
 };
 
-inline copy_options get_copy_options(const view& in, bool accumulates = false) {
-  return {{in.data_scale, in.data_bias}, 1, accumulates};
+// Return the options for copying rows of `in`, and for adding them to the old content of the output.
+inline copy_options get_copy_options(const view& in) {
+  return {.source_quantization = {.scale = in.data_scale, .bias = in.data_bias}};
+}
+inline copy_options get_addition_options(const view& in) {
+  copy_options options = get_copy_options(in);
+  options.accumulate = true;
+  return options;
 }
 
 // Calls process_index(index, offset) for each element of `indices`. `offset` is the offset of the element's position in
@@ -77,19 +112,20 @@ template <class F, class Prefetch = decltype(no_prefetch)>
 void visit_indices(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
                    const Prefetch& prefetch = no_prefetch) {
   constexpr ptrdiff_t prefetch_distance = 8;
-  loop_nest<2> nest;
+  loop_nest<2> nest;                             // strides of the indices, and of the other tensor
   for (size_t k = 0; k < indices.rank; ++k) nest.add_dimension(indices.size[k], {indices.stride[k], strides[k]});
   const ptrdiff_t index_stride = nest.stride[0][0], target_stride = nest.stride[1][0];
-  dispatch_by_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>)
-      for_each_inner_loop(nest, all_runs(nest), [&](std::array<ptrdiff_t, 2> offsets, size_t index_count) {
-        const T* index = static_cast<const T*>(data) + offsets[0];
-        for (auto remaining = static_cast<ptrdiff_t>(index_count); remaining > 0;
-             --remaining, index += index_stride, offsets[1] += target_stride) {
-          if (remaining > prefetch_distance) prefetch(static_cast<int64_t>(index[prefetch_distance * index_stride]));
-          process_index(static_cast<int64_t>(*index), offsets[1]);
-        }
-      });
+  dispatch_by_index_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
+    for_each_inner_loop(nest, all_runs(nest), [&](const std::array<ptrdiff_t, 2>& offsets, size_t index_count) {
+      const T* index = static_cast<const T*>(data) + offsets[0];
+      ptrdiff_t target_offset = offsets[1];
+      for (auto remaining = static_cast<ptrdiff_t>(index_count); remaining > 0; --remaining) {
+        if (remaining > prefetch_distance) prefetch(static_cast<int64_t>(index[prefetch_distance * index_stride]));
+        process_index(static_cast<int64_t>(*index), target_offset);
+        index += index_stride;
+        target_offset += target_stride;
+      }
+    });
   });
 }
 
@@ -128,13 +164,16 @@ class row_reader {
   // logs an error and returns -1.
   int copy_row_to_output(size_t index, void* out) const {
     void* const row = table_rows_[index];
-    if (copy_to_table_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_unclipped_square_sum_))
-      return copy_clipped_row(row, out);
+    const bool has_max_norm = copy_to_table_.has_value();
+    if (has_max_norm && !is_clearly_below_max_norm(row)) return copy_clipped_row(row, out);
     copy_to_output_(out, row);
     return 0;
   }
 
  private:
+  bool is_clearly_below_max_norm(const void* row) const {
+    return dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_unclipped_square_sum_;
+  }
   float compute_norm(const void* row) const;
   int copy_clipped_row(void* row, void* out) const;
 
@@ -156,17 +195,18 @@ class row_reader {
 template <class Prefetch, class F>
 int for_each_output_row(const embedding_filter& embedding, const filter_call& call, const Prefetch& prefetch,
                         const F& write_row) {
-  const auto element_size = static_cast<ptrdiff_t>(element_bytes(embedding.output.data_type));
+  const view& indices = embedding.indices;
+  const view& output = embedding.output;
+  const ptrdiff_t* const index_strides = output.stride + embedding.row_rank();
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
   int status = 0;
   for (size_t batch_item = 0; batch_item < call.batch_size && status == 0; ++batch_item) {
-    std::byte* const out = element_ptr(call.out, embedding.output.data_type, batch_item * call.out_stride);
-    visit_indices(
-        embedding.indices, element_ptr(call.in, embedding.indices.data_type, batch_item * call.in_stride),
-        embedding.output.stride + embedding.row_rank(),
-        [&](int64_t index, ptrdiff_t offset) {
-          if (status == 0) status = write_row(index, out + offset * element_size);
-        },
-        prefetch);
+    const void* const in = element_ptr(call.in, indices.data_type, batch_item * call.in_stride);
+    std::byte* const out = element_ptr(call.out, output.data_type, batch_item * call.out_stride);
+    const auto write_next_row = [&](int64_t index, ptrdiff_t offset) {
+      if (status == 0) status = write_row(index, out + offset * element_size);
+    };
+    visit_indices(indices, in, index_strides, write_next_row, prefetch);
   }
   return status;
 }

@@ -23,16 +23,19 @@ class frequent_row_sums {
   // Adds the fp32 sum of a row to the row's total in double precision. Must be called after every `max_fp32_terms`
   // gradients that were added to the row.
   void flush_partial_sums(float* row) {
-    const auto match = std::ranges::find(rows_, row, &entry::row);
-    const entry& frequent_row =
-        match != rows_.end()
-            ? *match
-            : rows_.emplace_back(row, precise_sums(row, row_length_, totals_.data() + rows_.size() * row_length_));
-    frequent_row.sums.add_sums_to_totals();
+    auto frequent_row = std::ranges::find(rows_, row, &entry::row);
+    if (frequent_row == rows_.end()) {
+      double* const row_totals = totals_.data() + rows_.size() * row_length_;
+      frequent_row = rows_.insert(rows_.end(), {.row = row, .sums = precise_sums(row, row_length_, row_totals)});
+    }
+    frequent_row->sums.add_sums_to_totals();
   }
   bool empty() const { return rows_.empty(); }
   void store_totals() const {
-    for (const entry& row : rows_) row.sums.add_sums_to_totals(), row.sums.store_totals();
+    for (const entry& row : rows_) {
+      row.sums.add_sums_to_totals();
+      row.sums.store_totals();
+    }
   }
 
  private:

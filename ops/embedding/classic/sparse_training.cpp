@@ -80,11 +80,6 @@ struct gradient_arguments {
 
 bool log_backward_error(const char* reason) { return log_error("VELT Embedding Backwards Sparse: %s", reason); }
 
-bool has_row_shape(const view& values, const embedding_filter& embedding) {
-  return values.rank == embedding.row_rank() &&
-         std::equal(values.size, values.size + values.rank, embedding.table.size);
-}
-
 bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_delta) {
   const sparse_tensor& gradient = args.gradient;
   if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
@@ -163,7 +158,7 @@ class entry_gradient_sums {
   // Throws an exception if memory is exhausted.
   explicit entry_gradient_sums(const gradient_arguments& args)
       : args_(args), gradient_layout_(args.is_in_place ? args.entry_values : args.out_delta),
-        add_row_(args.entry_values, gradient_layout_, args.embedding, get_copy_options(gradient_layout_, true)),
+        add_row_(args.entry_values, gradient_layout_, args.embedding, get_addition_options(gradient_layout_)),
         scale_row_(args.entry_values, args.entry_values, args.embedding, get_copy_options(args.entry_values)),
         frequent_row_sums_(args.total_index_count(), element_count(args.entry_values), args.embedding.parameters) {}
 
@@ -257,7 +252,7 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
   std::ranges::sort(gradients);
 
   const view& in = args.is_in_place ? args.entry_values : args.out_delta;
-  const row_copier add_to_sums(fp32_row, in, args.embedding, get_copy_options(in, true)),
+  const row_copier add_to_sums(fp32_row, in, args.embedding, get_addition_options(in)),
       store_sum(args.entry_values, fp32_row, args.embedding, {}),
       copy_gradient(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta));
   const auto add_gradients = [&](range gradient_range) {
