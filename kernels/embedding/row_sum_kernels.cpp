@@ -6,9 +6,10 @@ namespace {
 
 template <class Element> void add_rows(const weighted_row* rows, size_t count, size_t length) {
   for (size_t i = 0; i < count; ++i) {
-    const auto add_scaled = [factor = rows[i].factor]<class V>(V sum, V x) { return sum + x * V(factor); };
-    transform_two_blocks<f32>(rows[i].sum, length, add_scaled, contiguous_reader<f32>{rows[i].sum},
-                         contiguous_reader<Element>{static_cast<const typename Element::type*>(rows[i].row)});
+    float* const sum = rows[i].sum;
+    const auto* const row = static_cast<const typename Element::type*>(rows[i].row);
+    const auto add_scaled = [factor = rows[i].factor]<class V>(V old_sum, V x) { return old_sum + x * V(factor); };
+    transform_two_blocks<f32>(sum, length, add_scaled, contiguous_reader<f32>{sum}, contiguous_reader<Element>{row});
   }
 }
 

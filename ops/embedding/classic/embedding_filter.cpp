@@ -95,7 +95,8 @@ class row_gradient_adder {
     }
     constexpr int for_writing = 1;
     __builtin_prefetch(sum, for_writing);        // the sums of different rows may be far apart in memory
-    pending_rows_[pending_count_++] = {.sum = static_cast<float*>(sum), .row = gradient, .factor = factor};
+    pending_rows_[pending_count_] = {.sum = static_cast<float*>(sum), .row = gradient, .factor = factor};
+    ++pending_count_;
     if (pending_count_ == std::size(pending_rows_)) flush();
   }
   void flush() {
@@ -178,7 +179,9 @@ class frequent_row_detector {
   }
   bool may_have_frequent_rows() const { return !gradient_counts_.empty(); }
   counters get_counters() {
-    return {.buckets = buckets_.data(), .gradient_counts = gradient_counts_.data(), .rows_per_bucket = rows_per_bucket_};
+    return {.buckets = buckets_.data(),
+            .gradient_counts = gradient_counts_.data(),
+            .rows_per_bucket = rows_per_bucket_};
   }
 
  private:
@@ -270,8 +273,8 @@ class table_gradient_computation {
     return true;
   }
 
-  // Adds the gradients of each row in its fp32 buffer, and stores the sums in the gradient of the table. `fp32_rows` has
-  // the layout of the buffers.
+  // Adds the gradients of each row in its fp32 buffer, and stores the sums in the gradient of the table. `fp32_rows`
+  // has the layout of the buffers.
   void add_gradients_in_buffers(const view& fp32_rows, size_t row_length, float* buffers,
                                 frequent_row_sums& frequent_sums) {
     const auto get_buffer = [=](size_t buffer_index) { return buffers + buffer_index * row_length; };

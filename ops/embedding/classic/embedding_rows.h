@@ -13,8 +13,8 @@
 
 namespace velt {
 
-// Calls f(std::type_identity<T>{}), where T is the C++ type for an integer type. Returns false, without a call, for other
-// types.
+// Calls f(std::type_identity<T>{}), where T is the C++ type for an integer type. Returns false, without a call, for
+// other types.
 template <class F> bool dispatch_by_index_type(VELTDataType type, const F& f) {
   bool is_integer = false;
   dispatch_by_type(type, [&]<class T>(std::type_identity<T> index_type) {

@@ -10,6 +10,8 @@
 
 namespace velt {
 
+inline constexpr size_t max_accumulators = 3;    // the maximum number of accumulators for each weight
+
 // One step of the optimizer, which can be applied to any number of rows. Steps are numbered from 1. If a hyperparameter
 // is out of range, the constructor logs an error, and the step doesn't change anything.
 class row_step {
@@ -46,9 +48,7 @@ class row_optimizer {
   // Reserves memory for `change_count` changes of the hyperparameters. If memory is exhausted, logs an error, changes
   // nothing and returns false.
   bool reserve_changes(size_t change_count);
-  bool reserve_one_more_change() {
-    return reserve_changes(change_count_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_);
-  }
+  bool reserve_one_more_change();
   void add_hyperparameter_change(uint64_t completed_steps, const void* hyperparameters);  // needs reserved capacity
   // Replaces all stored changes of the hyperparameters. The capacity must have been reserved.
   void restore_hyperparameter_changes(size_t change_count, const uint64_t* steps, const void* hyperparameters);
@@ -72,6 +72,9 @@ class row_optimizer {
   bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
                              const float* moments) const;
   const row_step& get_cached_step(uint64_t completed_steps);
+  // Applies the optimizer steps from `first_step` to `end_step` - 1, without gradients.
+  void apply_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row, float* accumulators,
+                   const float* zeros);
 
   const uint32_t function_id_;
   const bool scales_epsilon_;
@@ -88,9 +91,10 @@ class row_optimizer {
   // without gradients only changes because of its moments. `max_rate` is the largest learning rate in these steps.
   struct { uint64_t first_step = no_step; float beta1, beta2, epsilon, max_rate; } moment_decay_;
   struct cached_step { uint64_t completed_steps; row_step step; };
+  static constexpr size_t cached_step_count = 1024;
   // Caches recent optimizer steps, since most rows have missed some of them. The step that follows the first n steps is
-  // at index n % 1024.
-  std::array<std::optional<cached_step>, 1024> cached_steps_;
+  // at index n % cached_step_count.
+  std::array<std::optional<cached_step>, cached_step_count> cached_steps_;
 };
 
 }  // namespace velt

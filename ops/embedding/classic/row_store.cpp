@@ -22,35 +22,47 @@ row_store::row_store(const filter_parameters& allocation_functions, const row_st
     return;
   }
   entries_.reserve(capacity_);
+  constexpr double max_bucket_count = 0x1p60;    // can be converted to size_t, but not allocated
   const double bucket_count = static_cast<double>(capacity_) * static_cast<double>(config.buckets_per_row);
-  buckets_.resize(bucket_count > 1 ? static_cast<size_t>(std::min(bucket_count, 0x1p60)) : 1);
+  buckets_.resize(bucket_count > 1 ? static_cast<size_t>(std::min(bucket_count, max_bucket_count)) : 1);
 }
 
 size_t row_store::find_or_add_slot(size_t row) {
   if (is_dense()) return row;
-  for (uint64_t entry_number = buckets_[row % buckets_.size()]; entry_number != 0;
-       entry_number = entries_[entry_number - 1].next)
-    if (entries_[entry_number - 1].row == row) return entry_number - 1;
+  uint64_t entry_number = buckets_[row % buckets_.size()];     // counted from 1; 0 marks the end of the bucket
+  while (entry_number != 0) {
+    const size_t slot = entry_number - 1;
+    if (entries_[slot].row == row) return slot;
+    entry_number = entries_[slot].next;
+  }
+  return add_slot(row);
+}
+
+size_t row_store::add_slot(size_t row) {
   if (entries_.size() == capacity_) {
     grow_to_all_rows();
     if (is_dense()) return row;
   }
   uint64_t& bucket = buckets_[row % buckets_.size()];
-  entries_.push_back({row, initial_step_, bucket});
+  entries_.push_back({.row = row, .last_step = initial_step_, .next = bucket});
   bucket = entries_.size();
   return entries_.size() - 1;
 }
 
 void row_store::prefetch(size_t row) const {
-  if (!is_dense()) return velt::prefetch_memory(&buckets_[row % buckets_.size()], 1);
-  velt::prefetch_memory(&last_steps_[row], 1);
-  velt::prefetch_memory(values_.data() + row * config_.floats_per_row, config_.floats_per_row * sizeof(float));
+  if (!is_dense()) {
+    prefetch_memory(&buckets_[row % buckets_.size()], sizeof(uint64_t));
+    return;
+  }
+  prefetch_memory(&last_steps_[row], sizeof(uint64_t));
+  prefetch_memory(values_.data() + row * config_.floats_per_row, config_.floats_per_row * sizeof(float));
 }
 
 void row_store::grow_to_all_rows() {
   if (capacity_ == config_.row_count) return;
-  row_store grown(*values_.get_allocator().parameters, config_, config_.row_count,
-                  config_.row_count > config_.max_sparse_rows, initial_step_);
+  const size_t new_capacity = config_.row_count;
+  const bool becomes_dense = new_capacity > config_.max_sparse_rows;
+  row_store grown(*values_.get_allocator().parameters, config_, new_capacity, becomes_dense, initial_step_);
   for (size_t slot = 0; slot < entries_.size(); ++slot) {
     const size_t new_slot = grown.find_or_add_slot(entries_[slot].row);
     grown.last_step(new_slot) = entries_[slot].last_step;

@@ -18,11 +18,11 @@ template <class T> struct filter_allocator {
   explicit filter_allocator(const filter_parameters& filter_memory) : parameters(&filter_memory) {}
   template <class U> filter_allocator(const filter_allocator<U>& other) : parameters(other.parameters) {}
   T* allocate(size_t count) {
-    if (void* const allocation_functions = filter_alloc(parameters, count * sizeof(T)))
-      return static_cast<T*>(allocation_functions);
-    throw std::bad_alloc();
+    void* const memory = filter_alloc(parameters, count * sizeof(T));
+    if (!memory) throw std::bad_alloc();
+    return static_cast<T*>(memory);
   }
-  void deallocate(T* allocation_functions, size_t) { filter_free(parameters, allocation_functions); }
+  void deallocate(T* memory, size_t) { filter_free(parameters, memory); }
   bool operator==(const filter_allocator&) const = default;
 };
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
@@ -69,6 +69,7 @@ class row_store {
  private:
   row_store(const filter_parameters& allocation_functions, const row_store_config& config, size_t capacity,
             bool is_dense, uint64_t initial_step);
+  size_t add_slot(size_t row);                   // adds a row that isn't in the store, and returns its slot
 
   row_store_config config_;
   size_t capacity_;

@@ -4,29 +4,36 @@
 #include "ops/embedding/classic/embedding_rows.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace velt {
 namespace {
 
+// Returns the number of elements in a row of the table. If it overflows, returns the maximum, which can't be allocated.
 size_t count_row_floats(const embedding_filter& embedding) {
   view row = embedding.table;
   row.rank = embedding.row_rank();
-  return checked_element_count(row).value_or(~size_t{0});
+  return checked_element_count(row).value_or(std::numeric_limits<size_t>::max());
 }
 
 size_t scale_row_count(size_t row_count, float factor) {
+  constexpr float max_row_count = 0x1p60f;       // can be converted to size_t
   const float scaled = static_cast<float>(row_count) * factor;
-  return scaled >= 1 ? static_cast<size_t>(std::min(scaled, 0x1p60f)) : 0;
+  return scaled >= 1 ? static_cast<size_t>(std::min(scaled, max_row_count)) : 0;
 }
 
 row_store_config make_store_config(const embedding_filter& embedding, size_t accumulators_per_row,
                                    const sparse_embedding_filter_parameters& parameters) {
   const auto floats_per_row = checked_mul(count_row_floats(embedding), accumulators_per_row);
   if (!floats_per_row) throw std::bad_alloc();
+  constexpr size_t default_capacity = 16;
+  constexpr float default_bucket_ratio = 0.5f;
   const size_t row_count = embedding.row_count();
-  return {row_count, *floats_per_row, parameters.initial_capacity ? parameters.initial_capacity : 16,
-          scale_row_count(row_count, parameters.dense_fraction),
-          parameters.bucket_ratio == 0 ? 0.5f : parameters.bucket_ratio};
+  return {.row_count = row_count,
+          .floats_per_row = *floats_per_row,
+          .initial_capacity = parameters.initial_capacity != 0 ? parameters.initial_capacity : default_capacity,
+          .max_sparse_rows = scale_row_count(row_count, parameters.dense_fraction),
+          .buckets_per_row = parameters.bucket_ratio != 0 ? parameters.bucket_ratio : default_bucket_ratio};
 }
 
 }  // namespace
@@ -108,17 +115,18 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
     reader.prefetch(row);
     if (has_lazy_updates) embedding.store.prefetch(row);
   };
+  const auto write_row = [&](int64_t index, void* out) {
+    const auto row = static_cast<size_t>(index);
+    if (index == embedding.padding_index) return reader.clear_output_row(out);
+    if (row >= embedding.row_count())
+      return report_failure_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
+                                       embedding.row_count());
+    if (has_lazy_updates) embedding.apply_lazy_updates(row);
+    return reader.copy_row_to_output(row, out);
+  };
   try {
-    return for_each_output_row(embedding, call, prefetch, [&](int64_t index, void* out) {
-      const auto row = static_cast<size_t>(index);
-      if (index == embedding.padding_index) return reader.clear_output_row(out);
-      if (row >= embedding.row_count())
-        return report_failure_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
-                                         embedding.row_count());
-      if (has_lazy_updates) embedding.apply_lazy_updates(row);
-      return reader.copy_row_to_output(row, out);
-    });
-  } catch (const std::exception&) {
+    return for_each_output_row(embedding, call, prefetch, write_row);
+  } catch (const std::exception&) {              // memory is exhausted
     return -1;
   }
 }

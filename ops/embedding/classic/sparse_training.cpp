@@ -32,8 +32,9 @@ class gradient_entry_map {
 
   // Returns the hash table's slot for a row index. If the index is new, the slot's `gradient_count` is 0.
   slot& find_or_add(uint64_t index) const {
-    const uint64_t key = index + 1;
-    size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
+    constexpr uint64_t hash_factor = 0x9e3779b97f4a7c15u;      // 2^64 divided by the golden ratio
+    const uint64_t key = index + 1;              // 0 marks free slots
+    size_t i = (key * hash_factor) >> 32 & mask_;
     while (slots()[i].key != 0 && slots()[i].key != key) i = (i + 1) & mask_;
     slots()[i].key = key;
     return slots()[i];
@@ -50,29 +51,32 @@ class gradient_entry_map {
 constexpr int64_t no_index = std::numeric_limits<int64_t>::max();
 
 void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
-  dispatch_by_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>)
-      static_cast<T*>(gradient.indices.data)[entry * gradient.indices_stride] =
-          index == no_index ? std::numeric_limits<T>::max() : static_cast<T>(index);
+  dispatch_by_index_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
+    T* const indices = static_cast<T*>(gradient.indices.data);
+    indices[entry * gradient.indices_stride] =
+        index == no_index ? std::numeric_limits<T>::max() : static_cast<T>(index);
   });
 }
 
 // Whether the maximum of the index type can mark unused entries, because it isn't the index of a row.
 bool can_mark_unused_entries(VELTDataType type, size_t row_count) {
   bool result = false;
-  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>) result = row_count <= static_cast<uint64_t>(std::numeric_limits<T>::max());
+  dispatch_by_index_type(type, [&]<class T>(std::type_identity<T>) {
+    result = row_count <= static_cast<uint64_t>(std::numeric_limits<T>::max());
   });
   return result;
 }
 
+// The arguments of a training call.
 struct gradient_arguments {
   const embedding_filter& embedding;
   const filter_call& call;
-  view out_delta, entry_values;
-  size_t out_delta_stride, index_count;
-  sparse_tensor& gradient;
-  bool is_in_place;                              // the values of the gradient are stored in `out_delta`
+  size_t out_delta_stride = 0;
+  size_t index_count = 0;                        // in each batch item
+  sparse_tensor& gradient;                       // the result
+  bool is_in_place = false;                      // whether the values of the gradient are stored in `out_delta`
+  view out_delta = {};
+  view entry_values = {};                        // the first entry of the gradient
 
   size_t total_index_count() const { return call.batch_size * index_count; }
   void* entry_ptr(size_t entry) const { return element_ptr(entry_values, entry * gradient.values_stride); }
@@ -80,6 +84,7 @@ struct gradient_arguments {
 
 bool log_backward_error(const char* reason) { return log_error("VELT Embedding Backwards Sparse: %s", reason); }
 
+// Checks the gradients of the output and of the table, and stores their views in `args`.
 bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_delta) {
   const sparse_tensor& gradient = args.gradient;
   if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
@@ -96,58 +101,68 @@ bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_del
     return log_backward_error("dictionary_delta->values shape must match dictionary item shape");
   if (args.total_index_count() != 0 && !(args.out_delta.data && has_data(gradient)))
     return log_backward_error("A gradient has no data");
-  return element_conversion(args.out_delta.data_type, args.entry_values.data_type) ||
-         log_backward_error("Unsupported data type");
+  if (!element_conversion(args.out_delta.data_type, args.entry_values.data_type))
+    return log_backward_error("Unsupported data type");
+  return true;
 }
 
-bool check_in_place_layout(const gradient_arguments& args) {
+// Checks a gradient whose indices overwrite those of the batch.
+bool check_in_place_indices(const gradient_arguments& args) {
   const sparse_tensor& gradient = args.gradient;
-  if (gradient.indices.data == args.call.in) {
-    if (gradient.count != args.total_index_count())
-      return log_backward_error(
-          "For in-place indices, dictionary_delta->count must equal the total size of layer_params->i_desc * "
-          "batch_size");
-    const view& indices = args.embedding.indices;
-    if (args.index_count * gradient.indices_stride != args.call.in_stride ||
-        gradient.indices.data_type != indices.data_type ||
-        !are_contiguous(indices, {0, indices.rank}, gradient.indices_stride))
-      return log_backward_error("For in-place indices, input must be contiguous");
-  }
-  if (!args.is_in_place) return true;
+  const view& indices = args.embedding.indices;
+  if (gradient.count != args.total_index_count())
+    return log_backward_error(
+        "For in-place indices, dictionary_delta->count must equal the total size of layer_params->i_desc * "
+        "batch_size");
+  const bool is_contiguous = args.index_count * gradient.indices_stride == args.call.in_stride &&
+                             are_contiguous(indices, {0, indices.rank}, gradient.indices_stride);
+  if (!is_contiguous || gradient.indices.data_type != indices.data_type)
+    return log_backward_error("For in-place indices, input must be contiguous");
+  return true;
+}
+
+// Checks a gradient whose values overwrite `out_delta`.
+bool check_in_place_values(const gradient_arguments& args) {
+  const sparse_tensor& gradient = args.gradient;
+  const view& out_delta = args.out_delta;
   if (gradient.count != args.total_index_count())
     return log_backward_error(
         "For in-place values, dictionary_delta->count must equal the total size of out_delta * batch_size");
-  if (args.out_delta_stride != args.index_count * gradient.values_stride ||
-      args.entry_values.data_type != args.out_delta.data_type ||
-      !are_contiguous(args.out_delta, {args.embedding.row_rank(), args.out_delta.rank}, gradient.values_stride))
+  const range index_dimensions = {args.embedding.row_rank(), out_delta.rank};
+  const bool is_contiguous = args.out_delta_stride == args.index_count * gradient.values_stride &&
+                             are_contiguous(out_delta, index_dimensions, gradient.values_stride);
+  if (!is_contiguous || args.entry_values.data_type != out_delta.data_type)
     return log_backward_error("For in-place values, out_delta must be contiguous in its indexing dimensions");
-  return can_mark_unused_entries(gradient.indices.data_type, args.embedding.row_count()) ||
-         log_backward_error("For in-place values, the type of the indices must have a value that is no row");
+  if (!can_mark_unused_entries(gradient.indices.data_type, args.embedding.row_count()))
+    return log_backward_error("For in-place values, the type of the indices must have a value that is no row");
+  return true;
 }
 
 // Calls process_gradient(index, gradient) for each index of the batch. `gradient` points to the index's row in
 // `out_delta`.
 template <class F> void for_each_gradient(const gradient_arguments& args, const F& process_gradient) {
-  const size_t row_rank = args.embedding.row_rank();
+  const view& indices = args.embedding.indices;
+  const ptrdiff_t* const index_strides = args.out_delta.stride + args.embedding.row_rank();
   const size_t packed_size = spanned_elements(args.out_delta).value_or(0);
-  const size_t stride = args.out_delta_stride ? args.out_delta_stride : packed_size;
-  for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item)
-    visit_indices(args.embedding.indices,
-                  element_ptr(args.call.in, args.embedding.indices.data_type, batch_item * args.call.in_stride),
-                  args.out_delta.stride + row_rank, [&](int64_t index, ptrdiff_t offset) {
-                    process_gradient(index,
-                                     element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
-                  });
+  const size_t item_stride = args.out_delta_stride != 0 ? args.out_delta_stride : packed_size;
+  for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item) {
+    const void* const item_indices = element_ptr(args.call.in, indices.data_type, batch_item * args.call.in_stride);
+    const auto item_offset = static_cast<ptrdiff_t>(batch_item * item_stride);
+    visit_indices(indices, item_indices, index_strides, [&](int64_t index, ptrdiff_t offset) {
+      process_gradient(index, element_ptr(args.out_delta, offset + item_offset));
+    });
+  }
 }
 
 bool check_indices(const gradient_arguments& args) {
   std::optional<int64_t> invalid_index;
   for_each_gradient(args, [&](int64_t index, const void*) {
-    if (index != args.embedding.padding_index && static_cast<uint64_t>(index) >= args.embedding.row_count())
-      invalid_index = invalid_index.value_or(index);
+    const bool is_valid =
+        index == args.embedding.padding_index || static_cast<uint64_t>(index) < args.embedding.row_count();
+    if (!is_valid && !invalid_index) invalid_index = index;
   });
-  return !invalid_index ||
-         log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*invalid_index));
+  if (!invalid_index) return true;
+  return log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*invalid_index));
 }
 
 // Sums the gradients of each row in the row's entry of the sparse gradient. If the layer scales gradients by frequency,
@@ -165,31 +180,35 @@ class entry_gradient_sums {
   // Adds a gradient to an entry that already has at least one.
   void add(gradient_entry_map::slot& slot, const void* gradient) {
     void* const sum = args_.entry_ptr(slot.entry_index);
-    if (is_entry_mean(slot.gradient_count)) {
-      const float new_weight = 1 / static_cast<float>(slot.gradient_count + 1),
-                  old_weight = static_cast<float>(slot.gradient_count) * new_weight;
-      scale_row_(sum, sum, old_weight);
-      add_row_(sum, gradient, new_weight);
-    } else {
-      add_row_(sum, gradient);
-    }
-    if (++slot.gradient_count % max_fp32_terms != 0) return;
-    if (is_entry_mean(slot.gradient_count - 1)) scale_row_(sum, sum, static_cast<float>(slot.gradient_count));
+    const bool was_mean = is_entry_mean(slot.gradient_count);
+    if (was_mean) add_to_mean(sum, slot.gradient_count, gradient);
+    else add_row_(sum, gradient);
+    ++slot.gradient_count;
+    if (slot.gradient_count % max_fp32_terms != 0) return;
+    const bool becomes_sum = was_mean;
+    if (becomes_sum) scale_row_(sum, sum, static_cast<float>(slot.gradient_count));
     frequent_row_sums_.flush_partial_sums(static_cast<float*>(sum));
   }
   void finalize_sums(const gradient_entry_map& entries) const {
     frequent_row_sums_.store_totals();
     if (frequent_row_sums_.empty() || !args_.embedding.scales_by_frequency) return;
-    for (const gradient_entry_map::slot& slot : entries.all_slots())
-      if (slot.gradient_count >= max_fp32_terms) {
-        void* const sum = args_.entry_ptr(slot.entry_index);
-        scale_row_(sum, sum, 1 / static_cast<float>(slot.gradient_count));
-      }
+    for (const gradient_entry_map::slot& slot : entries.all_slots()) {
+      if (is_entry_mean(slot.gradient_count)) continue;
+      void* const sum = args_.entry_ptr(slot.entry_index);
+      scale_row_(sum, sum, 1 / static_cast<float>(slot.gradient_count));
+    }
   }
 
  private:
   // Whether an entry with `count` gradients holds their mean. Otherwise it holds their sum.
   bool is_entry_mean(uint64_t count) const { return args_.embedding.scales_by_frequency && count < max_fp32_terms; }
+  // Updates the mean of `old_count` gradients for one more gradient.
+  void add_to_mean(void* mean, uint64_t old_count, const void* gradient) {
+    const float new_weight = 1 / static_cast<float>(old_count + 1);
+    const float old_weight = static_cast<float>(old_count) * new_weight;
+    scale_row_(mean, mean, old_weight);
+    add_row_(mean, gradient, new_weight);
+  }
 
   const gradient_arguments& args_;
   const view& gradient_layout_;
@@ -205,15 +224,16 @@ size_t build_gradient_entries(const gradient_arguments& args, const gradient_ent
                               const F& add_gradient) {
   size_t entry_count = 0;
   for_each_gradient(args, [&](int64_t index, const void* gradient) {
-    bool is_new = false;
+    bool is_new_row = false;
     if (index != args.embedding.padding_index) {
       gradient_entry_map::slot& slot = entry_map.find_or_add(static_cast<uint64_t>(index));
-      is_new = slot.gradient_count == 0;
-      if (is_new) slot.entry_index = entry_count;
+      is_new_row = slot.gradient_count == 0;
+      if (is_new_row) slot.entry_index = entry_count;
       add_gradient(slot, gradient);
     }
-    if (!is_new && !args.is_in_place) return;
-    store_index(args.gradient, entry_count, is_new ? index : no_index);
+    const bool needs_entry = is_new_row || args.is_in_place;
+    if (!needs_entry) return;
+    store_index(args.gradient, entry_count, is_new_row ? index : no_index);
     ++entry_count;
   });
   return entry_count;
@@ -234,43 +254,77 @@ size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_m
   return entry_count;
 }
 
+// A gradient that is added to an entry. Gradients are sorted by entry.
+struct entry_gradient {
+  size_t entry_index = 0;
+  const void* gradient = nullptr;
+
+  auto operator<=>(const entry_gradient&) const = default;
+};
+
+// Sums the gradients of an entry in an fp32 buffer, and stores the result in the sparse gradient.
+class rounded_entry_writer {
+ public:
+  // Throws an exception if memory is exhausted.
+  explicit rounded_entry_writer(const gradient_arguments& args)
+      : args_(args), fp32_row_(args.entry_values), row_length_(set_contiguous_fp32_layout(fp32_row_, fp32_row_.rank)),
+        sums_(row_length_, 0, filter_allocator<float>(args.embedding.parameters)),
+        totals_(row_length_, 0, sums_.get_allocator()),
+        gradient_layout_(args.is_in_place ? args.entry_values : args.out_delta),
+        add_to_sums_(fp32_row_, gradient_layout_, args.embedding, get_addition_options(gradient_layout_)),
+        store_sums_(args.entry_values, fp32_row_, args.embedding, copy_options{}),
+        copy_gradient_(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta)) {}
+
+  // Writes an entry. All gradients must belong to it, and there must be at least one.
+  void write_entry(std::span<const entry_gradient> gradients) {
+    void* const entry = args_.entry_ptr(gradients[0].entry_index);
+    if (gradients.size() == 1) {                 // a single gradient is copied without conversion to fp32
+      if (!args_.is_in_place) copy_gradient_(entry, gradients[0].gradient);
+      return;
+    }
+    const auto add_gradients = [&](range terms) {
+      for (size_t i = terms.begin; i < terms.end; ++i) add_to_sums_(sums_.data(), gradients[i].gradient);
+    };
+    const range all_gradients = {0, gradients.size()};
+    std::ranges::fill(sums_, 0.0f);
+    if (gradients.size() <= max_fp32_terms) {
+      add_gradients(all_gradients);
+    } else {
+      const precise_sums precise(sums_.data(), row_length_, totals_.data());
+      precise.sum_in_parts(all_gradients, max_fp32_terms, add_gradients);
+    }
+    if (args_.embedding.scales_by_frequency)
+      for (float& sum : sums_) sum /= static_cast<float>(gradients.size());
+    store_sums_(entry, sums_.data());
+  }
+
+ private:
+  const gradient_arguments& args_;
+  view fp32_row_;
+  const size_t row_length_;
+  filter_vector<float> sums_;
+  filter_vector<double> totals_;
+  const view& gradient_layout_;
+  const row_copier add_to_sums_, store_sums_, copy_gradient_;
+};
+
 // Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing, because small terms are
 // rounded away. So the gradients are grouped by row, and the gradients of each row are added in an fp32 buffer.
 size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_entry_map& entry_map) {
-  // the index of an entry, and a gradient that is added to this entry
-  using entry_gradient = std::pair<size_t, const void*>;
   filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(args.embedding.parameters));
   gradients.reserve(args.total_index_count());
-  view fp32_row = args.entry_values;
-  const size_t row_length = set_contiguous_fp32_layout(fp32_row, fp32_row.rank);
-  filter_vector<float> sums(row_length, 0, gradients.get_allocator());
-  filter_vector<double> totals(row_length, 0, gradients.get_allocator());
+  rounded_entry_writer writer(args);
   const size_t entry_count =
       build_gradient_entries(args, entry_map, [&](gradient_entry_map::slot& slot, const void* gradient) {
-        ++slot.gradient_count, gradients.emplace_back(slot.entry_index, gradient);
+        ++slot.gradient_count;
+        gradients.push_back({.entry_index = slot.entry_index, .gradient = gradient});
       });
   std::ranges::sort(gradients);
-
-  const view& in = args.is_in_place ? args.entry_values : args.out_delta;
-  const row_copier add_to_sums(fp32_row, in, args.embedding, get_addition_options(in)),
-      store_sum(args.entry_values, fp32_row, args.embedding, {}),
-      copy_gradient(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta));
-  const auto add_gradients = [&](range gradient_range) {
-    for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add_to_sums(sums.data(), gradients[i].second);
-  };
-  for (size_t i = 0, entry_end = 0; i < gradients.size(); i = entry_end) {
-    while (entry_end < gradients.size() && gradients[entry_end].first == gradients[i].first) ++entry_end;
-    if (entry_end - i == 1) {                    // a single gradient is copied without conversion to fp32
-      if (!args.is_in_place) copy_gradient(args.entry_ptr(gradients[i].first), gradients[i].second);
-      continue;
-    }
-    std::ranges::fill(sums, 0.0f);
-    if (entry_end - i <= max_fp32_terms) add_gradients({i, entry_end});
-    else
-      precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, entry_end}, max_fp32_terms, add_gradients);
-    if (args.embedding.scales_by_frequency)
-      for (float& sum : sums) sum /= static_cast<float>(entry_end - i);
-    store_sum(args.entry_ptr(gradients[i].first), sums.data());
+  for (size_t begin = 0; begin < gradients.size();) {
+    size_t end = begin + 1;
+    while (end < gradients.size() && gradients[end].entry_index == gradients[begin].entry_index) ++end;
+    writer.write_entry({gradients.data() + begin, end - begin});
+    begin = end;
   }
   return entry_count;
 }
@@ -283,15 +337,17 @@ int sparse_embedding_backward(const sparse_embedding_filter& embedding, const fi
   if (embedding.is_detached)
     return report_failure_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
-  gradient_arguments args = {embedding,
-                             call,
-                             {},
-                             {},
-                             out_delta_stride,
-                             element_count(embedding.indices),
-                             dictionary_delta,
-                             dictionary_delta.values.data == out_delta.data};
-  if (!check_shapes(args, out_delta) || !check_in_place_layout(args) || !check_indices(args)) return -1;
+  gradient_arguments args = {.embedding = embedding,
+                             .call = call,
+                             .out_delta_stride = out_delta_stride,
+                             .index_count = element_count(embedding.indices),
+                             .gradient = dictionary_delta,
+                             .is_in_place = dictionary_delta.values.data == out_delta.data};
+  if (!check_shapes(args, out_delta)) return -1;
+  const bool overwrites_indices = dictionary_delta.indices.data == call.in;
+  if (overwrites_indices && !check_in_place_indices(args)) return -1;
+  if (args.is_in_place && !check_in_place_values(args)) return -1;
+  if (!check_indices(args)) return -1;
   const gradient_entry_map entries(embedding.parameters, args.total_index_count());
   if (!entries) return -1;
   try {
@@ -313,35 +369,34 @@ bool log_step_error(const char* reason) { return log_error("VELT Embedding Spars
 
 bool check_step_gradient(const sparse_embedding_filter& embedding, const sparse_tensor& gradient) {
   view values;
-  const size_t rank = embedding.row_rank();
+  const range row_dimensions = {0, embedding.row_rank()};
   if (gradient.count != 0 && !has_data(gradient)) return log_step_error("The gradient has no data");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return log_step_error("Expected dictionary_delta->indices to have a single dimension");
   if (ndarray_to_canonical(gradient.values, values) != 0 || !has_row_shape(values, embedding))
     return log_step_error("Expected dictionary_delta->values to match shape of dictionary");
-  if (!are_contiguous(values, {0, rank})) return log_step_error("Dictionary gradient items must be contiguous");
-  if (!are_contiguous(embedding.table, {0, rank})) return log_step_error("Dictionary items must be contiguous");
-  return values.data_type == VELTDataTypeFloat32 ||
-         log_step_error("grad.data_type must be VELTDataTypeFloat32");
+  if (!are_contiguous(values, row_dimensions)) return log_step_error("Dictionary gradient items must be contiguous");
+  if (!are_contiguous(embedding.table, row_dimensions)) return log_step_error("Dictionary items must be contiguous");
+  if (values.data_type != VELTDataTypeFloat32) return log_step_error("grad.data_type must be VELTDataTypeFloat32");
+  return true;
 }
 
 bool check_new_hyperparameters(const row_optimizer& optimizer, const void* hyperparameters) {
-  return optimizer.has_enough_accumulators(hyperparameters) ||
-         log_step_error("The new fields need more accumulators than the filter was made with");
+  if (optimizer.has_enough_accumulators(hyperparameters)) return true;
+  return log_step_error("The new fields need more accumulators than the filter was made with");
 }
 
 // Calls process_entry(row, gradient) for each entry of a sparse gradient whose index is in the table.
 template <class F>
 void for_each_entry_in_table(const sparse_embedding_filter& embedding, const sparse_tensor& gradient,
                              const F& process_entry) {
-  dispatch_by_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::integral<T>)
-      for (size_t entry = 0; entry < gradient.count; ++entry) {
-        const auto row =
-            static_cast<size_t>(static_cast<const T*>(gradient.indices.data)[entry * gradient.indices_stride]);
-        if (row < embedding.row_count())
-          process_entry(row, static_cast<const float*>(gradient.values.data) + entry * gradient.values_stride);
-      }
+  const auto* const values = static_cast<const float*>(gradient.values.data);
+  dispatch_by_index_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
+    const T* const indices = static_cast<const T*>(gradient.indices.data);
+    for (size_t entry = 0; entry < gradient.count; ++entry) {
+      const auto row = static_cast<size_t>(indices[entry * gradient.indices_stride]);
+      if (row < embedding.row_count()) process_entry(row, values + entry * gradient.values_stride);
+    }
   });
 }
 
@@ -351,20 +406,47 @@ template <class Entry, class ProcessEntry> class delayed_queue {
  public:
   explicit delayed_queue(const ProcessEntry& process) : process_(process) {}
   void push(const Entry& entry) {
-    if (count_ >= capacity) process_(entries_[count_ % capacity]);
-    entries_[count_++ % capacity] = entry;
+    Entry& oldest_entry = entries_[count_ % capacity];
+    if (count_ >= capacity) process_(oldest_entry);
+    oldest_entry = entry;
+    ++count_;
   }
   void flush() {
-    for (size_t i = count_ - std::min(count_, capacity); i < count_; ++i) process_(entries_[i % capacity]);
+    const size_t first_unprocessed = count_ - std::min(count_, capacity);
+    for (size_t i = first_unprocessed; i < count_; ++i) process_(entries_[i % capacity]);
     count_ = 0;
   }
 
  private:
   static constexpr size_t capacity = 8;
   const ProcessEntry& process_;
-  Entry entries_[capacity];
-  size_t count_ = 0;
+  Entry entries_[capacity];                      // a ring buffer
+  size_t count_ = 0;                             // number of pushed entries, including those that were processed
 };
+
+// Applies an optimizer step to all rows of a sparse gradient. The rows must have slots in the store.
+void train_rows(sparse_embedding_filter& embedding, const sparse_tensor& gradient, const row_step& step) {
+  // Rows have missed steps if the layer hasn't read them since these steps, for example if the gradients come from
+  // another copy of the model. The missed steps are applied first.
+  const bool has_lazy_updates = embedding.has_lazy_updates();
+  const uint64_t previous_step_count = embedding.step_count;
+  ++embedding.step_count;
+  struct training_entry { size_t row, slot; const float* gradient; };
+  const auto train_row = [&](const training_entry& entry) {
+    if (has_lazy_updates) embedding.apply_missed_steps(entry.row, entry.slot, previous_step_count);
+    embedding.store.last_step(entry.slot) = embedding.step_count;
+    step(embedding.row_length(), embedding.row_ptr(entry.row), entry.gradient, embedding.store.values(entry.slot));
+  };
+  delayed_queue<training_entry, decltype(train_row)> queue(train_row);
+  const table_rows rows(embedding.table);
+  for_each_entry_in_table(embedding, gradient, [&](size_t row, const float* row_gradient) {
+    const size_t slot = embedding.store.find_or_add_slot(row);
+    rows.prefetch(row);
+    prefetch_memory(embedding.store.values(slot), embedding.store_config.floats_per_row * sizeof(float));
+    queue.push({.row = row, .slot = slot, .gradient = row_gradient});
+  });
+  queue.flush();
+}
 
 }  // namespace
 
@@ -372,40 +454,23 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sp
                                     const void* new_hyperparameters) {
   if (embedding.is_detached)
     return report_failure_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
-  if (!check_step_gradient(embedding, gradient) ||
-      (new_hyperparameters && !check_new_hyperparameters(embedding.optimizer, new_hyperparameters)))
-    return -1;
+  row_optimizer& optimizer = embedding.optimizer;
+  if (!check_step_gradient(embedding, gradient)) return -1;
+  if (new_hyperparameters && !check_new_hyperparameters(optimizer, new_hyperparameters)) return -1;
 
   // Do everything that can fail before the first change. Adding a row to the store doesn't change the row.
-  const row_step step = embedding.optimizer.make_step(embedding.step_count, new_hyperparameters);
-  if (!step.is_valid() || (new_hyperparameters && !embedding.optimizer.reserve_one_more_change())) return -1;
+  const row_step step = optimizer.make_step(embedding.step_count, new_hyperparameters);
+  if (!step.is_valid()) return -1;
+  if (new_hyperparameters && !optimizer.reserve_one_more_change()) return -1;
   try {
     for_each_entry_in_table(embedding, gradient,
                             [&](size_t row, const float*) { embedding.store.find_or_add_slot(row); });
-  } catch (const std::exception&) {
+  } catch (const std::exception&) {              // memory is exhausted
     return -1;
   }
 
-  if (new_hyperparameters) embedding.optimizer.add_hyperparameter_change(embedding.step_count, new_hyperparameters);
-  // Rows have missed steps if the layer hasn't read them since these steps, for example if the gradients come from
-  // another copy of the model. The missed steps are applied first.
-  const bool has_lazy_updates = embedding.has_lazy_updates();
-  ++embedding.step_count;
-  struct training_entry { size_t row, slot; const float* gradient; };
-  const auto train_row = [&](const training_entry& entry) {
-    if (has_lazy_updates) embedding.apply_missed_steps(entry.row, entry.slot, embedding.step_count - 1);
-    embedding.store.last_step(entry.slot) = embedding.step_count;
-    step(embedding.row_length(), embedding.row_ptr(entry.row), entry.gradient, embedding.store.values(entry.slot));
-  };
-  delayed_queue<training_entry, decltype(train_row)> queue(train_row);
-  const table_rows rows(embedding.table);
-  for_each_entry_in_table(embedding, gradient, [&](size_t row, const float* values) {
-    const size_t slot = embedding.store.find_or_add_slot(row);
-    rows.prefetch(row);
-    prefetch_memory(embedding.store.values(slot), embedding.store_config.floats_per_row * sizeof(float));
-    queue.push({row, slot, values});
-  });
-  queue.flush();
+  if (new_hyperparameters) optimizer.add_hyperparameter_change(embedding.step_count, new_hyperparameters);
+  train_rows(embedding, gradient, step);
   return 0;
 }
 
