@@ -25,14 +25,18 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
       ndarray_to_canonical(layer.i_desc, embedding.indices) != 0 ||
       ndarray_to_canonical(layer.o_desc, embedding.output) != 0)
     return false;
-  const view &dictionary = embedding.table, &indices = embedding.indices, &output = embedding.output;
+  const view& dictionary = embedding.table;
+  const view& indices = embedding.indices;
+  const view& output = embedding.output;
   if (!dictionary.data) return reject_layer("the dictionary has no data.");
   if (dictionary.rank < 2) return reject_layer("the dictionary needs at least two dimensions.");
-  if (output.rank != indices.rank + embedding.row_rank())
+  const size_t row_rank = embedding.row_rank();
+  if (output.rank != row_rank + indices.rank)
     return reject_layer("o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.");
-  if (!std::equal(output.size, output.size + embedding.row_rank(), dictionary.size))
+  const size_t* const output_index_sizes = output.size + row_rank;     // the sizes after those of a row
+  if (!std::equal(output.size, output_index_sizes, dictionary.size))
     return reject_layer("First dim(dictionary)-1 dimensions of o_desc and dictionary must have consistent shapes.");
-  if (!std::equal(indices.size, indices.size + indices.rank, output.size + embedding.row_rank()))
+  if (!std::equal(indices.size, indices.size + indices.rank, output_index_sizes))
     return reject_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
   if (!element_conversion(dictionary.data_type, output.data_type))
     return reject_layer("Unsupported output data type.");

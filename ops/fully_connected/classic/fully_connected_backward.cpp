@@ -76,7 +76,7 @@ bool are_transposed_strides_valid(const view& dw) {
   // If elements would overlap in the stated order, the caller can't mean this order, and it doesn't limit the buffer.
   const bool is_stated_order_possible = !do_elements_overlap(inputs, neuron_stride, neurons, input_stride);
   if (!is_stated_order_possible) return true;
-  // The matrix gets longer if the larger stride belongs to the larger dimension.
+  // The matrix spans more memory than in the stated order if the longer dimension has the larger stride.
   const bool exceeds_buffer =
       (inputs > neurons && input_stride > neuron_stride) || (inputs < neurons && input_stride < neuron_stride);
   return !exceeds_buffer;
@@ -100,7 +100,7 @@ bool check_weights_delta(const descriptor& weights_delta, size_t inputs, size_t 
 view make_weights_delta_view(const descriptor& weights_delta, size_t inputs, size_t outputs) {
   const bool has_contiguous_neurons = weights_delta.layout == VELTDataLayoutColumnMajorMatrix ||
                                       weights_delta.layout == VELTDataLayout2DLastMajor;
-  descriptor rows = weights_delta;
+  descriptor rows = weights_delta;               // dimension 0 is the contiguous one
   rows.size[0] = has_contiguous_neurons ? outputs : inputs;
   view dw = make_batch_view(rows, rows.data, outputs, row_stride_or_default(rows.stride[1], rows));
   dw.size[0] = inputs;

@@ -123,8 +123,10 @@ bool normalize_weights_descriptor(descriptor& w, size_t input_count, size_t outp
   return true;
 }
 
-// Checks the descriptors of a layer, and converts them to the form that the filter stores. If `batch_count` is 0, the
-// batch size stays as the descriptors state it.
+// A batch size for `normalize_descriptors`, which stands for the one that the descriptors state.
+constexpr size_t declared_batch_size = 0;
+
+// Checks the descriptors of a layer, and converts them to the form that the filter stores.
 bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
   descriptor& x = layer.i_desc;
   descriptor& y = layer.o_desc;
@@ -490,6 +492,7 @@ void flatten_chw_descriptor(descriptor& d) {
   size_t vector_dimension = 0;                   // the last dimension that isn't 1
   for (size_t k = 1; k < image_rank; ++k)
     if (d.size[k] != 1) vector_dimension = k;
+  // All other sizes must be 1, and the strides must be those of a packed image.
   for (size_t k = 0; k < image_rank; ++k) {
     if (k != vector_dimension && d.size[k] != 1) return;
     const size_t contiguous_stride = k <= vector_dimension ? 1 : d.size[vector_dimension];
@@ -559,7 +562,8 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
 
   constexpr const char* invalid_layer = "VELT Fully Connected Create: failed to create layer context";
   layer_parameters& layer = filter.layer;
-  if (!normalize_descriptors(layer, is_preallocated ? 0 : batch_count)) return report_failure<nullptr>(invalid_layer);
+  if (!normalize_descriptors(layer, is_preallocated ? declared_batch_size : batch_count))
+    return report_failure<nullptr>(invalid_layer);
   sparsified_weights sparsified{.parameters = filter.parameters};
   sparsified.try_sparsify(layer);
   if (!check_kernel_support(layer)) return report_failure<nullptr>(invalid_layer);
@@ -613,7 +617,6 @@ int fully_connected_direct_apply(const layer_parameters& layer_description, cons
   if (!layer_description.o_desc.data)
     return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
   constexpr const char* invalid_layer = "VELT Fully Connected Direct Apply: failed to create layer context";
-  constexpr size_t declared_batch_size = 0;      // as the descriptors state it
   layer_parameters layer = layer_description;
   if (!normalize_descriptors(layer, declared_batch_size) || !check_kernel_support(layer))
     return report_failure(invalid_layer);
@@ -646,7 +649,6 @@ fully_connected_filter* fully_connected_layer_from_legacy(const vector_descripto
                             .activation = legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   layer.w_desc.size[1] = legacy.out_size;
-  constexpr size_t declared_batch_size = 0;
   return fully_connected_filter_create(layer, parameters, declared_batch_size);
 }
 

@@ -35,7 +35,8 @@ struct layer_properties {
   bool has_bias_of_other_type(VELTDataType type) const { return bias_type != 0 && bias_type != type; }
 };
 
-// The functions below return sizes in bytes. fp16 values have 2 bytes, and fp32 values 4 bytes.
+// The functions below return sizes in bytes: the sum of the buffers that a layer once needed to convert its operands.
+// fp16 values have 2 bytes, and fp32 values 4 bytes.
 
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
