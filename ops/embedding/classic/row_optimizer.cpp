@@ -218,6 +218,18 @@ bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step
   return true;
 }
 
+// If Adam's steps without gradients from `first_step` to `end_step` leave a row unchanged, skips all of them except the
+// last one, and only updates the moments. The last step may change the sign of zeros. Returns the next step that must
+// be applied.
+uint64_t row_optimizer::skip_moment_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
+                                          float* moments) const {
+  if (!is_unchanged_by_decay(first_step, end_step, row_length, row, moments)) return first_step;
+  const uint64_t last_step = end_step - 1;
+  decay_moments(moments, row_length, moment_decay_.beta1, last_step - first_step);
+  decay_moments(moments + row_length, row_length, moment_decay_.beta2, last_step - first_step);
+  return last_step;
+}
+
 row_optimizer::active_hyperparameters row_optimizer::find_active_hyperparameters(uint64_t completed_steps) const {
   const std::span<const uint64_t> steps(change_steps_, change_count_);
   const auto next_change = std::ranges::upper_bound(steps, completed_steps);
@@ -267,21 +279,15 @@ void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, s
         are_finite(row, row_length))
       return;
 
-    // If Adam's moments are too small to change the row, only the moments are updated. The last step isn't skipped,
-    // since it may change the sign of zeros.
-    if (end_step - step > steps_between_checks &&
-        is_unchanged_by_decay(step, end_step, row_length, row, accumulators)) {
-      const uint64_t skipped_steps = end_step - step - 1;
-      decay_moments(accumulators, row_length, moment_decay_.beta1, skipped_steps);
-      decay_moments(accumulators + row_length, row_length, moment_decay_.beta2, skipped_steps);
-      step += skipped_steps;
-    }
-
     // If a step doesn't change a trained row, later steps with the same hyperparameters don't change it, either. This
     // isn't true for Adam, whose steps depend on their number.
-    if (!is_adam && std::equal(row, row + row_length, old_row) &&
-        std::equal(accumulators, accumulators + accumulator_floats, old_accumulators))
+    if (is_adam) {
+      if (end_step - step > steps_between_checks)
+        step = skip_moment_decay(step, end_step, row_length, row, accumulators);
+    } else if (std::equal(row, row + row_length, old_row) &&
+               std::equal(accumulators, accumulators + accumulator_floats, old_accumulators)) {
       step = std::min(end_step, hyperparameters_end_step);
+    }
 
     const uint64_t next_check = std::min(end_step, step + steps_between_checks);
     apply_steps(step, next_check, row_length, row, accumulators, zeros);

@@ -71,6 +71,8 @@ class row_optimizer {
   void update_moment_decay(uint64_t completed_steps, const void* hyperparameters, bool keeps_untrained_rows);
   bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
                              const float* moments) const;
+  uint64_t skip_moment_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
+                             float* moments) const;
   const row_step& get_cached_step(uint64_t completed_steps);
   // Applies the optimizer steps from `first_step` to `end_step` - 1, without gradients.
   void apply_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row, float* accumulators,

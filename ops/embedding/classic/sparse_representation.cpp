@@ -38,6 +38,29 @@ bool apply_all_lazy_updates(sparse_embedding_filter& embedding) {
   }
 }
 
+constexpr const char* get_representation_name = "Sparse Embedding Get Representation";
+
+// Stores the changes of the optimizer's hyperparameters in the caller's variables. Logs an error and returns false if
+// the caller left out a variable that is needed.
+bool save_hyperparameter_changes(const row_optimizer& optimizer, uint64_t* change_count, const uint64_t** change_steps,
+                                 const void** changed_fields) {
+  if (!change_count) {
+    if (optimizer.change_count() == 0) return true;
+    return log_call_error(
+        get_representation_name,
+        "num_opt_field_changes=NULL, but optimization fields of filter have previosuly been updated");
+  }
+  *change_count = optimizer.change_count();
+  if (!change_steps)
+    return log_call_error(get_representation_name,
+                          "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
+  *change_steps = optimizer.change_steps();
+  if (!changed_fields)
+    return log_call_error(get_representation_name, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
+  *changed_fields = optimizer.changed_hyperparameters();
+  return true;
+}
+
 // Returns a sparse tensor that describes the first accumulator of all rows in the store. The tensor refers to the
 // memory of the store.
 sparse_tensor describe_first_accumulator(sparse_embedding_filter& embedding) {
@@ -65,30 +88,17 @@ sparse_tensor describe_first_accumulator(sparse_embedding_filter& embedding) {
 bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields) {
-  constexpr const char* function_name = "Sparse Embedding Get Representation";
   const row_optimizer& optimizer = embedding.optimizer;
-  if (embedding.is_detached) return log_call_error(function_name, "Filter is no longer valid");
+  if (embedding.is_detached) return log_call_error(get_representation_name, "Filter is no longer valid");
   if (accumulators != optimizer.accumulator_count())
-    return log_call_error(function_name, "Unexpected value for num_accumulators=%zu (expected %zu)",
+    return log_call_error(get_representation_name, "Unexpected value for num_accumulators=%zu (expected %zu)",
                           size_t{accumulators}, optimizer.accumulator_count());
   if (!time_step || (accumulators != 0 && !out))
-    return log_call_error(function_name, "There is no place for the results");
+    return log_call_error(get_representation_name, "There is no place for the results");
   if (!embedding.skips_lazy_updates && !apply_all_lazy_updates(embedding)) return false;
 
   *time_step = embedding.step_count;
-  if (change_count) {
-    *change_count = optimizer.change_count();
-    if (!change_steps)
-      return log_call_error(function_name, "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
-    *change_steps = optimizer.change_steps();
-    if (!changed_fields)
-      return log_call_error(function_name, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
-    *changed_fields = optimizer.changed_hyperparameters();
-  } else if (optimizer.change_count() != 0) {
-    return log_call_error(
-        function_name, "num_opt_field_changes=NULL, but optimization fields of filter have previosuly been updated");
-  }
-
+  if (!save_hyperparameter_changes(optimizer, change_count, change_steps, changed_fields)) return false;
   const sparse_tensor first_accumulator = describe_first_accumulator(embedding);
   for (size_t i = 0; i < accumulators; ++i) {
     out[i] = first_accumulator;
