@@ -13,6 +13,23 @@ bool is_index_type(VELTDataType type) {
   return dispatch_by_index_type(type, [](auto) {});
 }
 
+// Returns an error message if the shapes of a layer's tensors don't match, or null if they do.
+static const char* find_shape_error(const embedding_filter& embedding) {
+  const view& dictionary = embedding.table;
+  const view& indices = embedding.indices;
+  const view& output = embedding.output;
+  if (!dictionary.data) return "the dictionary has no data.";
+  if (dictionary.rank < 2) return "the dictionary needs at least two dimensions.";
+  const size_t row_rank = embedding.row_rank();
+  if (output.rank != row_rank + indices.rank) return "o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.";
+  const size_t* const output_index_sizes = output.size + row_rank;     // the sizes after those of a row
+  if (!std::equal(output.size, output_index_sizes, dictionary.size))
+    return "First dim(dictionary)-1 dimensions of o_desc and dictionary must have consistent shapes.";
+  if (!std::equal(indices.size, indices.size + indices.rank, output_index_sizes))
+    return "Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.";
+  return nullptr;
+}
+
 bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
                                embedding_filter& embedding) {
   const auto reject_layer = [&](const char* reason) { return log_error("%s: %s", message_prefix, reason); };
@@ -25,20 +42,8 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
       ndarray_to_canonical(layer.i_desc, embedding.indices) != 0 ||
       ndarray_to_canonical(layer.o_desc, embedding.output) != 0)
     return false;
-  const view& dictionary = embedding.table;
-  const view& indices = embedding.indices;
-  const view& output = embedding.output;
-  if (!dictionary.data) return reject_layer("the dictionary has no data.");
-  if (dictionary.rank < 2) return reject_layer("the dictionary needs at least two dimensions.");
-  const size_t row_rank = embedding.row_rank();
-  if (output.rank != row_rank + indices.rank)
-    return reject_layer("o_desc dimension must be dim(i_desc) + dim(dictionary) - 1.");
-  const size_t* const output_index_sizes = output.size + row_rank;     // the sizes after those of a row
-  if (!std::equal(output.size, output_index_sizes, dictionary.size))
-    return reject_layer("First dim(dictionary)-1 dimensions of o_desc and dictionary must have consistent shapes.");
-  if (!std::equal(indices.size, indices.size + indices.rank, output_index_sizes))
-    return reject_layer("Last dim(i_desc) dimensions of o_desc and i_desc must have consistent shapes.");
-  if (!element_conversion(dictionary.data_type, output.data_type))
+  if (const char* const shape_error = find_shape_error(embedding)) return reject_layer(shape_error);
+  if (!element_conversion(embedding.table.data_type, embedding.output.data_type))
     return reject_layer("Unsupported output data type.");
   if (layer.max_item_norm < 0) return reject_layer("max_item_norm must not be negative.");
   embedding.padding_index = layer.padding_index;

@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <compare>
 #include <limits>
+#include <span>
 
 namespace velt {
 namespace {
