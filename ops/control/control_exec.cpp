@@ -56,27 +56,39 @@ int execute_subgraph_in_order_op(const OpCall& call) {
 // copied.
 int execute_subgraph_cond_op(const OpCall& call) {
   const cond_params& params = op_params<cond_params>(call);
-  const void* predicate = get_tensor_data(call.context, call.input());
+  const auto* const predicate = static_cast<const uint8_t*>(get_tensor_data(call.context, call.input()));
   if (!predicate || get_tensor_byte_size(call.context, call.input()) < 1) return -1;
-  const bool condition = *static_cast<const uint8_t*>(predicate) == 1;
-  return GraphExecute(writable_context(call), condition ? params.then_branch : params.else_branch);
+  const uint32_t branch = *predicate == 1 ? params.then_branch : params.else_branch;
+  return GraphExecute(writable_context(call), branch);
+}
+
+// Does the same as `allocate_results_outside_partition`, for a single block of the partition.
+static int allocate_block_results_outside_partition(GraphInternal& context, uint32_t partition, uint32_t block) {
+  // The enclosing partitions have lower indices.
+  const auto is_outside = [&](IR::TensorId id) { return get_storage_root(context, id).subgraph < partition; };
+  const auto [begin, end] = context.subgraphs[block].operations();
+  for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin)) {
+    if (!std::ranges::any_of(get_op_outputs(context, op), is_outside)) continue;
+    if (ensure_output_capacity(context, op) != 0) return -1;
+  }
+  return 0;
 }
 
 // Allocates memory for tensors that a partition writes, but that belong to an outer partition, such as the results of a
 // branch. Their sizes were unknown when the outer partition was planned, so their memory may be too small. Skips nested
 // partitions: they call this function themselves when they are planned, and until then have the sizes of the last
-// execution.
+// execution. Returns 0, or -1 if an allocation fails.
 static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
-  for (uint32_t block = partition; block <= context.subgraphs[partition].last_nested; ++block) {
-    if (block != partition && !context.subgraphs[block].is_control_flow_body) {
-      block = context.subgraphs[block].last_nested;
+  const uint32_t last_block = context.subgraphs[partition].last_nested;
+  uint32_t block = partition;
+  while (block <= last_block) {
+    const bool is_nested_partition = block != partition && !context.subgraphs[block].is_control_flow_body;
+    if (is_nested_partition) {
+      block = context.subgraphs[block].last_nested + 1;
       continue;
     }
-    const auto [begin, end] = context.subgraphs[block].operations();
-    const auto is_outside = [&](IR::TensorId id) { return get_storage_root(context, id).subgraph < partition; };
-    for (const IR::SerializedOperationV3& op : context.operations.subspan(begin, end - begin))
-      if (std::ranges::any_of(get_op_outputs(context, op), is_outside) && ensure_output_capacity(context, op) != 0)
-        return -1;
+    if (allocate_block_results_outside_partition(context, partition, block) != 0) return -1;
+    ++block;
   }
   return 0;
 }
@@ -84,48 +96,74 @@ static int allocate_results_outside_partition(GraphInternal& context, uint32_t p
 int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   GraphInternal& context = writable_context(call);
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;
-  const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const auto fail = [&](const char* action) {
     return call.fail(error, "subgraph planning: failed to %s for subgraph %u\n", action, subgraph);
   };
 
   const DeductionResult deduction = deduce_shapes_before_planning(context, subgraph);
-  if (deduction.result < 0)
-    return call.fail(error, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n",
-                     deduction.failed_in_execution ? "shape shape pass op" : "shape deduction", subgraph,
-                     static_cast<unsigned long long>(deduction.failed_op)),
-           deduction.result;
+  if (deduction.result < 0) {
+    const char* const failed_step = deduction.failed_in_execution ? "shape shape pass op" : "shape deduction";
+    call.fail(error, "subgraph planning: failed to execute %s for subgraph %u on op %llu\n", failed_step, subgraph,
+              static_cast<unsigned long long>(deduction.failed_op));
+    return deduction.result;
+  }
 
   // If the partition is executed in a loop, the memory plan of the last iteration usually still fits.
-  if (!try_reuse_last_plan(context, subgraph, subgraph)) {
+  const uint32_t workspace_owner = subgraph;
+  if (!try_reuse_last_plan(context, subgraph, workspace_owner)) {
     const uint64_t workspace_size =
         plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (workspace_size == IR::none) return fail("determine layout");
-    resolve_workspace_addresses(context, function);
+    resolve_workspace_addresses(context, get_subgraph_function(context, subgraph));
     if (allocate_subgraph_workspace(context, subgraph, workspace_size) != 0) return fail("allocate workspace");
   }
   if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
   // If some shapes are still unknown, each operation makes sure that its outputs have enough memory when it is
   // executed.
-  return deduction.is_incomplete || allocate_results_outside_partition(context, subgraph) == 0
-             ? 0
-             : fail("make room for results");
+  if (deduction.is_incomplete) return 0;
+  if (allocate_results_outside_partition(context, subgraph) != 0) return fail("make room for results");
+  return 0;
 }
 
 namespace {
 
-int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
-  if (callee.context->weights_size_needed && !callee.context->data_section.data())
-    return report_error(*callee.context,
-                        "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
-                        get_function_name(*callee.context, *callee.function));
-  const ScopedCallState saved_state(writable_context(call), *callee.context);
-  if (const int result = set_args(*callee.context, arguments, *callee.function, Caller::graph)) return result;
-  if (!callee.context->shapes_supplied[callee.function->index])
-    return report_error(*callee.context, "Dynamic input shapes were not set before calling %s",
-                        get_function_name(*callee.context, *callee.function));
-  if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
-  return GraphExecute(*callee.context, callee.function->top_subgraph);
+using CallArguments = small_vector<velt_graph_argument_t, 16>;
+
+// Sets `arguments` to the caller's tensors: first the results, then the inputs. Results whose size is unknown get no
+// data, so that the callee allocates them. Returns false if any other tensor has no data or an unknown size.
+bool load_call_arguments(const OpCall& call, CallArguments& arguments) {
+  const GraphInternal& caller = call.context;
+  for (const IR::TensorId id : get_op_operands(caller, call.op)) {
+    const IR::SerializedTensor& tensor = get_tensor(caller, id);
+    const int64_t byte_size = get_tensor_byte_size(caller, tensor);
+    const bool is_result = arguments.size() < call.output_count();
+    const bool has_unknown_size = byte_size < 0;
+    if (is_result && has_unknown_size) {
+      arguments.push_back({.data_ptr = nullptr, .data_ptr_size = 0});
+      continue;
+    }
+    void* const data = get_tensor_data(caller, tensor);
+    if (!data || has_unknown_size) return false;
+    arguments.push_back({.data_ptr = data, .data_ptr_size = static_cast<size_t>(byte_size)});
+  }
+  return true;
+}
+
+// Executes the called function. Sets the data of arguments that the function has allocated. Returns 0 on success.
+int execute_callee(const OpCall& call, const Callee& callee, CallArguments& arguments) {
+  GraphInternal& context = *callee.context;
+  const IR::SerializedFunction& function = *callee.function;
+  if (context.weights_size_needed && !context.data_section.data())
+    return report_error(context, "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
+                        get_function_name(context, function));
+  const ScopedCallState saved_state(writable_context(call), context);
+  if (const int result = set_args(context, {arguments.data(), arguments.size()}, function, Caller::graph))
+    return result;
+  if (!context.shapes_supplied[function.index])
+    return report_error(context, "Dynamic input shapes were not set before calling %s",
+                        get_function_name(context, function));
+  if (grow_workspace(context, function) != 0) return -1;
+  return GraphExecute(context, function.top_subgraph);
 }
 
 }  // namespace
@@ -138,21 +176,15 @@ int execute_call_op(const OpCall& call) {
   const Callee callee = find_callee(caller, call.op);
   if (!callee.function) return -1;
 
-  small_vector<velt_graph_argument_t, 16> arguments;
-  for (const IR::TensorId id : get_op_operands(caller, call.op)) {
-    const IR::SerializedTensor& tensor = get_tensor(caller, id);
-    const int64_t byte_size = get_tensor_byte_size(caller, tensor);
-    const bool callee_allocates = byte_size < 0 && arguments.size() < call.output_count();
-    void* data = callee_allocates ? nullptr : get_tensor_data(caller, tensor);
-    if (!callee_allocates && (!data || byte_size < 0)) return -1;
-    arguments.push_back({data, callee_allocates ? 0 : static_cast<size_t>(byte_size)});
-  }
-
-  const auto arguments_before_call = arguments;
-  if (const int result = execute_callee(call, callee, {arguments.data(), arguments.size()})) return result;
+  CallArguments arguments;
+  if (!load_call_arguments(call, arguments)) return -1;
+  const CallArguments arguments_before_call = arguments;
+  if (const int result = execute_callee(call, callee, arguments)) return result;
   copy_callee_shapes(caller, call.op, callee);
-  for (size_t i = 0; i < call.output_count(); ++i)
-    if (!arguments_before_call[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
+  for (size_t i = 0; i < call.output_count(); ++i) {
+    const bool was_allocated_by_callee = !arguments_before_call[i].data_ptr;
+    if (was_allocated_by_callee && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
+  }
   return 0;
 }
 

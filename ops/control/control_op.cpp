@@ -13,7 +13,10 @@ namespace {
 
 std::string join_names(const std::vector<Tensor*>& tensors, const char* separator = ",") {
   std::string names;
-  for (const Tensor* tensor : tensors) names += (names.empty() ? "" : separator) + tensor->name();
+  for (const Tensor* tensor : tensors) {
+    if (!names.empty()) names += separator;
+    names += tensor->name();
+  }
   return names;
 }
 std::vector<Tensor*> list_tensors(const Operation::Bindings& bindings) {
@@ -23,23 +26,25 @@ std::vector<Tensor*> list_tensors(const Operation::Bindings& bindings) {
 }
 // Returns the tensors that are bound as `prefix` with the numbers 0, 1, 2 and so on, in the order of the numbers.
 // Bindings are sorted by name, which would put "output10" before "output2".
-std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, const std::string& prefix) {
+std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, const char* prefix) {
   std::vector<Tensor*> tensors;
-  for (auto entry = bindings.find(prefix + "0"); entry != bindings.end();
-       entry = bindings.find(prefix + std::to_string(tensors.size())))
-    tensors.push_back(entry->second);
-  return tensors;
+  while (true) {
+    const auto binding = bindings.find(numbered_name(prefix, tensors.size()));
+    if (binding == bindings.end()) return tensors;
+    tensors.push_back(binding->second);
+  }
 }
 
 // Returns the size in bytes of the scratch memory that the runtime needs to plan a partition and its nested blocks.
 uint64_t compute_planning_scratch_bytes(const Subgraph& partition) {
+  constexpr uint32_t planning_mode = 2;                // the mode in which `dynamic_plan_table_bytes` isn't 0
   const uint64_t total_tensor_count = partition.program()->total_tensor_count();
   uint64_t scratch_bytes = 0;
   std::vector<const Subgraph*> worklist{&partition};
   while (!worklist.empty()) {
     const Subgraph* block = worklist.back();
     worklist.pop_back();
-    scratch_bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), 2);
+    scratch_bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), planning_mode);
     block->visit_operations([&](const Operation* op) {
       for (const Operation::CarriedTensors& nested : op->carried_tensors()) worklist.push_back(nested.subgraph);
       return 0;
@@ -47,6 +52,9 @@ uint64_t compute_planning_scratch_bytes(const Subgraph& partition) {
   }
   return scratch_bytes;
 }
+
+// Size of a workspace tensor until the memory of the nested blocks is planned.
+constexpr int64_t unplanned_bytes = 0;
 
 void append_ir_tensors(auto& operands, const TensorMap& ir_tensors, const std::vector<Tensor*>& tensors) {
   for (const Tensor* tensor : tensors) operands.push_back(ir_tensors.at(tensor));
@@ -72,15 +80,17 @@ std::string cond::to_string() const {
 
 namespace {
 
-// Returns the tensor that a branch copies to its only result. Returns null if the branch contains any other operation.
+// Returns the tensor that a branch copies to its only result. The branch may consist of several copies, of which each
+// reads the result of the previous one. Returns null if the branch contains any other operation.
 Tensor* find_forwarded_tensor(const Subgraph& branch) {
-  Tensor *forwarded_tensor = nullptr, *last_copy = nullptr;
+  Tensor *forwarded_tensor = nullptr, *last_result = nullptr;
   const int has_other_operation = branch.visit_operations([&](const Operation* op) {
-    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) ||
-        (last_copy && op->input("input") != last_copy))
-      return 1;
-    if (!forwarded_tensor) forwarded_tensor = op->input("input");
-    last_copy = op->output("output");
+    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op)) return 1;
+    Tensor* const source = op->input("input");
+    const bool is_first_copy = !last_result;
+    if (is_first_copy) forwarded_tensor = source;
+    else if (source != last_result) return 1;
+    last_result = op->output("output");
     return 0;
   });
   return has_other_operation ? nullptr : forwarded_tensor;
@@ -89,27 +99,30 @@ Tensor* find_forwarded_tensor(const Subgraph& branch) {
 }  // namespace
 
 bool cond::find_fusion() {
+  if (outputs().size() != 1) return false;
+  const Tensor& result = *output("output0");
   // With dynamic sizes, the results of the branches could have different shapes, which `select` would broadcast.
-  // `select` also doesn't support types of less than 8 bits.
-  return outputs().size() == 1 && !output("output0")->has_dynamic_shape() &&
-         element_bytes(output("output0")->data_type) > 0 && find_forwarded_tensor(*then_branch) &&
-         find_forwarded_tensor(*else_branch);
+  if (result.has_dynamic_shape()) return false;
+  const bool has_less_than_8_bits = element_bytes(result.data_type) == 0;
+  if (has_less_than_8_bits) return false;              // not supported by `select`
+  return find_forwarded_tensor(*then_branch) && find_forwarded_tensor(*else_branch);
 }
 
 bool cond::apply_fusion() {
   if (!find_fusion()) return false;
+  // A value that is a constant of the branch is moved out, because the branch will be removed.
+  const auto take_forwarded_tensor = [&](Subgraph& branch) {
+    Tensor* const value = find_forwarded_tensor(branch);
+    return branch.owns(value) ? owner->add_tensor(branch.release_tensor(value)) : value;
+  };
   auto select = std::make_unique<ternary_arithmetic>("select");
   select->kind = "select";
   select->type = "internal.select";
   select->location = location;
   select->set_input("input0", input("pred"));
-  int input_index = 1;
-  for (Subgraph* branch : {then_branch, else_branch}) {
-    Tensor* value = find_forwarded_tensor(*branch);
-    // a constant of the branch, which is moved out because the branch will be removed
-    if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));
-    select->set_input("input" + std::to_string(input_index++), value);
-  }
+  select->set_input("input1", take_forwarded_tensor(*then_branch));
+  select->set_input("input2", take_forwarded_tensor(*else_branch));
+  // Replacing the conditional destroys it, so its members are copied before.
   Subgraph& block = *owner;
   Subgraph* const branches[] = {then_branch, else_branch};
   replace_producer(std::move(select), "output", output("output0"));
@@ -118,9 +131,8 @@ bool cond::apply_fusion() {
 }
 
 int cond::validate() {
-  return input("pred")->data_type == VELTDataTypeBoolean
-             ? 0
-             : reject(*this, error, "cond op only supports predicates of type bool");
+  if (input("pred")->data_type == VELTDataTypeBoolean) return 0;
+  return reject(*this, error, "cond op only supports predicates of type bool");
 }
 
 std::vector<Operation::CarriedTensors> cond::carried_tensors() const {
@@ -129,7 +141,8 @@ std::vector<Operation::CarriedTensors> cond::carried_tensors() const {
 }
 
 int cond::finalize_kernel(TargetUnit) {
-  set_output("workspace", add_scratch_tensor(*owner, "workspace(for: cond op_id=" + std::to_string(id) + ")", 0));
+  const std::string name = "workspace(for: cond op_id=" + std::to_string(id) + ")";
+  set_output("workspace", add_scratch_tensor(*owner, name, unplanned_bytes));
   return 0;
 }
 
@@ -170,11 +183,12 @@ TensorSet while_loop::extra_dependencies() const { return workspace_ ? TensorSet
 
 int while_loop::finalize_kernel(TargetUnit) {
   const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
-  workspace_ = add_scratch_tensor(own_subgraph ? *own_subgraph : *owner, name, 0);
-  if (has_dynamic_loop_vars())
-    set_output("layout_workspace", add_scratch_tensor(*owner, "layout_" + name,
-                                                      int64_t(std::max(compute_planning_scratch_bytes(*cond_block),
-                                                                       compute_planning_scratch_bytes(*body_block)))));
+  Subgraph& workspace_owner = own_subgraph ? *own_subgraph : *owner;
+  workspace_ = add_scratch_tensor(workspace_owner, name, unplanned_bytes);
+  if (!has_dynamic_loop_vars()) return 0;
+  const uint64_t planning_bytes =
+      std::max(compute_planning_scratch_bytes(*cond_block), compute_planning_scratch_bytes(*body_block));
+  set_output("layout_workspace", add_scratch_tensor(*owner, "layout_" + name, static_cast<int64_t>(planning_bytes)));
   return 0;
 }
 
@@ -188,12 +202,12 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tenso
   append_ir_tensors(call.inputs, ir_tensors, find_numbered_tensors(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
     if (!name.starts_with("loop_var")) call.inputs.push_back(ir_tensors.at(tensor));
-  call.set_parameters(while_params{uint32_t(body_results.size()),
-                                   cond_block->ir_index,
-                                   body_block->ir_index,
-                                   own_subgraph ? own_subgraph->ir_index : while_params::none,
-                                   has_single_thread_option(*this),
-                                   {}});
+  call.set_parameters(while_params{.variable_count = static_cast<uint32_t>(body_results.size()),
+                                   .cond_block = cond_block->ir_index,
+                                   .body_block = body_block->ir_index,
+                                   .own_subgraph = own_subgraph ? own_subgraph->ir_index : while_params::none,
+                                   .single_thread = has_single_thread_option(*this),
+                                   .padding = {}});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -201,9 +215,12 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tenso
 // --- call -------------------------------------------------------------------------------------------
 
 std::string call::to_string() const {
-  std::string names;
-  for (const auto& [name, tensor] : outputs()) names += (names.empty() ? "" : ", ") + name;
-  return names + " = call(" + join_names(list_tensors(inputs()), ", ") + ")[" + function_name + "]";
+  std::string result_names;
+  for (const auto& [name, tensor] : outputs()) {
+    if (!result_names.empty()) result_names += ", ";
+    result_names += name;
+  }
+  return result_names + " = call(" + join_names(list_tensors(inputs()), ", ") + ")[" + function_name + "]";
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -258,11 +275,16 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
   // If a block reads the initial value of a loop variable, this tensor is also bound as a captured tensor, because a
   // cast may replace the operand "loop_var".
-  TensorSet captured_tensors;
-  for (const Subgraph* block : blocks)
-    for (Tensor* tensor : block->captured_tensors(false))
-      if (!op.writes(tensor) && captured_tensors.insert(tensor).second)
-        op.set_input(numbered_name("input", captured_tensors.size() - 1), tensor);
+  constexpr bool include_constants = false;
+  TensorSet bound_tensors;
+  for (const Subgraph* block : blocks) {
+    for (Tensor* tensor : block->captured_tensors(include_constants)) {
+      const bool is_loop_variable = op.writes(tensor);
+      if (is_loop_variable || bound_tensors.contains(tensor)) continue;
+      op.set_input(numbered_name("input", bound_tensors.size()), tensor);
+      bound_tensors.insert(tensor);
+    }
+  }
 }
 
 static Operation* find_enclosing_operation(const Subgraph& block) {
@@ -285,10 +307,11 @@ Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
 
 void capture_tensor(const Subgraph& block, Tensor* tensor) {
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
-    Operation* op = find_enclosing_operation(*current_block);
+    Operation* const op = find_enclosing_operation(*current_block);
+    if (op->reads(tensor)) continue;
     size_t input_count = 0;
     while (op->find_input(numbered_name("input", input_count))) ++input_count;
-    if (!op->reads(tensor)) op->set_input(numbered_name("input", input_count), tensor);
+    op->set_input(numbered_name("input", input_count), tensor);
   }
 }
 
@@ -297,14 +320,16 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();
   };
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
-    Operation* op = find_enclosing_operation(*current_block);
+    Operation* const op = find_enclosing_operation(*current_block);
     if (std::ranges::any_of(op->carried_tensors(), uses_tensor)) return;
     const std::vector<Tensor*> captured_tensors = find_numbered_tensors(op->inputs(), "input");
     const auto position = std::ranges::find(captured_tensors, tensor);
     if (position == captured_tensors.end()) return;
     // Captured tensors must have consecutive numbers, so the last one takes the number of the removed one.
-    op->set_input(numbered_name("input", size_t(position - captured_tensors.begin())), captured_tensors.back());
-    op->remove_input(numbered_name("input", captured_tensors.size() - 1));
+    const auto removed_number = static_cast<size_t>(position - captured_tensors.begin());
+    const size_t last_number = captured_tensors.size() - 1;
+    op->set_input(numbered_name("input", removed_number), captured_tensors.back());
+    op->remove_input(numbered_name("input", last_number));
   }
 }
 
@@ -313,13 +338,14 @@ void add_outputs_sink(Subgraph& block) {
   sink->kind = "subgraph_outputs_sink";
   sink->type = "internal.subgraph_outputs_sink";
   size_t input_count = 0;
-  for (Tensor* output : block.outputs) sink->set_input(numbered_name("input", input_count++), output);
-  auto empty_tensor = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
-  empty_tensor->set_shape({0});
-  empty_tensor->data_type = 1;
-  Tensor* output = block.add_tensor(std::move(empty_tensor));
-  sink->set_output("output", output);
-  block.outputs = {output};
+  for (Tensor* output : block.outputs) {
+    sink->set_input(numbered_name("input", input_count), output);
+    ++input_count;
+  }
+  const std::string empty_tensor_name = "cond_sink_out{subgraph: " + std::to_string(block.id) + "}";
+  Tensor* const empty_tensor = add_scratch_tensor(block, empty_tensor_name, 0);
+  sink->set_output("output", empty_tensor);
+  block.outputs = {empty_tensor};
   block.add_operation(std::move(sink));
 }
 

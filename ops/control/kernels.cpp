@@ -7,7 +7,6 @@
 #include "ops/data_movement/records.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace velt {
 namespace {
@@ -23,8 +22,12 @@ bool is_nested_subgraph(const Operands& operands, uint32_t subgraph) {
 // operation already does. If several operations could execute the same nested subgraphs, the execution time could grow
 // exponentially with the nesting.
 bool try_claim_subgraph(const Operands& operands, uint32_t subgraph) {
-  return is_nested_subgraph(operands, subgraph) &&
-         (!operands.executed_subgraphs || !std::exchange((*operands.executed_subgraphs)[subgraph], uint8_t{1}));
+  if (!is_nested_subgraph(operands, subgraph)) return false;
+  if (!operands.executed_subgraphs) return true;
+  uint8_t& is_executed = (*operands.executed_subgraphs)[subgraph];
+  if (is_executed) return false;
+  is_executed = 1;
+  return true;
 }
 
 // Whether the subgraph is a partition with its own memory, planned at run time because of dynamic sizes. Branches and
@@ -37,15 +40,22 @@ bool try_claim_body(const Operands& operands, uint32_t subgraph) {
   return try_claim_subgraph(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
+constexpr VELTDataType byte_type = 1;
+
 // Whether the tensor can be the memory for the nested blocks of an operation: a vector of bytes in the workspace of
 // `subgraph`.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
-  return operands.type_of(tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
+  return operands.type_of(tensor) == byte_type && tensor.id.storage() == IR::Storage::workspace &&
          tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 
 bool can_hold_bool(const Operands& operands, const IR::SerializedTensor& tensor) {
   return !operands.is_static(tensor) || operands.byte_size_or_zero(tensor) >= 1;
+}
+
+// Whether the loop could not copy the tensor, because it copies by strides.
+bool is_interleaved(const Operands& operands, const IR::SerializedTensor& tensor) {
+  return resolve_mutable_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
 }
 
 // Whether the tensors of loop variable i are valid:
@@ -54,75 +64,92 @@ bool can_hold_bool(const Operands& operands, const IR::SerializedTensor& tensor)
 //   for it.
 // - No tensor may have an interleaved layout, because the loop copies by strides.
 bool is_valid_loop_variable(const Operands& operands, const while_params& loop, uint32_t i) {
-  const auto is_outside_blocks = [&](const IR::SerializedTensor& storage_root) {
-    return storage_root.id.storage() != IR::Storage::workspace || storage_root.subgraph <= operands.subgraph;
-  };
-  const IR::SerializedTensor &variable_root =
-                                 get_storage_root(operands.graph, operands.output(loop.variable_index(i)).id),
-                             &next_value_root =
-                                 get_storage_root(operands.graph, operands.output(loop.body_result_index(i)).id);
-  const auto is_interleaved = [&](const IR::SerializedTensor& tensor) {
-    return resolve_mutable_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
-  };
-  if (is_interleaved(operands.output(loop.variable_index(i))) ||
-      is_interleaved(operands.output(loop.body_result_index(i))) || is_interleaved(operands.input(i)))
+  const IR::SerializedTensor& initial_value = operands.input(i);
+  const IR::SerializedTensor& variable = operands.output(loop.variable_index(i));
+  const IR::SerializedTensor& next_value = operands.output(loop.body_result_index(i));
+  if (is_interleaved(operands, variable) || is_interleaved(operands, next_value) ||
+      is_interleaved(operands, initial_value))
     return false;
-  const bool is_in_body = next_value_root.subgraph >= loop.body_block &&
-                          next_value_root.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
-  return is_outside_blocks(variable_root) &&
-         is_outside_blocks(get_storage_root(operands.graph, operands.input(i).id)) &&
-         (next_value_root.id.storage() != IR::Storage::workspace || is_in_body || &next_value_root == &variable_root);
+
+  const IR::SerializedTensor& initial_value_root = get_storage_root(operands.graph, initial_value.id);
+  const IR::SerializedTensor& variable_root = get_storage_root(operands.graph, variable.id);
+  const IR::SerializedTensor& next_value_root = get_storage_root(operands.graph, next_value.id);
+  const auto is_in_workspace = [](const IR::SerializedTensor& storage_root) {
+    return storage_root.id.storage() == IR::Storage::workspace;
+  };
+  // The blocks of the loop are nested in the subgraph of the operation, so they have higher indices.
+  const auto is_outside_blocks = [&](const IR::SerializedTensor& storage_root) {
+    return !is_in_workspace(storage_root) || storage_root.subgraph <= operands.subgraph;
+  };
+  if (!is_outside_blocks(variable_root) || !is_outside_blocks(initial_value_root)) return false;
+
+  const uint32_t last_subgraph_in_body = operands.graph.subgraphs[loop.body_block].last_nested;
+  const bool is_next_value_in_body =
+      next_value_root.subgraph >= loop.body_block && next_value_root.subgraph <= last_subgraph_in_body;
+  const bool shares_memory_of_variable = &next_value_root == &variable_root;
+  return !is_in_workspace(next_value_root) || is_next_value_in_body || shares_memory_of_variable;
+}
+
+// Whether a loop may have `loop.own_subgraph`: it must be a partition that contains the blocks of the loop.
+bool is_valid_own_subgraph(const Operands& operands, const while_params& loop) {
+  if (!is_separately_planned(operands, loop.own_subgraph)) return false;
+  const Operands operands_in_own_subgraph = {
+      .graph = operands.graph, .op = operands.op, .subgraph = loop.own_subgraph, .calls = nullptr};
+  return is_nested_subgraph(operands_in_own_subgraph, loop.cond_block) &&
+         is_nested_subgraph(operands_in_own_subgraph, loop.body_block);
 }
 
 }  // namespace
 
 bool is_valid_operation(const subgraph_params& params, const Operands& operands) {
-  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? try_claim_subgraph(operands, params.subgraph)
-                                                           : is_separately_planned(operands, params.subgraph);
+  const bool executes_subgraph = operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER;   // otherwise only plans it
+  return executes_subgraph ? try_claim_subgraph(operands, params.subgraph)
+                           : is_separately_planned(operands, params.subgraph);
 }
 
 bool is_valid_operation(const cond_params& params, const Operands& operands) {
-  return try_claim_body(operands, params.then_branch) &&
-         try_claim_body(operands, params.else_branch) &&
-         is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
-         can_hold_bool(operands, operands.input());
+  if (!try_claim_body(operands, params.then_branch) || !try_claim_body(operands, params.else_branch)) return false;
+  const IR::SerializedTensor& predicate = operands.input();
+  const IR::SerializedTensor& workspace = operands.output(operands.output_count() - 1);
+  return is_block_workspace(operands, workspace, operands.subgraph) && can_hold_bool(operands, predicate);
 }
 
 bool is_valid_operation(const while_params& params, const Operands& operands) {
+  // The outputs are the variables, the results of the body, the condition and the workspace.
   const uint64_t variable_count = params.variable_count;
   if (operands.output_count() < 2 * variable_count + 2 || operands.input_count() < variable_count) return false;
-  if (!try_claim_body(operands, params.cond_block) ||
-      !try_claim_body(operands, params.body_block))
-    return false;
-  const Operands operands_in_own_subgraph{operands.graph, operands.op, params.own_subgraph, nullptr};
-  if (params.own_subgraph != while_params::none && !(is_separately_planned(operands, params.own_subgraph) &&
-                                                     is_nested_subgraph(operands_in_own_subgraph, params.cond_block) &&
-                                                     is_nested_subgraph(operands_in_own_subgraph, params.body_block)))
-    return false;
+  if (!try_claim_body(operands, params.cond_block) || !try_claim_body(operands, params.body_block)) return false;
+  const bool has_own_subgraph = params.own_subgraph != while_params::none;
+  if (has_own_subgraph && !is_valid_own_subgraph(operands, params)) return false;
   for (uint32_t i = 0; i < variable_count; ++i)
     if (!is_valid_loop_variable(operands, params, i)) return false;
-  return can_hold_bool(operands, operands.output(params.condition_index())) &&
-         is_block_workspace(operands, operands.output(params.workspace_index()),
-                            params.own_subgraph == while_params::none ? operands.subgraph : params.own_subgraph);
+  if (!can_hold_bool(operands, operands.output(params.condition_index()))) return false;
+  const uint32_t workspace_owner = has_own_subgraph ? params.own_subgraph : operands.subgraph;
+  return is_block_workspace(operands, operands.output(params.workspace_index()), workspace_owner);
 }
 
 bool is_valid_operation(const call_params& params, const Operands& operands) {
+  if (operands.op.shape_pass) return false;
+  // The name follows the record, and must end with a NUL.
   const uint64_t name_capacity = operands.op.param_size - sizeof params;
-  if (operands.op.shape_pass || params.name_length == 0 || params.name_length >= name_capacity ||
-      params.name()[params.name_length] != 0)
-    return false;
+  if (params.name_length == 0 || params.name_length >= name_capacity) return false;
+  if (params.name()[params.name_length] != 0) return false;
+
   const GraphView& graph = operands.graph;
-  const IR::SerializedFunction* callee = find_function(graph, params.name());
-  if (!callee || callee->output_count != operands.output_count() || callee->input_count > operands.input_count())
-    return false;
+  const IR::SerializedFunction* const callee = find_function(graph, params.name());
+  if (!callee) return false;
+  if (callee->output_count != operands.output_count() || callee->input_count > operands.input_count()) return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {
-    const IR::SerializedTensor& argument = graph.tensors[callee->first_tensor + i];
+    const IR::SerializedTensor& parameter = graph.tensors[callee->first_tensor + i];
+    const IR::SerializedTensor& argument = operands[i];
+    if (parameter.rank != argument.rank) return false;
     // the function writes its states, so the caller can't pass constants for them
-    const bool is_state = argument.id.storage() == IR::Storage::user_in_out;
-    const bool is_constant = get_storage_root(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
-    if (argument.rank != operands[i].rank || (is_state && is_constant)) return false;
+    const bool is_state = parameter.id.storage() == IR::Storage::user_in_out;
+    const bool is_constant = get_storage_root(graph, argument.id).id.storage() == IR::Storage::constant;
+    if (is_state && is_constant) return false;
   }
-  operands.calls->push_back({graph.subgraphs[operands.subgraph].function, callee->index});
+  const uint32_t caller_index = graph.subgraphs[operands.subgraph].function;
+  operands.calls->push_back({.caller = caller_index, .callee = callee->index});
   return true;
 }
 
@@ -132,10 +159,12 @@ namespace {
 int deduce_in_order_shapes(const ShapeCall& call) { return call.is_executing ? 0 : 2; }
 
 int write_input_shape(const OpCall& call) {
-  auto* shape_values = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
-  if (!shape_values || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
+  const size_t rank = call.input().rank;
+  auto* const shape_values = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
+  const auto needed_bytes = static_cast<int64_t>(rank * sizeof(int32_t));
+  if (!shape_values || get_tensor_byte_size(call.context, call.output()) < needed_bytes) return -1;
   const int64_t* const input_sizes = get_tensor_sizes(call.context, call.input());
-  std::transform(input_sizes, input_sizes + call.input().rank, shape_values, encode_size);
+  std::transform(input_sizes, input_sizes + rank, shape_values, encode_size);
   return 0;
 }
 

@@ -18,6 +18,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace velt {
 namespace {
@@ -26,54 +27,72 @@ void copy_bytes(void* destination, const void* const* source_pointer, size_t byt
   std::memcpy(destination, *source_pointer, byte_size);
 }
 
+void copy_nothing(void*, const void* const*, size_t) {}
+
+bool have_same_type_and_sizes(const TensorShape& a, const TensorShape& b) {
+  return a.data_type == b.data_type && std::ranges::equal(std::span(a.sizes, a.rank), std::span(b.sizes, b.rank));
+}
+
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
-// that repeats the copy in later iterations, without looking up shapes and addresses.
+// that repeats the copy in later iterations, without looking up shapes and addresses. Returns 0 on success.
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
-  const IR::SerializedTensor &destination_tensor =
-                                 resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index)),
-                             &source_tensor =
-                                 resolve_mutable_version(context, get_op_tensor(context, loop.op, source_index));
-  if (have_same_address(context, source_tensor.id, destination_tensor.id)) {  // the body updates the variable in place
-    cached_call = {[](void*, const void* const*, size_t) {}, {}, 0, context.state->address_version,
-                   PlanCacheEntry::any_shape_version};
+  const IR::SerializedTensor& destination_tensor =
+      resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index));
+  const IR::SerializedTensor& source_tensor =
+      resolve_mutable_version(context, get_op_tensor(context, loop.op, source_index));
+  const bool is_updated_in_place = have_same_address(context, source_tensor.id, destination_tensor.id);
+  if (is_updated_in_place) {
+    cached_call = {.run = copy_nothing,
+                   .operand_data = {},
+                   .n = 0,
+                   .address_version = context.state->address_version,
+                   .shape_version = PlanCacheEntry::any_shape_version};
     return 0;
   }
+
   void* const destination_data = loop.data(destination_index);
   const void* const source_data = loop.data(source_index);
   if (!destination_data || !source_data) return -1;
   if (destination_data == source_data) return 0;         // the tensors share memory, but have dynamic sizes
-  const TensorShape destination_shape = get_tensor_shape(context, destination_tensor),
-                    source_shape = get_tensor_shape(context, source_tensor);
-  if (destination_shape.data_type != source_shape.data_type ||
-      !std::ranges::equal(std::span(destination_shape.sizes, destination_tensor.rank),
-                          std::span(source_shape.sizes, source_tensor.rank)))
-    return -1;
+  const TensorShape destination_shape = get_tensor_shape(context, destination_tensor);
+  const TensorShape source_shape = get_tensor_shape(context, source_tensor);
+  if (!have_same_type_and_sizes(destination_shape, source_shape)) return -1;
+
   const int64_t byte_size = compute_byte_size(source_shape);
-  if (byte_size >= 0 && byte_size <= 4096 && destination_tensor.layout == IR::Layout::plain &&
-      source_tensor.layout == IR::Layout::plain) {
-    cached_call = {
-        copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(byte_size), 0, 0};
-    const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
-    cached_call.address_version = context.state->address_version;
-    cached_call.shape_version = has_static_size ? PlanCacheEntry::any_shape_version : context.state->shape_version;
-    return copy_bytes(destination_data, &source_data, cached_call.n), 0;
+  constexpr int64_t max_small_bytes = 4096;              // larger tensors can be copied by several threads
+  const bool is_small = byte_size >= 0 && byte_size <= max_small_bytes;
+  const bool are_contiguous =
+      destination_tensor.layout == IR::Layout::plain && source_tensor.layout == IR::Layout::plain;
+  if (!is_small || !are_contiguous) {
+    const auto plan =
+        plan_copy(make_tensor_shape_view(context, destination_tensor), make_tensor_shape_view(context, source_tensor));
+    if (!plan) return -1;
+    return run_copy(*plan, is_single_threaded, destination_data, destination_shape.data_type, source_data,
+                    source_shape.data_type);
   }
-  const auto plan =
-      plan_copy(make_tensor_shape_view(context, destination_tensor), make_tensor_shape_view(context, source_tensor));
-  return plan ? run_copy(*plan, is_single_threaded, destination_data, destination_shape.data_type, source_data,
-                         source_shape.data_type)
-              : -1;
+
+  const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
+  cached_call = {
+      .run = copy_bytes,
+      .operand_data = {destination_data, const_cast<void*>(source_data)},
+      .n = static_cast<size_t>(byte_size),
+      .address_version = context.state->address_version,
+      .shape_version = has_static_size ? PlanCacheEntry::any_shape_version : context.state->shape_version};
+  copy_bytes(destination_data, &source_data, cached_call.n);
+  return 0;
 }
 
 // Returns the loop's name, for dumps of intermediate results: what follows "while_loop:" in the name of the condition's
 // result.
 std::string find_loop_name_for_dumps(const GraphView& context, const IR::SerializedTensor& condition_tensor) {
   if (context.debug_tensor_names.empty()) return "unknown";
-  const std::string name = get_tensor_debug_name(context, condition_tensor.id.index()), name_marker = "while_loop:";
+  const std::string name = get_tensor_debug_name(context, condition_tensor.id.index());
+  constexpr std::string_view name_marker = "while_loop:";
   const size_t marker_position = name.find(name_marker);
-  return marker_position == name.npos ? name : name.substr(marker_position + name_marker.size());
+  if (marker_position == std::string::npos) return name;
+  return name.substr(marker_position + name_marker.size());
 }
 
 class Loop {
@@ -81,26 +100,28 @@ class Loop {
   explicit Loop(const OpCall& call)
       : call_(call), context_(writable_context(call)), params_(op_params<while_params>(call)),
         has_dynamic_variables_(op_has_dynamic_outputs(call.context, call.op)),
-        condition_{params_.cond_block, "_cond_itr"}, body_{params_.body_block, "_body_itr"} {
+        condition_{.subgraph = params_.cond_block, .dump_suffix = "_cond_itr"},
+        body_{.subgraph = params_.body_block, .dump_suffix = "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
       loop_name_ = find_loop_name_for_dumps(context_, get_operand_tensor(params_.condition_index()));
   }
 
   int execute_loop() {
-    const auto initial_value_index = [&](uint32_t i) { return call_.op.output_count + i; };
-    const auto body_result_index = [&](uint32_t i) { return params_.body_result_index(i); };
-    if (has_dynamic_variables_ && initialize_shapes(initial_value_index) != 0) return -1;
-    if (const int result = copy_to_variables(initial_value_index)) return result;
+    const uint32_t first_initial_value = call_.op.output_count;
+    const uint32_t first_body_result = params_.body_result_index(0);
+    if (has_dynamic_variables_ && initialize_shapes(first_initial_value) != 0) return -1;
+    if (const int result = copy_to_variables(first_initial_value)) return result;
+    // The cached copies read the initial values. The next copies read the results of the body.
     cached_copies_.assign(params_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = execute_block(condition_, iteration)) return result;
-      const void* condition_value = call_.data(params_.condition_index());
-      if (!condition_value) return -1;
-      if (*static_cast<const uint8_t*>(condition_value) != 1) return 0;
+      const auto* const condition = static_cast<const uint8_t*>(call_.data(params_.condition_index()));
+      if (!condition) return -1;
+      if (*condition != 1) return 0;
       if (const int result = execute_block(body_, iteration)) return result;
-      if (has_dynamic_variables_ && update_variable_shapes(body_result_index) != 0) return -1;
-      if (const int result = copy_to_variables(body_result_index)) return result;
+      if (has_dynamic_variables_ && update_variable_shapes(first_body_result) != 0) return -1;
+      if (const int result = copy_to_variables(first_body_result)) return result;
     }
   }
 
@@ -123,54 +144,61 @@ class Loop {
                         "__wl_" + *loop_name_ + block.dump_suffix + std::to_string(iteration) + "__");
   }
 
-  template <class GetSourceIndex> int copy_to_variables(GetSourceIndex&& get_source_index) {
+  // Copies successive operands of the loop operation, from index `first_source` on, to the loop variables.
+  int copy_to_variables(uint32_t first_source) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       CachedCall& copy = cached_copies_[i];
-      if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
-      else if (const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), get_source_index(i),
-                                                              params_.single_thread, copy))
-        return result;
+      if (context_.state->is_current(copy)) {
+        copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
+        continue;
+      }
+      const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), first_source + i,
+                                                     params_.single_thread, copy);
+      if (result != 0) return result;
     }
     return 0;
   }
 
-  // Copies the shapes of the source operands to the variables. Allocates more memory for variables that no longer fit.
-  template <class GetSourceIndex> int update_variable_shapes(GetSourceIndex&& get_source_index) {
+  // Copies the shapes of successive operands, from index `first_source` on, to the variables. Allocates more memory for
+  // variables that no longer fit.
+  int update_variable_shapes(uint32_t first_source) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       const IR::SerializedTensor& variable = get_operand_tensor(params_.variable_index(i));
       if (variable.rank == 0) continue;
-      propagate_dynamic_sizes(context_, get_operand_tensor(get_source_index(i)), variable);
+      propagate_dynamic_sizes(context_, get_operand_tensor(first_source + i), variable);
       if (ensure_capacity(context_, variable) != 0) return -1;
     }
     return 0;
   }
 
-  template <class GetSourceIndex> int initialize_shapes(GetSourceIndex&& initial_value_index) {
+  int initialize_shapes(uint32_t first_initial_value) {
     if (params_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, params_.own_subgraph));
     for (uint32_t i = 0; i < params_.variable_count; ++i)
-      propagate_dynamic_sizes(context_, get_operand_tensor(initial_value_index(i)),
+      propagate_dynamic_sizes(context_, get_operand_tensor(first_initial_value + i),
                               get_operand_tensor(params_.body_result_index(i)));
-    return update_variable_shapes(initial_value_index);
+    return update_variable_shapes(first_initial_value);
   }
 
   // Plans the memory of the loop's condition or body directly before its execution, when all values that determine its
   // shapes are known. Usually, the plan of the last iteration still fits.
   int plan_block_if_needed(Block& block) {
     if (!block.is_planned) block.has_dynamic_shapes = needs_shape_deduction(context_, block.subgraph);
-    if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version))
-      return 0;
+    const bool may_have_new_shapes = block.has_dynamic_shapes && block.shape_version != context_.state->shape_version;
+    if (block.is_planned && !may_have_new_shapes) return 0;
     block.is_planned = true;
-    context_.state->shapes_depend_on_values = false;
+    context_.state->shapes_depend_on_values = false;      // shape deduction sets it
     if (deduce_shapes_before_planning(context_, block.subgraph).result < 0) return -1;
     block.shape_version = context_.state->shapes_depend_on_values ? 0 : context_.state->shape_version;
-    return try_reuse_last_plan(context_, block.subgraph, params_.own_subgraph) ? 0 : allocate_block_workspace();
+    if (try_reuse_last_plan(context_, block.subgraph, params_.own_subgraph)) return 0;
+    return allocate_block_workspace();
   }
 
   // Allocates the memory for the condition and the body: the workspace tensor of the loop.
   int allocate_block_workspace() {
     const uint64_t size = plan_loop_workspace(context_, call_.op, context_.settings.workspace_planning_mode);
-    return size == IR::none ? -1 : allocate_subgraph_workspace(context_, params_.own_subgraph, size);
+    if (size == IR::none) return -1;
+    return allocate_subgraph_workspace(context_, params_.own_subgraph, size);
   }
 
   const OpCall& call_;
