@@ -18,12 +18,16 @@ std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const
   size_t output_axis = 0;
   for (size_t k = 0; k < input.rank; ++k) {
     const bool is_reduced = reduction.axes >> k & 1;
-    output_view.size[k] = 1;
-    output_view.stride[k] = 0;
-    if (is_reduced && !reduction.keep_dims) continue;
-    if (output.size[output_axis] != (is_reduced ? 1 : input.size[k])) return std::nullopt;
-    output_view.size[k] = output.size[output_axis];
-    output_view.stride[k] = output.stride[output_axis++];
+    if (is_reduced && !reduction.keep_dims) {
+      output_view.size[k] = 1;
+      output_view.stride[k] = 0;
+      continue;
+    }
+    const size_t expected_size = is_reduced ? 1 : input.size[k];
+    if (output.size[output_axis] != expected_size) return std::nullopt;
+    output_view.size[k] = expected_size;
+    output_view.stride[k] = output.stride[output_axis];
+    ++output_axis;
   }
   return output_view;
 }
@@ -34,11 +38,22 @@ std::optional<planned_reduction> plan_reduction_for_graph(const graph_reduction&
                                                           const view& input) {
   const std::optional<view> output_view = restore_reduced_axes(reduction, output, input);
   if (!output_view) return std::nullopt;
-  planned_reduction result{{reduction.function, reduction.epsilon, summation_order::graph, innermost_axis::last,
-                            reduction.axes, input, *output_view, {}, reduction.threads}, {}};
+  planned_reduction result = {
+      .args = {
+          .function = reduction.function,
+          .epsilon = reduction.epsilon,
+          .sum_order = summation_order::graph,
+          .innermost = innermost_axis::last,
+          .reduced_axes = reduction.axes,
+          .input = input,
+          .output = *output_view,
+          .weights = {},
+          .threads = reduction.threads},
+      .plan = {}};
   if (find_reduction_kernel(reduction.function, input.data_type) == KERNEL_REDUCE) {
     // Kernels with this id add elements in the same order as reduction layers of the C interface.
-    result.args.sum_order = classic_layer_sum_order(is_packed(input) && is_packed(output), input, *output_view);
+    const bool are_packed = is_packed(input) && is_packed(output);
+    result.args.sum_order = classic_layer_sum_order(are_packed, input, *output_view);
     result.warns_about_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
   }
   result.plan = plan_reduction(result.args);

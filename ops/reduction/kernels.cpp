@@ -12,14 +12,19 @@ namespace velt {
 bool is_valid_operation(const velt_graph_reduce_params& params, const Operands& operands) {
   const VELTDataType input_type = operands.type_of(operands.input()), output_type = operands.type_of(operands.output());
   const size_t rank = operands.input().rank;
-  if (rank > max_rank || params.axes >> rank != 0 || !supports_reduction(params.function, input_type, output_type))
-    return false;
+  if (rank > max_rank) return false;
+  const bool has_axes_beyond_rank = params.axes >> rank != 0;
+  if (has_axes_beyond_rank || !supports_reduction(params.function, input_type, output_type)) return false;
+
   const auto reduced_count = static_cast<size_t>(std::popcount(params.axes));
+  const size_t output_rank = params.keep_dims ? rank : rank - reduced_count;
+  if (operands.output_count() != 1 || operands.output().rank != output_rank) return false;
+  if (returns_indices(params.function) && reduced_count > 1) return false;
+
+  // The kernels for sums and for extrema only support some functions and types. All other kernel ids are general.
   const uint32_t kernel = operands.op.kernel_id;
-  return operands.output_count() == 1 && operands.output().rank == (params.keep_dims ? rank : rank - reduced_count) &&
-         (!returns_indices(params.function) || reduced_count <= 1) &&
-         (kernel == find_reduction_kernel(params.function, input_type) ||
-          (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
+  const bool is_special_kernel = kernel == KERNEL_REDUCE_FP_SUM || kernel == KERNEL_REDUCE_MIN_MAX;
+  return !is_special_kernel || kernel == find_reduction_kernel(params.function, input_type);
 }
 
 bool is_valid_operation(const velt_graph_prefix_sum_params& params, const Operands& operands) {

@@ -28,17 +28,21 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 // if there are no such transposes.
 Operation* reduce::find_inverse_transpose() const {
   const permute* transpose_before = as_permute(owner->find_sole_producer(input("input")), to_channels_last);
-  Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
-  const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
-  if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
-  if (!as_permute(consumer, to_channels_first)) return nullptr;
+  if (!transpose_before) return nullptr;
+  const Tensor& in = *transpose_before->input("input");
+
   // There may be a reshape between the reduction and the second transpose. It must only add the reduced axes again,
   // with size 1.
-  const Tensor& in = *transpose_before->input("input");
+  Operation* consumer = find_sole_user(output("output"));
+  const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
+  if (is_reshaped) {
+    if (in.has_dynamic_shape()) return nullptr;
+    consumer = find_sole_user(consumer->output("output"));
+  }
+  if (!as_permute(consumer, to_channels_first)) return nullptr;
   size_list expected_shape = in.shape;
   for (const int64_t axis : axes) expected_shape[static_cast<size_t>(to_channels_last[static_cast<size_t>(axis)])] = 1;
-  return consumer->output("output")->shape == expected_shape && (!is_reshaped || !in.has_dynamic_shape()) ? consumer
-                                                                                                          : nullptr;
+  return consumer->output("output")->shape == expected_shape ? consumer : nullptr;
 }
 
 // Returns the cast from fp16 to fp32 whose result only this sum reads, or null if there is none. The sum can read fp16

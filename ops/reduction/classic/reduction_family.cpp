@@ -2,21 +2,18 @@
 // in the table `reduction_family`.
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
-#include "foundation/work_split.h"
 #include "kernels/reduction/gradient.h"
 #include "ops/arithmetic/classic/summed_gradient.h"
 #include "ops/reduction/classic/reduction_filter.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace velt {
 namespace {
 
-using gradient_operands = reduction_gradient;
-
 const reduction_filter& as_reduction(const filter_record& f) { return static_cast<const reduction_filter&>(f); }
 
+// The names of a gradient and of the tensor that it belongs to, for messages.
 struct tensor_names { const char *delta, *layer; };
 
 // Converts the descriptor of a gradient to a view. Returns 0 on success. If the gradient doesn't have the shape of the
@@ -27,9 +24,36 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& layer_tensor, con
   constexpr const char* format = "VELT Reduction Backward: %s must have the same %s as %s";
   if (delta_view.rank != layer_tensor.rank)
     return report_failure(format, names.delta, "number of dimensions", names.layer);
-  return std::equal(layer_tensor.size, layer_tensor.size + layer_tensor.rank, delta_view.size)
-             ? 0
-             : report_failure(format, names.delta, "shape", names.layer);
+  if (!std::equal(layer_tensor.size, layer_tensor.size + layer_tensor.rank, delta_view.size))
+    return report_failure(format, names.delta, "shape", names.layer);
+  return 0;
+}
+
+// The gradients of a call. Those that the caller doesn't request have no data.
+struct delta_views { view input, output, weights; };
+
+// Converts the descriptors of all gradients to views. Returns 0 on success. Otherwise logs an error and returns its
+// code.
+int load_deltas(const reduction& args, const filter_gradients& gradients, delta_views& deltas) {
+  if (gradients.in_delta) {
+    const tensor_names names{"input_delta", "i_desc"};
+    if (const int status = load_delta(*gradients.in_delta, args.input, names, deltas.input)) return status;
+  }
+  if (!gradients.out_delta) return report_failure("VELT Reduction Backward: output_delta must not be NULL");
+  const tensor_names output_names{"output_delta", "o_desc"};
+  if (const int status = load_delta(*gradients.out_delta, args.output, output_names, deltas.output)) return status;
+  if (gradients.weights_delta) {
+    const tensor_names names{"weights_delta", "w_desc"};
+    if (const int status = load_delta(*gradients.weights_delta, args.weights, names, deltas.weights)) return status;
+  }
+  return 0;
+}
+
+bool are_all_fp32(const reduction& args, const delta_views& deltas) {
+  const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
+  const auto is_missing_or_fp32 = [&](const view& tensor) { return !tensor.data || is_fp32(tensor); };
+  return is_fp32(args.input) && is_fp32(args.output) && is_missing_or_fp32(deltas.input) &&
+         is_missing_or_fp32(deltas.output) && is_missing_or_fp32(deltas.weights);
 }
 
 // Returns 0 if the caller has passed all tensors that are needed to compute the gradient of a reduction. Otherwise logs
@@ -38,23 +62,72 @@ int check_required_tensors(VELTReductionFunction function, const filter_call& ca
   const reduction_function& function_info = *find_reduction_function(function);
   if (function_info.derivative == reduction_derivative::none)
     return report_failure("Backward usage is not supported for reduction type %u", function);
-  if (function == VELTReductionSum)
-    return call.in || !has_weights_delta
-               ? 0
-               : report_failure<-3>(
-                     "VELT Reduction Backward: Calculation of weights_delta requires input to be supplied");
+  if (function == VELTReductionSum) {
+    if (has_weights_delta && !call.in)
+      return report_failure<-3>("VELT Reduction Backward: Calculation of weights_delta requires input to be supplied");
+    return 0;
+  }
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
   if (!call.in) return report_failure<-2>(format, function, "input");
-  return call.out || !reads_result(function_info.derivative) ? 0 : report_failure<-2>(format, function, "output");
+  if (!call.out && reads_result(function_info.derivative)) return report_failure<-2>(format, function, "output");
+  return 0;
 }
 
 float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
 
+reduction_gradient make_gradient_args(const reduction& args, const filter_call& call,
+                                      const filter_gradients& gradients, const delta_views& deltas) {
+  reduction_gradient result = {
+      .function = args.function,
+      .epsilon = args.epsilon,
+      .reduced_axes = args.reduced_axes,
+      .batch_count = call.batch_size,
+      .accumulates_input_delta = is_accumulated_gradient(gradients.in_delta),
+      .tensors = {},
+      .threads = args.threads};
+  const auto set_tensor = [&](reduction_gradient::operand operand, const view& shape, const void* data,
+                              size_t batch_stride) {
+    result.tensors[operand] = {.shape = shape, .data = to_float_ptr(data), .batch_stride = batch_stride};
+  };
+  constexpr size_t same_for_all_items = 0;              // batch stride
+  set_tensor(reduction_gradient::input, args.input, call.in, call.in_stride);
+  set_tensor(reduction_gradient::weights, args.weights, args.weights.data, same_for_all_items);
+  set_tensor(reduction_gradient::output, args.output, call.out, call.out_stride);
+  set_tensor(reduction_gradient::output_delta, deltas.output, deltas.output.data, gradients.out_delta_stride);
+  set_tensor(reduction_gradient::input_delta, deltas.input, deltas.input.data, gradients.in_delta_stride);
+  set_tensor(reduction_gradient::weights_delta, deltas.weights, deltas.weights.data, same_for_all_items);
+  return result;
+}
+
+// Computes the gradients for a batch with more than `max_fp32_terms` items. The gradient of the weights is a sum over
+// the batch, so it is accumulated in double precision. Returns 0. If memory is exhausted, logs an error and returns -1.
+int compute_gradients_of_large_batch(reduction_gradient gradient, const view& weights_delta, bool accumulates,
+                                     const filter_parameters& parameters) {
+  constexpr bool is_precise = true;
+  constexpr size_t items_per_partial_sum = 1024;
+  summed_gradient weights_sums(weights_delta, parameters, is_precise);
+  const view& partial_sums = weights_sums.sums();
+  if (!partial_sums.data) return report_failure("VELT Reduction Backward: failed to allocate memory");
+  weights_sums.initialize_sums(accumulates);
+  gradient.tensors[reduction_gradient::weights_delta] = {
+      .shape = partial_sums, .data = to_float_ptr(partial_sums.data), .batch_stride = 0};
+
+  const size_t batch_size = gradient.batch_count;
+  for (size_t first_item = 0; first_item < batch_size; first_item += items_per_partial_sum) {
+    gradient.batch_count = std::min(items_per_partial_sum, batch_size - first_item);
+    compute_reduction_gradient(gradient);
+    weights_sums.flush_sums();
+    for (gradient_operand& operand : gradient.tensors)
+      if (operand.data) operand.data += gradient.batch_count * operand.batch_stride;
+  }
+  weights_sums.write_gradient();
+  return 0;
+}
+
 int apply_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
-  const reduction_filter& filter = as_reduction(record);
-  return gradients.bias_delta ? report_failure("VELT Reduction filter has no bias: bias_delta must be NULL.")
-                              : reduction_filter_apply_backward_batch(filter, call, gradients);
+  if (gradients.bias_delta) return report_failure("VELT Reduction filter has no bias: bias_delta must be NULL.");
+  return reduction_filter_apply_backward_batch(as_reduction(record), call, gradients);
 }
 
 void dump_call(const filter_record& record, const filter_call&, const char* label) {
@@ -71,52 +144,20 @@ void dump_call(const filter_record& record, const filter_call&, const char* labe
 int reduction_filter_apply_backward_batch(const reduction_filter& filter, const filter_call& call,
                                           const filter_gradients& gradients) {
   const reduction& args = filter.args;
-  view in_delta, out_delta, weights_delta;
-  if (gradients.in_delta)
-    if (const int status = load_delta(*gradients.in_delta, args.input, {"input_delta", "i_desc"}, in_delta))
-      return status;
-  if (!gradients.out_delta) return report_failure("VELT Reduction Backward: output_delta must not be NULL");
-  if (const int status = load_delta(*gradients.out_delta, args.output, {"output_delta", "o_desc"}, out_delta))
-    return status;
-  if (gradients.weights_delta)
-    if (const int status =
-            load_delta(*gradients.weights_delta, args.weights, {"weights_delta", "w_desc"}, weights_delta))
-      return status;
-  if (!in_delta.data && !weights_delta.data) return 0;
-  const auto is_fp32 = [](const view& tensor) { return !tensor.data || tensor.data_type == VELTDataTypeFloat32; };
-  if (args.input.data_type != VELTDataTypeFloat32 || args.output.data_type != VELTDataTypeFloat32 ||
-      !is_fp32(in_delta) || !is_fp32(out_delta) || !is_fp32(weights_delta))
+  delta_views deltas;
+  if (const int status = load_deltas(args, gradients, deltas)) return status;
+  const view& weights_delta = deltas.weights;
+  if (!deltas.input.data && !weights_delta.data) return 0;
+  if (!are_all_fp32(args, deltas))
     return report_failure("VELT Reduction: Unsupported data type combination for %u\n", args.function);
   if (const int status = check_required_tensors(args.function, call, weights_delta.data)) return status;
 
-  // The gradient of the weights is a sum over the batch. If the batch is large, it is accumulated in double precision.
-  std::optional<summed_gradient> precise_weights_delta;
-  if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
-    precise_weights_delta.emplace(weights_delta, filter.parameters, true);
-    if (!precise_weights_delta->sums().data)
-      return report_failure("VELT Reduction Backward: failed to allocate memory");
-    precise_weights_delta->initialize_sums(is_accumulated_gradient(gradients.weights_delta));
-    weights_delta = precise_weights_delta->sums();
-  } else if (weights_delta.data && !is_accumulated_gradient(gradients.weights_delta)) {
-    canonical_zero_fill(weights_delta, weights_delta.data);
-  }
-  reduction_gradient gradient{args.function, args.epsilon, args.reduced_axes, call.batch_size,
-                              is_accumulated_gradient(gradients.in_delta), {}, args.threads};
-  gradient.tensors[gradient_operands::input] = {args.input, to_float_ptr(call.in), call.in_stride};
-  gradient.tensors[gradient_operands::weights] = {args.weights, to_float_ptr(args.weights.data), 0};
-  gradient.tensors[gradient_operands::output] = {args.output, to_float_ptr(call.out), call.out_stride};
-  gradient.tensors[gradient_operands::output_delta] = {out_delta, to_float_ptr(out_delta.data),
-                                                       gradients.out_delta_stride};
-  gradient.tensors[gradient_operands::input_delta] = {in_delta, to_float_ptr(in_delta.data), gradients.in_delta_stride};
-  gradient.tensors[gradient_operands::weights_delta] = {weights_delta, to_float_ptr(weights_delta.data), 0};
-  for_each_subrange({0, call.batch_size}, precise_weights_delta ? 1024 : call.batch_size, [&](range items) {
-    gradient.batch_count = items.end - items.begin;
-    compute_reduction_gradient(gradient);
-    if (precise_weights_delta) precise_weights_delta->flush_sums();
-    for (gradient_operand& operand : gradient.tensors)
-      if (operand.data) operand.data += gradient.batch_count * operand.batch_stride;
-  });
-  if (precise_weights_delta) precise_weights_delta->write_gradient();
+  const reduction_gradient gradient = make_gradient_args(args, call, gradients, deltas);
+  const bool accumulates_weights_delta = is_accumulated_gradient(gradients.weights_delta);
+  if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0)
+    return compute_gradients_of_large_batch(gradient, weights_delta, accumulates_weights_delta, filter.parameters);
+  if (weights_delta.data && !accumulates_weights_delta) canonical_zero_fill(weights_delta, weights_delta.data);
+  if (call.batch_size != 0) compute_reduction_gradient(gradient);
   return 0;
 }
 
