@@ -20,11 +20,14 @@ struct group_accumulators {
   template <class T> T* values_as() { return reinterpret_cast<T*>(values); }
 };
 
-// Up to `max_groups` groups with a constant stride. `offset` and `stride` have an entry for the input, the output and
-// the weights, in elements. With several batch items, each item has count / batch_count adjacent groups, and the
-// results of all items are contiguous.
+// The operands of a reduction, in the order of the strides in a `reduction_plan`.
+enum reduction_operand : size_t { input_operand, output_operand, weights_operand, reduction_operand_count };
+using operand_offsets = std::array<ptrdiff_t, reduction_operand_count>;    // in elements
+
+// Up to `max_groups` groups with a constant stride. With several batch items, each item has count / batch_count
+// adjacent groups, and the results of all items are contiguous.
 struct strided_groups {
-  std::array<ptrdiff_t, 3> offset, stride;
+  operand_offsets offset, stride;
   size_t count, batch_count = 1;
   ptrdiff_t batch_stride = 0;              // stride of the batch items in the input, in elements
 };
@@ -56,46 +59,68 @@ class group_fold {
   bool reduce_short_rows(float* results, const strided_groups& groups, reduction_op op, short_row_args args) const;
 
  private:
-  using tile = float[64 * 8];              // elements of eight groups, in fp32 or int32: [element][group]
+  static constexpr size_t max_tile_length = 64, groups_per_tile = 8;
+  using tile = float[max_tile_length * groups_per_tile];   // elements of eight groups, fp32 or int32: [element][group]
 
   group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type);
 
   double initial_value(reduction_op op) const;
   void initialize_accumulators(group_accumulators& accumulators, reduction_op op, size_t accumulator_count) const;
+  size_t accumulator_size(reduction_op op) const {
+    return get_accumulator_type(op) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
+  }
+
   bool can_use_row_kernels(reduction_op op) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
   // Whether to sum each row of contiguous elements in the order of `row_sum` (kernels/simd/row_sum.h).
   bool uses_sum_rows_kernel(reduction_op op, const strided_groups& groups) const;
+  bool is_single_large_group(const strided_groups& groups, reduction_op op) const;
+  bool can_interleave_partial_sums(const strided_groups& groups) const;
+
   void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_op op,
                                      const float* exp_shifts) const;
   void fold_element_range(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                           const float* exp_shifts, range element_range) const;
-  void sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
-                   const float* exp_shifts, range element_range) const;
+  void sum_many_fp32_elements(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                              const float* exp_shifts, range element_range) const;
   template <class F>
   void replace_with_precise_sums(float* sums, const strided_groups& groups, reduction_op op, const float* exp_shifts,
                                  range element_range, const F& needs_precise_sum) const;
+  void sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                   const float* exp_shifts, range element_range) const;
+
+  // Chooses one of the functions below, which call kernels.
   void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                          const float* exp_shifts, range element_range) const;
+  void fold_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                    const fold_args& args, range element_range) const;
+  void fold_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, const fold_args& args,
+                 range element_range) const;
+  void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                             fold_args args, range element_range) const;
+  void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                       const fold_args& args) const;
+  void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, fold_args args,
+                  range element_range) const;
+
   VELTDataType compute_type() const;
   // Returns the kernel that folds columns of type compute_type().
   reduction_fold_kernels::fold_columns get_column_kernel(reduction_op op) const;
-  void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
-                             fold_args args, range element_range) const;
   template <class F>
   void for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& process_rows) const;
-  void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
-                       fold_args args) const;
-  void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, fold_args args,
-                  range element_range) const;
-  void load_transposed_tile(tile& out, size_t operand_index, const strided_groups& groups, size_t first_group,
-                            ptrdiff_t element_offset, size_t elements_per_group) const;
-  // Multiplies `rows` * `columns` elements by their weights. `out` may alias `elements`. If the function is a mean over
-  // elements with nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
-  void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
+  void fold_tile(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, const fold_args& args,
+                 size_t first_group, const operand_offsets& element_offset, size_t tile_length) const;
+  void load_transposed_tile(tile& out, reduction_operand operand, const strided_groups& groups, size_t first_group,
+                            const operand_offsets& element_offset, size_t tile_length) const;
+  void compute_weighted_row(float* products, const strided_groups& groups, const operand_offsets& element_offset,
+                            uint64_t* nonzero_counts) const;
+  // Multiplies `rows` * `columns` elements by their weights. `products` may alias `elements`. If the function is a mean
+  // over elements with nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
+  void multiply_by_weights(float* products, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t columns, size_t rows) const;
-  ptrdiff_t element_stride(size_t operand_index) const {
-    return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand_index][0] : 0;
+  // Returns the stride of the elements along the innermost reduced dimension.
+  ptrdiff_t element_stride(size_t operand) const {
+    return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 0;
   }
 
   const reduction& args_;

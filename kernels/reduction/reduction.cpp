@@ -5,14 +5,18 @@
 #include "kernels/data_movement/segment_copy.h"
 #include "kernels/reduction/fold.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <limits>
 
 namespace velt {
 namespace {
 
+// Truncates x to an integer. NaN and values out of range become the minimum.
 int32_t double_to_int32(double x) {
-  return x > -2147483649.0 && x < 2147483648.0 ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
+  constexpr double lower_bound = -2147483649.0, upper_bound = 2147483648.0;  // not included
+  const bool is_in_range = x > lower_bound && x < upper_bound;
+  return is_in_range ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 
 class reducer {
@@ -25,91 +29,135 @@ class reducer {
   }
 
   void reduce_all_groups() const {
-    const loop_nest<3>& groups = fold_.plan().group_nest;
-    const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
-    std::array<ptrdiff_t, 3> group_stride{};
-    for (size_t i = 0; i < 3 && groups.rank; ++i) group_stride[i] = groups.stride[i][0];
-    for_each_group_range(fold_.plan(), fold_.group_size() * adjacent_group_count, args_.threads, [&](range chunk) {
+    const reduction_plan& plan = fold_.plan();
+    const size_t elements_per_iteration = fold_.group_size() * plan.adjacent_group_count;
+    for_each_group_range(plan, elements_per_iteration, args_.threads, [&](range iterations) {
       group_accumulators accumulators;
-      for_each_inner_loop(groups, chunk, [&](std::array<ptrdiff_t, 3> offset, size_t remaining_groups) {
-        for (size_t count; remaining_groups != 0; remaining_groups -= count) {
-          count = std::min(remaining_groups, max_groups / adjacent_group_count);
-          reduce_groups(accumulators,
-                        adjacent_group_count == 1
-                            ? strided_groups{offset, group_stride, count}
-                            : strided_groups{offset, {1, 1, 1}, count * adjacent_group_count, count, group_stride[0]});
-          for (size_t i = 0; i < 3; ++i) offset[i] += static_cast<ptrdiff_t>(count) * group_stride[i];
-        }
+      for_each_inner_loop(plan.group_nest, iterations, [&](const operand_offsets& offset, size_t iteration_count) {
+        reduce_inner_loop(accumulators, offset, iteration_count);
       });
     }, fold_.groups_per_pass(op_));
   }
 
  private:
+  // Where argmax and argmin have stored the indices that they found: in the accumulators, or in `indices_or_counts`.
+  enum class index_storage : uint8_t { accumulators, separate };
+
   bool sums_adjacent_axes() const {
     return args_.sum_order == summation_order::graph || args_.sum_order == summation_order::adjacent_axes;
+  }
+  // Whether a mean is a sum times the reciprocal of the group size, instead of a sum that is divided by the group size.
+  // This rounds differently.
+  bool multiplies_by_reciprocal() const {
+    return function_.epilogue == reduction_epilogue::mean && sums_adjacent_axes() && !counts_nonzero_weights_;
+  }
+
+  // Reduces the groups of successive iterations of the innermost loop over groups, as many at a time as there are
+  // accumulators. `offset` is the offset of the first group.
+  void reduce_inner_loop(group_accumulators& accumulators, operand_offsets offset, size_t iteration_count) const {
+    const loop_nest<3>& group_nest = fold_.plan().group_nest;
+    const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
+    const size_t max_iterations = max_groups / adjacent_group_count;
+    operand_offsets stride{};
+    for (size_t i = 0; i < stride.size() && group_nest.rank != 0; ++i) stride[i] = group_nest.stride[i][0];
+    while (iteration_count != 0) {
+      const size_t count = std::min(iteration_count, max_iterations);
+      if (adjacent_group_count == 1) {
+        reduce_groups(accumulators, {.offset = offset, .stride = stride, .count = count});
+      } else {
+        reduce_groups(accumulators, {.offset = offset,
+                                     .stride = {1, 1, 1},
+                                     .count = count * adjacent_group_count,
+                                     .batch_count = count,
+                                     .batch_stride = stride[input_operand]});
+      }
+      for (size_t i = 0; i < offset.size(); ++i) offset[i] += static_cast<ptrdiff_t>(count) * stride[i];
+      iteration_count -= count;
+    }
   }
 
   void reduce_groups(group_accumulators& accumulators, const strided_groups& groups) const {
     if (reduce_short_rows(accumulators, groups)) return;
-    const reduction_state type = fold_.get_accumulator_type(op_);
+    const reduction_state accumulator_type = fold_.get_accumulator_type(op_);
     if (op_ == reduction_op::sum_of_exps) {
-      type == reduction_state::fp32 ? reduce_log_sum_exp<float>(accumulators, groups)
-                                    : reduce_log_sum_exp<double>(accumulators, groups);
+      if (accumulator_type == reduction_state::fp32) reduce_fp32_log_sum_exp(accumulators, groups);
+      else reduce_int32_log_sum_exp(accumulators, groups);
     } else {
       fold_.fold_groups(accumulators, groups, op_);
-      if (type == reduction_state::fp32) apply_epilogue(accumulators.values_as<float>(), accumulators, groups.count);
-      if (type == reduction_state::fp64) apply_epilogue(accumulators.values_as<double>(), accumulators, groups.count);
+      if (accumulator_type == reduction_state::fp32)
+        apply_epilogue(accumulators.values_as<float>(), accumulators, groups.count);
+      if (accumulator_type == reduction_state::fp64)
+        apply_epilogue(accumulators.values_as<double>(), accumulators, groups.count);
     }
-    store_results(accumulators, groups, groups.batch_count > 1);
+    store_results(accumulators, groups, groups.batch_count > 1 ? index_storage::accumulators : index_storage::separate);
   }
 
   // Reduces groups that are short rows. Returns false, and does nothing, if the kernels for short rows don't support
   // the shape of the groups, the epilogue or the type.
   bool reduce_short_rows(group_accumulators& accumulators, const strided_groups& groups) const {
     if (!fold_.has_short_rows(groups)) return false;
+    // The kernels can only multiply by a constant or compute a square root.
     const reduction_epilogue epilogue = function_.epilogue;
-    const bool multiplies_by_reciprocal =
-        epilogue == reduction_epilogue::mean && sums_adjacent_axes() && !counts_nonzero_weights_;
-    if (!multiplies_by_reciprocal &&
-        (epilogue == reduction_epilogue::mean || epilogue == reduction_epilogue::logarithm))
-      return false;
+    if (epilogue == reduction_epilogue::logarithm) return false;
+    if (epilogue == reduction_epilogue::mean && !multiplies_by_reciprocal()) return false;
     short_row_args args;
-    args.scale = multiplies_by_reciprocal ? 1 / static_cast<float>(fold_.group_size()) : 1;
+    if (epilogue == reduction_epilogue::mean) args.scale = 1 / static_cast<float>(fold_.group_size());
     args.takes_square_root = epilogue == reduction_epilogue::square_root;
-    const bool writes_output = args_.output.data_type == VELTDataTypeFloat32 && groups.stride[1] == 1;
-    float* const results =
-        writes_output ? static_cast<float*>(args_.output.data) + groups.offset[1] : accumulators.values_as<float>();
-    if (!fold_.reduce_short_rows(results, groups, op_, args)) return false;
-    if (!writes_output) store_results(accumulators, groups, true);
+
+    const bool writes_output = args_.output.data_type == VELTDataTypeFloat32 && groups.stride[output_operand] == 1;
+    if (writes_output) {
+      float* const results = static_cast<float*>(args_.output.data) + groups.offset[output_operand];
+      return fold_.reduce_short_rows(results, groups, op_, args);
+    }
+    if (!fold_.reduce_short_rows(accumulators.values_as<float>(), groups, op_, args)) return false;
+    store_results(accumulators, groups, index_storage::accumulators);
     return true;
   }
 
   // --- Epilogue ---
 
-  float compute_mean(float sum, float element_count) const {
-    if (counts_nonzero_weights_ && element_count == 0) return sum * 0;
-    if (sums_adjacent_axes() || (counts_nonzero_weights_ && args_.sum_order == summation_order::separate_axes))
-      return sum * (1 / element_count);
-    if (counts_nonzero_weights_ || args_.input.data_type != VELTDataTypeBFloat16) return sum / element_count;
-    return to_float(to_bf16(sum)) / to_float(to_bf16(element_count));
+  void apply_epilogue(float* values, const group_accumulators& accumulators, size_t count) const {
+    switch (function_.epilogue) {
+      case reduction_epilogue::mean: return compute_means(values, accumulators, count);
+      case reduction_epilogue::square_root: return apply_function(VELTArithmeticSqrt, values, count);
+      case reduction_epilogue::logarithm: return apply_function(VELTArithmeticLog, values, count);
+      case reduction_epilogue::none:
+      case reduction_epilogue::index: return;
+    }
   }
 
-  void apply_epilogue(float* values, const group_accumulators& accumulators, size_t count) const {
-    const auto element_count = static_cast<float>(fold_.group_size()), reciprocal = 1 / element_count;
-    const void* const operands[] = {values, &reciprocal};
-    if (function_.epilogue == reduction_epilogue::mean && sums_adjacent_axes() && !counts_nonzero_weights_)
+  void compute_means(float* sums, const group_accumulators& accumulators, size_t count) const {
+    const auto group_size = static_cast<float>(fold_.group_size());
+    if (multiplies_by_reciprocal()) {
+      const float reciprocal = 1 / group_size;
+      const void* const operands[] = {sums, &reciprocal};
+      constexpr size_t broadcasts_reciprocal = 2;      // bit mask: operand 1 is a single element
       get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)
-          ->compute_elements[2](values, operands, count);
-    else if (function_.epilogue == reduction_epilogue::mean)
-      for (size_t i = 0; i < count; ++i)
-        values[i] = compute_mean(
-            values[i], counts_nonzero_weights_ ? static_cast<float>(accumulators.indices_or_counts[i]) : element_count);
+          ->compute_elements[broadcasts_reciprocal](sums, operands, count);
+      return;
+    }
+    for (size_t i = 0; i < count; ++i) {
+      if (counts_nonzero_weights_)
+        sums[i] = compute_mean_of_nonzero(sums[i], static_cast<float>(accumulators.indices_or_counts[i]));
+      else if (args_.input.data_type == VELTDataTypeBFloat16)
+        sums[i] = to_float(to_bf16(sums[i])) / to_float(to_bf16(group_size));
+      else sums[i] /= group_size;
+    }
+  }
+
+  // Returns the mean of the elements with nonzero weights. Without such elements, returns 0, or NaN if the sum isn't
+  // finite.
+  float compute_mean_of_nonzero(float sum, float element_count) const {
+    if (element_count == 0) return sum * 0;
+    if (args_.sum_order == summation_order::strided) return sum / element_count;
+    return sum * (1 / element_count);
+  }
+
+  static void apply_function(VELTArithmeticFunctionCode function, float* values, size_t count) {
     // Passes whole blocks of eight values: the kernel could round the values of a partial block differently.
-    for (const auto& [epilogue, function] : {std::pair(reduction_epilogue::square_root, VELTArithmeticSqrt),
-                                             std::pair(reduction_epilogue::logarithm, VELTArithmeticLog)})
-      if (function_.epilogue == epilogue)
-        get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)
-            ->compute_elements[0](values, operands, (count + 7) / 8 * 8);
+    const size_t padded_count = (count + 7) / 8 * 8;
+    const void* const operands[] = {values};
+    get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)->compute_elements[0](values, operands, padded_count);
   }
 
   void apply_epilogue(double* values, const group_accumulators& accumulators, size_t count) const {
@@ -117,99 +165,129 @@ class reducer {
       if (function_.epilogue == reduction_epilogue::square_root) values[i] = std::sqrt(values[i]);
       if (function_.epilogue == reduction_epilogue::logarithm) values[i] = std::log(values[i]);
       if (function_.epilogue != reduction_epilogue::mean) continue;
-      const auto element_count =
-          static_cast<double>(counts_nonzero_weights_ ? accumulators.indices_or_counts[i] : fold_.group_size());
-      values[i] = element_count == 0 ? 0 : values[i] / element_count;
+      const size_t element_count =
+          counts_nonzero_weights_ ? accumulators.indices_or_counts[i] : fold_.group_size();
+      values[i] = element_count == 0 ? 0 : values[i] / static_cast<double>(element_count);
     }
   }
 
+  // --- Logarithms of sums of exponentials ---
+
+  // Eight more floats than groups, which kernels may read.
+  using group_exp_shifts = float[max_groups + 8];
+
   // Computes log(sum(exp(x))) of each group. If a sum of exponentials leaves the range of fp32, all groups are folded
-  // again, and the maximum of each group that was out of range is first subtracted from its elements. Integers always
-  // take this second pass: the result is truncated to an integer, so a tiny error of a result slightly above an integer
-  // would change it by one.
-  template <class T> void reduce_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
-    constexpr bool is_float = std::is_same_v<T, float>;
-    const auto is_in_range = [](T sum) { return is_float && sum >= T(1e-30) && sum <= T(1e38); };
-    T* const values = accumulators.values_as<T>();
-    group_accumulators maxima;
-    const auto get_maximum = [&](size_t i) {
-      return is_float ? maxima.values_as<float>()[i] : static_cast<float>(maxima.values_as<int32_t>()[i]);
-    };
-    const bool computes_maxima_first = !is_float || is_first_element_large(groups);
-    if (computes_maxima_first) fold_.fold_groups(maxima, groups, reduction_op::maximum);
-    if (computes_maxima_first && (!is_float || are_sums_out_of_range(maxima.values_as<float>(), groups.count))) {
-      std::fill_n(values, groups.count, T(0));
+  // again, and the maximum of each group that was out of range is first subtracted from its elements.
+  void reduce_fp32_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
+    constexpr float min_sum = 1e-30f, max_sum = 1e38f;
+    const auto is_in_range = [](float sum) { return sum >= min_sum && sum <= max_sum; };
+    float* const sums = accumulators.values_as<float>();
+    group_accumulators maximum_accumulators;
+    const float* const maxima = maximum_accumulators.values_as<float>();
+
+    const bool computes_maxima_first = is_first_element_large(groups);
+    if (computes_maxima_first) fold_.fold_groups(maximum_accumulators, groups, reduction_op::maximum);
+    if (computes_maxima_first && are_sums_out_of_range(maxima, groups.count)) {
+      std::fill_n(sums, groups.count, 0.0f);           // as if all sums had been computed and were out of range
     } else {
       fold_.fold_groups(accumulators, groups, reduction_op::sum_of_exps);
-      if (std::all_of(values, values + groups.count, is_in_range))
-        return apply_epilogue(values, accumulators, groups.count);
-      if (!computes_maxima_first) fold_.fold_groups(maxima, groups, reduction_op::maximum);
+      if (std::all_of(sums, sums + groups.count, is_in_range)) return apply_epilogue(sums, accumulators, groups.count);
+      if (!computes_maxima_first) fold_.fold_groups(maximum_accumulators, groups, reduction_op::maximum);
     }
-    float exp_shifts[max_groups + 8];
-    for (size_t i = 0; i < groups.count; ++i)
-      exp_shifts[i] = is_in_range(values[i]) || !std::isfinite(get_maximum(i)) ? 0 : get_maximum(i);
+
+    group_exp_shifts exp_shifts;
+    for (size_t i = 0; i < groups.count; ++i) {
+      const bool needs_shift = !is_in_range(sums[i]) && std::isfinite(maxima[i]);
+      exp_shifts[i] = needs_shift ? maxima[i] : 0;
+    }
+    reduce_shifted_log_sum_exp<float>(accumulators, groups, exp_shifts);
+  }
+
+  // Does the same for integers. Always subtracts the maximum of each group: the result is truncated to an integer, so a
+  // tiny error of a result slightly above an integer would change it by one.
+  void reduce_int32_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
+    group_accumulators maxima;
+    fold_.fold_groups(maxima, groups, reduction_op::maximum);
+    group_exp_shifts exp_shifts;
+    std::transform(maxima.values_as<int32_t>(), maxima.values_as<int32_t>() + groups.count, exp_shifts,
+                   [](int32_t maximum) { return static_cast<float>(maximum); });
+    reduce_shifted_log_sum_exp<double>(accumulators, groups, exp_shifts);
+  }
+
+  // Computes log(sum(exp(x - shift))) + shift of each group, with one shift for each group. T is the type of the
+  // accumulators.
+  template <class T>
+  void reduce_shifted_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups,
+                                  group_exp_shifts& exp_shifts) const {
     std::fill_n(exp_shifts + groups.count, 8, 0.0f);
     fold_.fold_groups(accumulators, groups, reduction_op::sum_of_exps, exp_shifts);
+    T* const values = accumulators.values_as<T>();
     apply_epilogue(values, accumulators, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += exp_shifts[i];
   }
+
   // Guesses from the first element whether exponentials are likely to overflow. If so, the maximum of each group is
   // computed first.
   bool is_first_element_large(const strided_groups& groups) const {
+    constexpr float min_large_magnitude = 60;          // exp(60) is 1e26
     if (fold_.group_size() == 0) return false;
     float first_element;
-    convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[0]), VELTDataTypeFloat32,
-                     &first_element);
-    return std::fabs(first_element) > 60;
+    convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[input_operand]),
+                     VELTDataTypeFloat32, &first_element);
+    return std::fabs(first_element) > min_large_magnitude;
   }
   // Whether every sum of exponentials is certainly out of range, judging by the maxima. The logarithms of sums in range
   // are between -69 and 87.5.
   bool are_sums_out_of_range(const float* maxima, size_t count) const {
-    const float min_maximum = -70 - std::log(static_cast<float>(fold_.group_size()));
-    return std::all_of(maxima, maxima + count,
-                       [=](float x) { return std::isfinite(x) && (x > 88 || x < min_maximum); });
+    // A sum is at least the largest exponential, and at most this value times the group size.
+    const float max_small_maximum = -70 - std::log(static_cast<float>(fold_.group_size()));
+    constexpr float min_large_maximum = 88;
+    return std::all_of(maxima, maxima + count, [=](float maximum) {
+      return std::isfinite(maximum) && (maximum > min_large_maximum || maximum < max_small_maximum);
+    });
   }
 
   // --- Results ---
 
-  // Converts the results to the output type and stores them. The indices of argmax and argmin are read from
-  // `indices_or_counts`, or from the accumulators if `are_results_in_accumulators`.
-  void store_results(group_accumulators& accumulators, const strided_groups& groups,
-                     bool are_results_in_accumulators) const {
-    const VELTDataType type = args_.output.data_type;
-    const size_t count = groups.count;
-    const auto element_size = static_cast<ptrdiff_t>(element_bytes(type));
-    std::byte* const out = element_ptr(args_.output, groups.offset[1]);
-    const bool is_output_contiguous = groups.stride[1] == 1 || count == 1;
+  // Converts the results to the output type and stores them.
+  void store_results(group_accumulators& accumulators, const strided_groups& groups, index_storage indices) const {
+    std::byte* const out = element_ptr(args_.output, groups.offset[output_operand]);
+    const bool is_output_contiguous = groups.stride[output_operand] == 1 || groups.count == 1;
+    if (is_output_contiguous) return convert_results(out, accumulators, groups.count, indices);
     std::byte packed[max_groups * sizeof(int64_t)];
-    void* const results = is_output_contiguous ? out : packed;
-    if (function_.epilogue == reduction_epilogue::index) {
-      const VELTDataType accumulator_data_type =
-          fold_.get_accumulator_type(op_) == reduction_state::fp32 ? VELTDataTypeFloat32 : VELTDataTypeInt32;
-      if (are_results_in_accumulators)
-        convert_elements(count, accumulator_data_type, accumulators.values, type, results);
-      else convert_elements(count, VELTDataTypeInt64, accumulators.indices_or_counts, type, results);
-    } else if (fold_.get_accumulator_type(op_) == reduction_state::fp32) {
-      convert_elements(count, VELTDataTypeFloat32, accumulators.values, type, results);
-    } else if (fold_.get_accumulator_type(op_) == reduction_state::fp64) {
-      for (size_t i = 0; i < count; ++i)
-        static_cast<int32_t*>(results)[i] = double_to_int32(accumulators.values_as<double>()[i]);
-    } else if (op_ == reduction_op::any || op_ == reduction_op::all) {
-      store_booleans(accumulators.values_as<int32_t>(), count, type, results);
-    } else {
-      std::memcpy(results, accumulators.values, count * sizeof(int32_t));
+    convert_results(packed, accumulators, groups.count, indices);
+    const size_t element_size = element_bytes(args_.output.data_type);
+    const auto packed_stride = static_cast<ptrdiff_t>(element_size);
+    const ptrdiff_t out_stride = groups.stride[output_operand] * packed_stride;
+    copy_segments(element_size, groups.count, packed, packed_stride, out, out_stride);
+  }
+
+  // Converts `count` results to the output type. `out` is contiguous.
+  void convert_results(void* out, group_accumulators& accumulators, size_t count, index_storage indices) const {
+    const VELTDataType type = args_.output.data_type;
+    if (function_.epilogue == reduction_epilogue::index && indices == index_storage::separate) {
+      convert_elements(count, VELTDataTypeInt64, accumulators.indices_or_counts, type, out);
+      return;
     }
-    if (!is_output_contiguous)
-      copy_segments(element_bytes(type), count, packed, element_size, out, groups.stride[1] * element_size);
+    if (op_ == reduction_op::any || op_ == reduction_op::all)
+      return store_booleans(accumulators.values_as<int32_t>(), count, type, out);
+    switch (fold_.get_accumulator_type(op_)) {
+      case reduction_state::fp32: convert_elements(count, VELTDataTypeFloat32, accumulators.values, type, out); break;
+      case reduction_state::int32: convert_elements(count, VELTDataTypeInt32, accumulators.values, type, out); break;
+      case reduction_state::fp64:                      // sums and products of int32 elements
+        std::transform(accumulators.values_as<double>(), accumulators.values_as<double>() + count,
+                       static_cast<int32_t*>(out), double_to_int32);
+        break;
+    }
   }
 
   // Stores the results of `any` and `all`. Boolean inputs may contain bytes other than 0 and 1: with the order
   // `summation_order::adjacent_axes`, only the lowest bit of a byte counts, and otherwise all eight bits.
   void store_booleans(int32_t* values, size_t count, VELTDataType type, void* out) const {
-    for (size_t i = 0; i < count; ++i)
-      values[i] = args_.sum_order == summation_order::adjacent_axes ? values[i] & 1 : static_cast<int8_t>(values[i]);
-    if (type == VELTDataTypeBoolean) type = VELTDataTypeInt8;
-    convert_elements(count, VELTDataTypeInt32, values, type, out);
+    const bool uses_lowest_bit = args_.sum_order == summation_order::adjacent_axes;
+    for (size_t i = 0; i < count; ++i) values[i] = uses_lowest_bit ? values[i] & 1 : static_cast<int8_t>(values[i]);
+    const VELTDataType stored_type = type == VELTDataTypeBoolean ? VELTDataType{VELTDataTypeInt8} : type;
+    convert_elements(count, VELTDataTypeInt32, values, stored_type, out);
   }
 
   const reduction& args_;
@@ -219,41 +297,49 @@ class reducer {
   const bool counts_nonzero_weights_;
 };
 
+bool supports_index_types(VELTDataType input_type, VELTDataType index_type) {
+  if (index_type == VELTDataTypeInt32 || index_type == VELTDataTypeUInt16)
+    return is_floating(input_type) || input_type == VELTDataTypeInt32;
+  if (index_type == VELTDataTypeInt64 || index_type == VELTDataTypeFloat32)
+    return input_type == VELTDataTypeFloat32 || input_type == VELTDataTypeFloat16;
+  return false;
+}
+
+// Whether `any` and `all` support the types.
+bool supports_logical_types(VELTDataType input_type, VELTDataType output_type) {
+  const auto is_supported = [](VELTDataType type) {
+    return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBoolean;
+  };
+  if (!is_supported(input_type) || !is_supported(output_type)) return false;
+  return input_type == output_type || input_type == VELTDataTypeBoolean || output_type == VELTDataTypeBoolean;
+}
+
 }  // namespace
 
 bool supports_reduction(VELTReductionFunction function, VELTDataType input_type, VELTDataType output_type) {
   const reduction_function* entry = find_reduction_function(function);
   if (!entry) return false;
-  const bool is_number = is_floating(input_type) || input_type == VELTDataTypeInt32;
-  if (returns_indices(function)) {
-    const bool supports_all_index_types = input_type == VELTDataTypeFloat32 || input_type == VELTDataTypeFloat16;
-    return is_number &&
-           (output_type == VELTDataTypeInt32 || output_type == VELTDataTypeUInt16 ||
-            (supports_all_index_types && (output_type == VELTDataTypeInt64 || output_type == VELTDataTypeFloat32)));
-  }
-  if (entry->op == reduction_op::any || entry->op == reduction_op::all) {
-    const auto is_supported = [](VELTDataType type) {
-      return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16 || type == VELTDataTypeBoolean;
-    };
-    return is_supported(input_type) && is_supported(output_type) &&
-           (input_type == output_type || input_type == VELTDataTypeBoolean || output_type == VELTDataTypeBoolean);
-  }
+  if (returns_indices(function)) return supports_index_types(input_type, output_type);
+  if (entry->op == reduction_op::any || entry->op == reduction_op::all)
+    return supports_logical_types(input_type, output_type);
+  if (!is_floating(input_type) && input_type != VELTDataTypeInt32) return false;
   const bool is_fp16_to_fp32 =
       input_type == VELTDataTypeFloat16 && output_type == VELTDataTypeFloat32 && is_order_sensitive(entry->op);
-  return is_number && (input_type == output_type || is_fp16_to_fp32);
+  return input_type == output_type || is_fp16_to_fp32;
 }
 
 summation_order classic_layer_sum_order(bool is_packed, const view& input, const view& output) {
   if (!is_packed) return summation_order::strided;
   size_t reduced_axis_count = 0, first_reduced = 0, last_reduced = 0;
-  for (size_t k = 0; k < input.rank; ++k) {
-    if (output.size[k] != 1 || input.size[k] == 1) continue;
-    if (reduced_axis_count++ == 0) first_reduced = k;
-    last_reduced = k;
+  for (size_t axis = 0; axis < input.rank; ++axis) {
+    const bool is_reduced = output.size[axis] == 1 && input.size[axis] != 1;
+    if (!is_reduced) continue;
+    if (reduced_axis_count == 0) first_reduced = axis;
+    last_reduced = axis;
+    ++reduced_axis_count;
   }
-  return reduced_axis_count != 0 && last_reduced - first_reduced + 1 == reduced_axis_count
-             ? summation_order::adjacent_axes
-             : summation_order::separate_axes;
+  const bool are_adjacent = reduced_axis_count != 0 && last_reduced - first_reduced + 1 == reduced_axis_count;
+  return are_adjacent ? summation_order::adjacent_axes : summation_order::separate_axes;
 }
 
 void reduce(const reduction& args) { reduce(args, plan_reduction(args)); }

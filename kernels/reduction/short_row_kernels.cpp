@@ -7,13 +7,15 @@ namespace {
 
 static_assert(max_short_row_elements == max_short_row_length);
 
+// Reduces rows of n elements. fold_elements(initial, x) folds the elements of sixteen rows: x[k] has element k of each
+// row.
 template <size_t n, class Fold> void reduce_rows(float* results, const short_row_args& args, Fold fold_elements) {
   const sixteen_lanes initial_accumulators(args.initial_value), scale(args.scale);
   for_each_sixteen_rows<n>(
       args.elements, args.rows,
       [=, takes_square_root = args.takes_square_root](size_t first_row, const sixteen_lanes(&x)[n], size_t row_count) {
-        const sixteen_lanes accumulators = fold_elements(initial_accumulators, x),
-                            reduced = takes_square_root ? sqrt(accumulators) : accumulators * scale;
+        const sixteen_lanes accumulators = fold_elements(initial_accumulators, x);
+        const sixteen_lanes reduced = takes_square_root ? sqrt(accumulators) : accumulators * scale;
         if (row_count == 16) return reduced.store(results + first_row);
         float tail[16];
         reduced.store(tail);
