@@ -46,6 +46,13 @@ struct unit_weights {              // stands for weights that are all 1
   lanes load(size_t, size_t) const { return lanes(1.0f); }
 };
 
+// Returns the reader of an operand, or zeros if the formula doesn't read this operand.
+template <bool is_read, class Reader> auto read_if(const Reader& reader) {
+  if constexpr (is_read) return reader;
+  else return zero_reader{};
+}
+
+// Computes the gradients of the elements x and the weights w of a row. `dx` and `dw` are null if they aren't needed.
 template <class Derivative, class Result, class W>
 void compute_row_gradients(const reduction_gradient_args& args, const float* x, const Result& y, const Result& dy,
                            const W& w, float* dx, float* dw) {
@@ -53,29 +60,23 @@ void compute_row_gradients(const reduction_gradient_args& args, const float* x, 
   const auto compute_wx_gradient = [=](lanes dy, lanes y, lanes x, lanes w) {
     return Derivative::apply(dy, x * w, y, parameter);
   };
-  const auto compute_dx = [&](const auto& x, const auto& y) {
-    const auto compute_x_gradient = [=](lanes dy, lanes y, lanes x, lanes w) {
-      return compute_wx_gradient(dy, y, x, w) * w;
-    };
-    if (dx && args.accumulates_dx)
-      transform_blocks<f32>(
-          dx, args.row_length, [=](lanes old_dx, auto... in) { return compute_x_gradient(in...) + old_dx; },
-          contiguous_reader<f32>{dx}, dy, y, x, w);
-    else if (dx) transform_blocks<f32>(dx, args.row_length, compute_x_gradient, dy, y, x, w);
+  const auto compute_dx = [=](lanes dy, lanes y, lanes x, lanes w) { return compute_wx_gradient(dy, y, x, w) * w; };
+  const auto accumulate_dx = [=](lanes old_dx, lanes dy, lanes y, lanes x, lanes w) {
+    return compute_dx(dy, y, x, w) + old_dx;
   };
-  if constexpr (Derivative::extra_operand_count == 0) compute_dx(zero_reader{}, zero_reader{});
-  else if constexpr (Derivative::extra_operand_count == 1) compute_dx(contiguous_reader<f32>{x}, zero_reader{});
-  else compute_dx(contiguous_reader<f32>{x}, y);
-  if (!dw) return;
   const auto accumulate_dw = [=](lanes old_dw, lanes x, lanes dy, lanes y, lanes w) {
     return old_dw + x * compute_wx_gradient(dy, y, x, w);
   };
-  if constexpr (Derivative::extra_operand_count == 2)
-    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous_reader<f32>{dw}, contiguous_reader<f32>{x}, dy,
-                          y, w);
-  else
-    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous_reader<f32>{dw}, contiguous_reader<f32>{x}, dy,
-                          zero_reader{}, w);
+  const contiguous_reader<f32> x_reader{x};
+  const auto x_in_formula = read_if<Derivative::extra_operand_count >= 1>(x_reader);
+  const auto y_in_formula = read_if<Derivative::extra_operand_count == 2>(y);
+  if (dx && args.accumulates_dx)
+    transform_blocks<f32>(dx, args.row_length, accumulate_dx, contiguous_reader<f32>{dx}, dy, y_in_formula,
+                          x_in_formula, w);
+  else if (dx) transform_blocks<f32>(dx, args.row_length, compute_dx, dy, y_in_formula, x_in_formula, w);
+  if (dw)
+    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous_reader<f32>{dw}, x_reader, dy, y_in_formula,
+                          w);
 }
 
 // Fills a row with `value`. Stores sixteen elements at a time: the last store may overlap the previous one or, if the
@@ -83,48 +84,64 @@ void compute_row_gradients(const reduction_gradient_args& args, const float* x, 
 void fill_row(float* dx, float value, size_t row_length, size_t capacity) {
   using sixteen_lanes = twice<lanes>;
   constexpr size_t block_size = 16;
-  if (capacity < block_size) return static_cast<void>(std::fill_n(dx, row_length, value));
+  if (capacity < block_size) {
+    std::fill_n(dx, row_length, value);
+    return;
+  }
   for (size_t i = 0; i + block_size < row_length; i += block_size) sixteen_lanes(value).store(dx + i);
-  sixteen_lanes(value).store(dx + (row_length < block_size ? 0 : row_length - block_size));
+  const size_t last_block = row_length < block_size ? 0 : row_length - block_size;
+  sixteen_lanes(value).store(dx + last_block);
 }
 
-template <class Derivative> void compute_gradients(const reduction_gradient_args& args) {
-  if constexpr (Derivative::extra_operand_count == 0)
-    if (!args.has_result_per_element && !args.accumulates_dx && !args.w.data && !args.dw.data) {
-      // A local copy stays in registers, because stores through dx can't alias it.
-      const reduction_gradient_args local_args = args;
-      const float* dy = local_args.dy.data;
-      float* dx = local_args.dx.data;
-      // `fill_row` may write past the end of a short row if other rows follow, because these are computed later. But it
-      // must not write past the end of rows with a single element: dx may alias dy there, and the next elements of dy
-      // are still needed.
-      const bool are_rows_adjacent =
-          local_args.row_length > 1 && local_args.dx.row_stride == static_cast<ptrdiff_t>(local_args.row_length);
-      for (size_t rows_left = local_args.rows; rows_left > 0;
-           --rows_left, dy += local_args.dy.row_stride, dx += local_args.dx.row_stride) {
-        float element_gradients[8];
-        Derivative::apply(*dy, 0.0f, 0.0f, local_args.parameter).store(element_gradients);
-        fill_row(dx, element_gradients[0], local_args.row_length,
-                 are_rows_adjacent ? rows_left * local_args.row_length : local_args.row_length);
-      }
-      return;
-    }
+// Computes the gradients of sums and means without weights: all elements of a row have the same one.
+template <class Derivative> void fill_rows_with_gradients(const reduction_gradient_args& original_args) {
+  // A local copy stays in registers, because stores through dx can't alias it.
+  const reduction_gradient_args args = original_args;
+  const float* dy = args.dy.data;
+  float* dx = args.dx.data;
+  // `fill_row` may write past the end of a short row if other rows follow, because these are computed later. But it
+  // must not write past the end of rows with a single element: dx may alias dy there, and the next elements of dy are
+  // still needed.
+  const bool are_rows_adjacent = args.row_length > 1 && args.dx.row_stride == static_cast<ptrdiff_t>(args.row_length);
+  for (size_t rows_left = args.rows; rows_left > 0; --rows_left) {
+    float element_gradients[8];
+    Derivative::apply(*dy, 0.0f, 0.0f, args.parameter).store(element_gradients);
+    const size_t capacity = are_rows_adjacent ? rows_left * args.row_length : args.row_length;
+    fill_row(dx, element_gradients[0], args.row_length, capacity);
+    dy += args.dy.row_stride;
+    dx += args.dx.row_stride;
+  }
+}
+
+// Computes the gradients of rows. ResultReader reads the results and their gradients: one for each element, or one for
+// the whole row.
+template <class Derivative, class ResultReader> void compute_rows(const reduction_gradient_args& original_args) {
+  const reduction_gradient_args args = original_args;  // a local copy, as in `fill_rows_with_gradients`
   for (size_t row = 0; row < args.rows; ++row) {
     const auto row_ptr = [=](const reduction_gradient_args::operand& operand) {
       return operand.data ? operand.data + static_cast<ptrdiff_t>(row) * operand.row_stride : nullptr;
     };
-    const auto compute_row = [&](const auto& y, const auto& dy) {
-      if (args.w.data)
-        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous_reader<f32>{row_ptr(args.w)},
-                                          row_ptr(args.dx), row_ptr(args.dw));
-      else
-        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, unit_weights{}, row_ptr(args.dx),
-                                          row_ptr(args.dw));
-    };
-    const float* const y = Derivative::extra_operand_count == 2 ? row_ptr(args.y) : row_ptr(args.dy);
-    if (args.has_result_per_element) compute_row(contiguous_reader<f32>{y}, contiguous_reader<f32>{row_ptr(args.dy)});
-    else compute_row(broadcast_reader<f32>{y}, broadcast_reader<f32>{row_ptr(args.dy)});
+    const ResultReader dy{row_ptr(args.dy)};
+    // If the formula doesn't read y, there may be no data for it. Any valid reader will do.
+    constexpr bool reads_y = Derivative::extra_operand_count == 2;
+    const ResultReader y{reads_y ? row_ptr(args.y) : row_ptr(args.dy)};
+    if (args.w.data)
+      compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous_reader<f32>{row_ptr(args.w)},
+                                        row_ptr(args.dx), row_ptr(args.dw));
+    else
+      compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, unit_weights{}, row_ptr(args.dx),
+                                        row_ptr(args.dw));
   }
+}
+
+template <class Derivative> void compute_gradients(const reduction_gradient_args& args) {
+  if constexpr (Derivative::extra_operand_count == 0) {
+    const bool has_weights = args.w.data || args.dw.data;
+    if (!args.has_result_per_element && !args.accumulates_dx && !has_weights)
+      return fill_rows_with_gradients<Derivative>(args);
+  }
+  if (args.has_result_per_element) compute_rows<Derivative, contiguous_reader<f32>>(args);
+  else compute_rows<Derivative, broadcast_reader<f32>>(args);
 }
 
 constexpr reduction_gradient_kernels make_table() {
