@@ -15,89 +15,112 @@ constexpr size_t first_precise_table = 3;            // index of the first kerne
 constexpr size_t packed_row_length = 64;             // number of strided elements of a row that are packed at a time
 
 class running_sum_executor {
+  enum operand : size_t { input, output };             // the operands of the plan
+  using offsets = std::array<ptrdiff_t, 2>;            // of both operands, in elements
+
  public:
-  running_sum_executor(const running_sum_args& args, const view& output, const view& input, size_t type_index)
-      : args_(args), axis_length_(input.size[args.axis]),
-        is_precise_(axis_length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
+  running_sum_executor(const running_sum_args& args, const view& output_view, const view& input_view, size_t type_index)
+      : args_(args), axis_length_(input_view.size[args.axis]),
+        is_precise_(axis_length_ > max_fp32_terms && input_view.data_type != VELTDataTypeInt32),
         kernels_(select_kernels_for_cpu(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
-        out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
-        element_size_(element_bytes(input.data_type)),
-        plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}
+        out_(static_cast<std::byte*>(output_view.data)), in_(static_cast<const std::byte*>(input_view.data)),
+        element_size_(element_bytes(input_view.data_type)),
+        plan_(plan_axes<2>({input_view, output_view}, 1u << args.axis, innermost_axis::last)) {}
 
   void compute_running_sums() const {
-    const loop_nest<2>& groups = plan_.group_nest;
-    const bool has_adjacent_groups = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
     if (axis_length_ == 0) return;
-    const auto length = static_cast<ptrdiff_t>(axis_length_);
-    const bool has_short_rows = axis_length_ <= max_short_row_elements && element_stride(0) == 1 &&
-                                element_stride(1) == 1 && group_stride(0) == length && group_stride(1) == length;
     // The kernel computes eight rows in the time of two. With at most eight rows, it is faster to give each thread one
     // row.
-    const size_t groups_per_pass = groups.run_count() > 8 ? 8 : 1;
-    for_each_group_range(plan_, axis_length_, args_.threads, [&](range chunk) {
-      for_each_inner_loop(groups, chunk, [&](const auto& offset, size_t remaining_groups) {
-        if (has_short_rows)
-          return kernels_.sum_short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), axis_length_,
-                                         remaining_groups, args_.exclusive, args_.reverse);
-        for (size_t first_group = 0, group_count; first_group < remaining_groups; first_group += group_count) {
-          group_count = std::min(remaining_groups - first_group, has_adjacent_groups ? max_fold_columns : 8);
-          const auto first_group_offset = [&](size_t i) {
-            return offset[i] + static_cast<ptrdiff_t>(first_group) * group_stride(i);
-          };
-          has_adjacent_groups ? prefix_sum_columns(first_group_offset(1), first_group_offset(0), group_count)
-                              : prefix_sum_rows(first_group_offset(1), first_group_offset(0), group_count);
-        }
-      });
+    const size_t groups_per_pass = plan_.group_nest.run_count() > 8 ? 8 : 1;
+    for_each_group_range(plan_, axis_length_, args_.threads, [&](range groups) {
+      for_each_inner_loop(plan_.group_nest, groups,
+                          [&](const offsets& offset, size_t group_count) { sum_groups(offset, group_count); });
     }, groups_per_pass);
   }
 
  private:
   ptrdiff_t to_bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
-  ptrdiff_t group_stride(size_t operand) const {
-    return plan_.group_nest.rank ? plan_.group_nest.stride[operand][0] : 0;
-  }
-  ptrdiff_t element_stride(size_t operand) const {
-    return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 1;
+  ptrdiff_t group_stride(operand i) const { return plan_.group_nest.rank ? plan_.group_nest.stride[i][0] : 0; }
+  ptrdiff_t element_stride(operand i) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[i][0] : 1; }
+  bool are_rows_contiguous() const { return element_stride(input) == 1 && element_stride(output) == 1; }
+
+  // Returns the offset in bytes of an element of a group. `offset` is the offset of the first group.
+  ptrdiff_t byte_offset(operand i, const offsets& offset, size_t group, size_t element) const {
+    return to_bytes(offset[i] + static_cast<ptrdiff_t>(group) * group_stride(i) +
+                    static_cast<ptrdiff_t>(element) * element_stride(i));
   }
 
-  void prefix_sum_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
+  // Computes the cumulative sums of groups with a constant stride.
+  void sum_groups(offsets offset, size_t group_count) const {
+    const auto length = static_cast<ptrdiff_t>(axis_length_);
+    const bool are_rows_adjacent =
+        are_rows_contiguous() && group_stride(input) == length && group_stride(output) == length;
+    if (are_rows_adjacent && axis_length_ <= max_short_row_elements)
+      return kernels_.sum_short_rows(out_ + to_bytes(offset[output]), in_ + to_bytes(offset[input]), axis_length_,
+                                     group_count, args_.exclusive, args_.reverse);
+    const bool are_groups_columns =
+        plan_.group_nest.rank != 0 && group_stride(input) == 1 && group_stride(output) == 1;
+    const size_t max_groups_per_call = are_groups_columns ? max_fold_columns : 8;
+    while (group_count != 0) {
+      const size_t count = std::min(group_count, max_groups_per_call);
+      if (are_groups_columns) prefix_sum_columns(offset, count);
+      else prefix_sum_rows(offset, count);
+      for (const operand i : {input, output}) offset[i] += static_cast<ptrdiff_t>(count) * group_stride(i);
+      group_count -= count;
+    }
+  }
+
+  void prefix_sum_columns(const offsets& offset, size_t columns) const {
     alignas(64) std::byte sums[(max_fold_columns + 8) * sizeof(double)];
     // Clears only the sums in use, which are usually few.
     std::fill_n(sums, (columns + 8) * (is_precise_ ? sizeof(double) : sizeof(float)), std::byte{0});
-    const ptrdiff_t first_element = args_.reverse ? static_cast<ptrdiff_t>(axis_length_) - 1 : 0,
-                    direction = args_.reverse ? -1 : 1;
-    kernels_.sum_columns(sums, out_ + to_bytes(out_offset + first_element * element_stride(1)),
-                         in_ + to_bytes(in_offset + first_element * element_stride(0)), columns, axis_length_,
-                         direction * element_stride(1), direction * element_stride(0), args_.exclusive);
+    const size_t first_row = args_.reverse ? axis_length_ - 1 : 0;
+    const ptrdiff_t direction = args_.reverse ? -1 : 1;
+    constexpr size_t first_column = 0;
+    std::byte* const out_row = out_ + byte_offset(output, offset, first_column, first_row);
+    const std::byte* const in_row = in_ + byte_offset(input, offset, first_column, first_row);
+    kernels_.sum_columns(sums, out_row, in_row, columns, axis_length_, direction * element_stride(output),
+                         direction * element_stride(input), args_.exclusive);
   }
 
   // Computes the cumulative sums of up to eight rows. The kernel expects eight, so missing rows repeat the first one.
-  void prefix_sum_rows(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t row_count) const {
+  void prefix_sum_rows(const offsets& offset, size_t row_count) const {
     alignas(64) std::byte sums[8 * sizeof(double)] = {};
-    const bool is_strided = element_stride(0) != 1 || element_stride(1) != 1;
-    for (size_t summed_count = 0, chunk_length; summed_count < axis_length_; summed_count += chunk_length) {
-      chunk_length = is_strided ? std::min(packed_row_length, axis_length_ - summed_count) : axis_length_;
-      const auto first_element =
-          static_cast<ptrdiff_t>(args_.reverse ? axis_length_ - summed_count - chunk_length : summed_count);
-      std::byte packed[8][packed_row_length * sizeof(float)];
+    if (are_rows_contiguous()) {
+      constexpr size_t first_element = 0;
       const void* in_rows[8];
       void* out_rows[8];
       for (size_t k = 0; k < 8; ++k) {
-        const auto row = static_cast<ptrdiff_t>(k < row_count ? k : 0);
-        const std::byte* in_row = in_ + to_bytes(in_offset + row * group_stride(0) + first_element * element_stride(0));
-        out_rows[k] = out_ + to_bytes(out_offset + row * group_stride(1) + first_element * element_stride(1));
-        in_rows[k] = in_row;
-        if (!is_strided) continue;
-        copy_segments(element_size_, chunk_length, in_row, to_bytes(element_stride(0)), packed[k], to_bytes(1));
-        in_rows[k] = out_rows[k] = packed[k];
+        const size_t row = k < row_count ? k : 0;
+        in_rows[k] = in_ + byte_offset(input, offset, row, first_element);
+        out_rows[k] = out_ + byte_offset(output, offset, row, first_element);
       }
-      kernels_.sum_eight_rows(sums, out_rows, in_rows, chunk_length, args_.exclusive, args_.reverse);
-      for (size_t k = 0; is_strided && k < row_count; ++k)
-        copy_segments(element_size_, chunk_length, packed[k], to_bytes(1),
-                      out_ + to_bytes(out_offset + static_cast<ptrdiff_t>(k) * group_stride(1) +
-                                      first_element * element_stride(1)),
-                      to_bytes(element_stride(1)));
+      return kernels_.sum_eight_rows(sums, out_rows, in_rows, axis_length_, args_.exclusive, args_.reverse);
     }
+    for (size_t summed_count = 0; summed_count < axis_length_; summed_count += packed_row_length) {
+      const size_t length = std::min(packed_row_length, axis_length_ - summed_count);
+      const size_t first_element = args_.reverse ? axis_length_ - summed_count - length : summed_count;
+      prefix_sum_strided_elements(sums, offset, row_count, first_element, length);
+    }
+  }
+
+  // Computes the cumulative sums of successive elements of up to eight strided rows. Copies the elements to contiguous
+  // buffers, and the sums back. `sums` holds the sum of each row between calls.
+  void prefix_sum_strided_elements(std::byte* sums, const offsets& offset, size_t row_count, size_t first_element,
+                                   size_t length) const {
+    std::byte packed[8][packed_row_length * sizeof(float)];
+    void* packed_rows[8];
+    const ptrdiff_t packed_stride = to_bytes(1);
+    for (size_t k = 0; k < 8; ++k) {
+      const size_t row = k < row_count ? k : 0;
+      copy_segments(element_size_, length, in_ + byte_offset(input, offset, row, first_element),
+                    to_bytes(element_stride(input)), packed[k], packed_stride);
+      packed_rows[k] = packed[k];
+    }
+    kernels_.sum_eight_rows(sums, packed_rows, packed_rows, length, args_.exclusive, args_.reverse);
+    for (size_t row = 0; row < row_count; ++row)
+      copy_segments(element_size_, length, packed[row], packed_stride,
+                    out_ + byte_offset(output, offset, row, first_element), to_bytes(element_stride(output)));
   }
 
   const running_sum_args& args_;

@@ -35,6 +35,20 @@ inline lanes add_to_running_sum(precise_lanes& sum, lanes x, bool exclusive) {
   return to_lanes(exclusive ? previous : sum.v);
 }
 
+// Load and store up to eight elements. Missing elements are loaded as 0.
+template <class E> auto load_block(const typename E::type* x, size_t element_count) {
+  return element_count == 8 ? E::load(x) : E::load(partial_block(x, element_count).raw);
+}
+template <class E, class V> void store_block(typename E::type* out, V x, size_t element_count) {
+  if (element_count == 8) {
+    E::store(out, x);
+    return;
+  }
+  partial_block<typename E::type> partial;
+  E::store(partial.raw, x);
+  partial.copy_to(out, element_count);
+}
+
 // Computes the cumulative sums of `row_count` rows and `block_count` blocks of 8 columns. A single block may have fewer
 // columns: `block_width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB:
 // loads would wait for earlier stores whose addresses have the same low 12 bits.
@@ -43,24 +57,38 @@ void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type*
                        ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
   using V = decltype(E::load(nullptr));
   V x[row_count][block_count];
-  for (size_t k = 0; k < row_count; ++k, in += in_stride)
-    for (size_t b = 0; b < block_count; ++b)
-      x[k][b] = block_width == 8 ? E::load(in + 8 * b) : E::load(partial_block(in, block_width).raw);
+  for (size_t k = 0; k < row_count; ++k) {
+    for (size_t b = 0; b < block_count; ++b) x[k][b] = load_block<E>(in + 8 * b, block_width);
+    in += in_stride;
+  }
   for (size_t b = 0; b < block_count; ++b) {
     auto running_sums = load_sums(sums + 8 * b);
     for (size_t k = 0; k < row_count; ++k) x[k][b] = add_to_running_sum(running_sums, x[k][b], exclusive);
     running_sums.store(sums + 8 * b);
   }
-  for (size_t k = 0; k < row_count; ++k, out += out_stride)
-    for (size_t b = 0; b < block_count; ++b) {
-      if (block_width == 8) {
-        E::store(out + 8 * b, x[k][b]);
-      } else {
-        partial_block<typename E::type> partial;
-        E::store(partial.raw, x[k][b]);
-        partial.copy_to(out, block_width);
-      }
-    }
+  for (size_t k = 0; k < row_count; ++k) {
+    for (size_t b = 0; b < block_count; ++b) store_block<E>(out + 8 * b, x[k][b], block_width);
+    out += out_stride;
+  }
+}
+
+// Computes the cumulative sums of `row_count` rows, a cache line of each row at a time.
+template <class E, size_t row_count, class Sum>
+void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in, size_t columns,
+                         ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
+  constexpr size_t elements_per_cache_line = 64 / sizeof(*out);
+  constexpr size_t blocks_per_cache_line = elements_per_cache_line / 8, single_block = 1;
+  size_t column = 0;
+  for (; columns - column >= elements_per_cache_line; column += elements_per_cache_line) {
+    constexpr size_t block_width = 8;
+    prefix_sum_blocks<E, row_count, blocks_per_cache_line>(sums + column, out + column, in + column, block_width,
+                                                           out_stride, in_stride, exclusive);
+  }
+  for (; column < columns; column += 8) {
+    const size_t block_width = std::min<size_t>(8, columns - column);
+    prefix_sum_blocks<E, row_count, single_block>(sums + column, out + column, in + column, block_width, out_stride,
+                                                  in_stride, exclusive);
+  }
 }
 
 template <class E, class Sum>
@@ -69,22 +97,16 @@ void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, s
   auto* const column_sums = static_cast<Sum*>(sums);
   const auto* in_row = static_cast<const typename E::type*>(in);
   auto* out_row = static_cast<typename E::type*>(out);
-  const auto process_row_block = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
-    constexpr size_t elements_per_cache_line = 64 / sizeof(*out_row);
-    size_t column = 0;
-    for (; columns - column >= elements_per_cache_line; column += elements_per_cache_line)
-      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(
-          column_sums + column, out_row + column, in_row + column, 8, out_stride, in_stride, exclusive);
-    for (size_t block_width; column < columns; column += block_width) {
-      block_width = std::min<size_t>(8, columns - column);
-      prefix_sum_blocks<E, rows_per_block, 1>(column_sums + column, out_row + column, in_row + column, block_width,
-                                              out_stride, in_stride, exclusive);
-    }
-    in_row += static_cast<ptrdiff_t>(rows_per_block) * in_stride;
-    out_row += static_cast<ptrdiff_t>(rows_per_block) * out_stride;
-  };
-  for (; rows >= 4; rows -= 4) process_row_block(std::integral_constant<size_t, 4>{});
-  for (; rows != 0; --rows) process_row_block(std::integral_constant<size_t, 1>{});
+  for (; rows >= 4; rows -= 4) {
+    prefix_sum_few_rows<E, 4>(column_sums, out_row, in_row, columns, out_stride, in_stride, exclusive);
+    in_row += 4 * in_stride;
+    out_row += 4 * out_stride;
+  }
+  for (; rows != 0; --rows) {
+    prefix_sum_few_rows<E, 1>(column_sums, out_row, in_row, columns, out_stride, in_stride, exclusive);
+    in_row += in_stride;
+    out_row += out_stride;
+  }
 }
 
 inline float add(float a, float b) { return a + b; }
@@ -106,11 +128,12 @@ Sum prefix_sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusi
 template <class E, class Sum>
 Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
                         bool reverse) {
+  constexpr size_t max_chunk_length = 512;
   const auto convert = [](lanes x) { return x; };
-  for (size_t summed_count = 0, count; summed_count < row_length; summed_count += count) {
-    float fp32_row[512];
-    count = std::min(std::size(fp32_row), row_length - summed_count);
+  for (size_t summed_count = 0; summed_count < row_length; summed_count += max_chunk_length) {
+    const size_t count = std::min(max_chunk_length, row_length - summed_count);
     const size_t first_element = reverse ? row_length - summed_count - count : summed_count;
+    float fp32_row[max_chunk_length];
     transform_blocks<f32>(fp32_row, count, convert, contiguous_reader<E>{in + first_element});
     sum = prefix_sum_row(sum, fp32_row, fp32_row, count, exclusive, reverse);
     transform_blocks<E>(out + first_element, count, convert, contiguous_reader<f32>{fp32_row});
@@ -123,8 +146,8 @@ template <class E, class Sum>
 void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
                            bool reverse) {
   using T = typename E::type;
-  using V = decltype(E::load(nullptr));
-  if (out[1] == out[0]) {
+  const bool is_single_row = out[1] == out[0];
+  if (is_single_row) {
     Sum& sum = *static_cast<Sum*>(sums);
     T* const out_row = static_cast<T*>(out[0]);
     const T* const in_row = static_cast<const T*>(in[0]);
@@ -133,27 +156,20 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     else sum = prefix_sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
     return;
   }
+  // Transposes blocks of eight elements per row, so that each row is a lane.
   auto running_sums = load_sums(static_cast<Sum*>(sums));
   for (size_t summed_count = 0; summed_count < row_length; summed_count += 8) {
-    const size_t count = std::min<size_t>(8, row_length - summed_count),
-                 first_element = reverse ? row_length - summed_count - count : summed_count;
-    V block[8];
-    for (size_t k = 0; k < 8; ++k) {
-      const T* row = static_cast<const T*>(in[k]) + first_element;
-      block[k] = count == 8 ? E::load(row) : E::load(partial_block(row, count).raw);
-    }
+    const size_t count = std::min<size_t>(8, row_length - summed_count);
+    const size_t first_element = reverse ? row_length - summed_count - count : summed_count;
+    decltype(E::load(nullptr)) block[8];
+    for (size_t k = 0; k < 8; ++k) block[k] = load_block<E>(static_cast<const T*>(in[k]) + first_element, count);
     transpose_block(block);
     for (size_t k = 0; k < count; ++k) {
-      V& x = block[reverse ? count - 1 - k : k];
+      auto& x = block[reverse ? count - 1 - k : k];
       x = add_to_running_sum(running_sums, x, exclusive);
     }
     transpose_block(block);
-    for (size_t k = 0; k < 8; ++k) {
-      T* row = static_cast<T*>(out[k]) + first_element;
-      partial_block<T> partial;
-      E::store(count == 8 ? row : partial.raw, block[k]);
-      if (count != 8) partial.copy_to(row, count);
-    }
+    for (size_t k = 0; k < 8; ++k) store_block<E>(static_cast<T*>(out[k]) + first_element, block[k], count);
   }
   running_sums.store(static_cast<Sum*>(sums));
 }
@@ -172,37 +188,47 @@ void prefix_sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, si
 }
 template <class E, class Sum>
 void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse) {
-  constexpr void (*kernels_by_length[])(Sum*, const Sum*, size_t, bool, bool) = {nullptr,
-                                                                                 prefix_sum_rows_of_length<Sum, 1>,
-                                                                                 prefix_sum_rows_of_length<Sum, 2>,
-                                                                                 prefix_sum_rows_of_length<Sum, 3>,
-                                                                                 prefix_sum_rows_of_length<Sum, 4>,
-                                                                                 prefix_sum_rows_of_length<Sum, 5>,
-                                                                                 prefix_sum_rows_of_length<Sum, 6>,
-                                                                                 prefix_sum_rows_of_length<Sum, 7>,
-                                                                                 prefix_sum_rows_of_length<Sum, 8>};
+  using kernel = void (*)(Sum*, const Sum*, size_t rows, bool exclusive, bool reverse);
+  constexpr kernel kernels_by_length[] = {
+      nullptr,
+      prefix_sum_rows_of_length<Sum, 1>,
+      prefix_sum_rows_of_length<Sum, 2>,
+      prefix_sum_rows_of_length<Sum, 3>,
+      prefix_sum_rows_of_length<Sum, 4>,
+      prefix_sum_rows_of_length<Sum, 5>,
+      prefix_sum_rows_of_length<Sum, 6>,
+      prefix_sum_rows_of_length<Sum, 7>,
+      prefix_sum_rows_of_length<Sum, 8>};
+  const kernel sum_rows = kernels_by_length[row_length];
   if constexpr (sizeof(typename E::type) == sizeof(Sum)) {
-    kernels_by_length[row_length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, reverse);
+    sum_rows(static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, reverse);
   } else {
+    // Converts chunks of 16-bit elements to fp32, and their sums back.
     const auto convert = [](lanes x) { return x; };
-    auto* out_row = static_cast<typename E::type*>(out);
-    const auto* in_row = static_cast<const typename E::type*>(in);
-    for (size_t count; rows != 0; rows -= count, out_row += count * row_length, in_row += count * row_length) {
-      count = std::min(short_rows_per_call, rows);
-      Sum fp32_elements[short_rows_per_call * max_short_row_elements],
-          prefix_sums[short_rows_per_call * max_short_row_elements];
-      transform_blocks<f32>(fp32_elements, count * row_length, convert, contiguous_reader<E>{in_row});
-      kernels_by_length[row_length](prefix_sums, fp32_elements, count, exclusive, reverse);
-      transform_blocks<E>(out_row, count * row_length, convert, contiguous_reader<f32>{prefix_sums});
+    auto* const out_elements = static_cast<typename E::type*>(out);
+    const auto* const in_elements = static_cast<const typename E::type*>(in);
+    for (size_t first_row = 0; first_row < rows; first_row += short_rows_per_call) {
+      const size_t row_count = std::min(short_rows_per_call, rows - first_row);
+      const size_t first_element = first_row * row_length, element_count = row_count * row_length;
+      Sum fp32_elements[short_rows_per_call * max_short_row_elements];
+      Sum prefix_sums[short_rows_per_call * max_short_row_elements];
+      transform_blocks<f32>(fp32_elements, element_count, convert, contiguous_reader<E>{in_elements + first_element});
+      sum_rows(prefix_sums, fp32_elements, row_count, exclusive, reverse);
+      transform_blocks<E>(out_elements + first_element, element_count, convert, contiguous_reader<f32>{prefix_sums});
     }
   }
 }
 
 template <class E, class Sum>
-constexpr running_sum_kernels kernels{prefix_sum_columns<E, Sum>, prefix_sum_eight_rows<E, Sum>,
-                                      prefix_sum_short_rows<E, Sum>};
+constexpr running_sum_kernels kernels = {
+    .sum_columns = prefix_sum_columns<E, Sum>,
+    .sum_eight_rows = prefix_sum_eight_rows<E, Sum>,
+    .sum_short_rows = prefix_sum_short_rows<E, Sum>};
 template <class E>
-constexpr running_sum_kernels precise_kernels{prefix_sum_columns<E, double>, prefix_sum_eight_rows<E, double>, nullptr};
+constexpr running_sum_kernels precise_kernels = {
+    .sum_columns = prefix_sum_columns<E, double>,
+    .sum_eight_rows = prefix_sum_eight_rows<E, double>,
+    .sum_short_rows = nullptr};
 
 }  // namespace
 
