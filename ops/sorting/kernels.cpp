@@ -15,11 +15,14 @@ namespace velt {
 static bool is_valid_operation(const velt_graph_topk_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
-  if (operands.output_count() > 2 || !supports_top_k(type) || type != operands.type_of(operands.output())) return false;
-  if (operands.output_count() == 2 && (!is_top_k_index_type(operands.type_of(1)) || operands.output(1).rank != rank))
-    return false;
-  return params.k >= 1 && params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank && rank <= max_rank &&
-         operands.output().rank == rank;
+  if (params.k < 1) return false;
+  if (rank > max_rank || params.axis < 0 || static_cast<uint32_t>(params.axis) >= rank) return false;
+  if (!supports_top_k(type)) return false;
+  if (operands.output().rank != rank || operands.type_of(operands.output()) != type) return false;
+  if (operands.output_count() == 1) return true;
+  constexpr size_t index_output = 1;             // the optional second output
+  return operands.output_count() == 2 && operands.output(index_output).rank == rank &&
+         is_top_k_index_type(operands.type_of(index_output));
 }
 
 static bool is_valid_operation(const velt_graph_argsort_params& params, const Operands& operands) {
@@ -30,58 +33,67 @@ static bool is_valid_operation(const velt_graph_argsort_params& params, const Op
 }
 
 static bool is_valid_operation(const velt_graph_nms_params& params, const Operands& operands) {
-  const bool has_count = params.has_n_selected;
-  const size_t first_scratch = has_count ? 4 : 3;
-  if (params.has_score_threshold > 1 || params.has_n_selected != params.has_score_threshold ||
-      operands.output_count() != first_scratch + 2 || operands.input_count() < 2)
-    return false;
+  if (params.has_score_threshold > 1 || params.has_n_selected != params.has_score_threshold) return false;
+  const nms_operands positions(params);
+  if (operands.output_count() != positions.output_count || operands.input_count() < 2) return false;
   const VELTDataType type = operands.type_of(operands.input());
-  const auto has_rank_and_type = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType type) {
-    return tensor.rank == rank && operands.type_of(tensor) == type;
+  if (!is_floating(type)) return false;
+  const auto has_rank_and_type = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType expected_type) {
+    return tensor.rank == rank && operands.type_of(tensor) == expected_type;
   };
-  return is_floating(type) && has_rank_and_type(operands.input(0), 3, type) &&
-         has_rank_and_type(operands.input(1), 3, type) && has_rank_and_type(operands.output(0), 3, type) &&
-         has_rank_and_type(operands.output(1), 3, type) && operands.output(2).rank == 2 &&
-         is_top_k_index_type(operands.type_of(2)) &&
-         (!has_count || has_rank_and_type(operands.output(3), 1, VELTDataTypeInt32)) &&
-         has_rank_and_type(operands.output(first_scratch), 1, type) &&
-         has_rank_and_type(operands.output(first_scratch + 1), 1, VELTDataTypeInt32);
+  const IR::SerializedTensor& indices = operands.output(nms_operands::out_indices);
+  if (positions.has_selected_count &&
+      !has_rank_and_type(operands.output(nms_operands::selected_count), 1, VELTDataTypeInt32))
+    return false;
+  return has_rank_and_type(operands.input(nms_operands::boxes), 3, type) &&
+         has_rank_and_type(operands.input(nms_operands::scores), 3, type) &&
+         has_rank_and_type(operands.output(nms_operands::out_boxes), 3, type) &&
+         has_rank_and_type(operands.output(nms_operands::out_scores), 3, type) && indices.rank == 2 &&
+         is_top_k_index_type(operands.type_of(indices)) &&
+         has_rank_and_type(operands.output(positions.best_scores), 1, type) &&
+         has_rank_and_type(operands.output(positions.sorted_boxes), 1, VELTDataTypeInt32);
 }
 
 namespace {
 
 int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   const auto& params = op_params<velt_graph_topk_params>(call);
-  const bool has_indices = call.output_count() > 1;
-  const view indices = has_indices ? make_tensor_view(call.context, call.output(1)) : view{};
+  const auto axis = static_cast<size_t>(params.axis);
   view expected_shape = input;
-  expected_shape.size[params.axis] = static_cast<size_t>(params.k);
-  if (!have_same_sizes(values, expected_shape) ||
-      (has_indices && !(indices.data && have_same_sizes(indices, expected_shape))))
-    return -1;
-  if (!can_hold_top_k_positions(input.size[params.axis], indices.data_type))
+  expected_shape.size[axis] = static_cast<size_t>(params.k);
+  if (!have_same_sizes(values, expected_shape)) return -1;
+  view indices;                                  // stays without data if the operation has no second output
+  if (call.output_count() > 1) {
+    indices = make_tensor_view(call.context, call.output(1));
+    if (!indices.data || !have_same_sizes(indices, expected_shape)) return -1;
+  }
+  if (!can_hold_top_k_positions(input.size[axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = is_single_threaded<velt_graph_topk_params>(call);
-  return find_top_k(input, values, indices, static_cast<size_t>(params.axis), params.ascending, single_thread) ? 0 : -1;
+  return find_top_k(input, values, indices, axis, params.ascending, single_thread) ? 0 : -1;
 }
 
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(params.axis);
   if (!have_same_sizes(in, out)) return -1;
-  const size_t n = in.size[axis];
-  if (!can_hold_indices(out.data_type, n)) return call.fail(unsupported, index_type_too_small);
-  nest_plan<2> row_plan;
+  const size_t row_length = in.size[axis];
+  if (!can_hold_indices(out.data_type, row_length)) return call.fail(unsupported, index_type_too_small);
+
+  nest_plan<2> row_plan;                         // each iteration sorts a row along the axis
   for (size_t k = 0; k < in.rank; ++k)
     if (k != axis) row_plan.nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
   // Estimated time for sorting an element, relative to the time for adding an element to a sum.
   constexpr size_t element_cost = 32;
-  row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, params.single_thread);
+  row_plan.split = split_groups(row_plan.nest.run_count(), row_plan.nest.run_length, element_cost * row_length,
+                                params.single_thread);
   std::atomic<int> status = 0;
-  parallel_runs(row_plan, [&](const auto& offset, size_t) {
-    if (!sort_indices(in.data_type, n, element_ptr(in, offset[1]), in.stride[axis],
-                      static_cast<int32_t*>(out.data) + offset[0], out.stride[axis], params.ascending))
-      status = -1;
+  parallel_runs(row_plan, [&](const auto& offsets, size_t) {
+    const auto [out_offset, in_offset] = offsets;
+    const bool is_sorted = sort_indices(in.data_type, row_length, element_ptr(in, in_offset), in.stride[axis],
+                                        static_cast<int32_t*>(out.data) + out_offset, out.stride[axis],
+                                        params.ascending);
+    if (!is_sorted) status = -1;
   });
   return status;
 }
@@ -99,18 +111,18 @@ int deduce_topk_shape(const ShapeCall& call) {
 
 int deduce_nms_shapes(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_nms_params>(call);
-  const size_t result_count = params.has_n_selected ? 4 : 3;
-  const QEF::shape boxes = input_sizes(call, 0);
+  const nms_operands operands(params);
+  const size_t result_count = operands.best_scores;   // the outputs after the results are scratch tensors
+  const QEF::shape boxes = input_sizes(call, nms_operands::boxes);
   QEF::shape sizes[4];
   const std::string shape_error = QEF::shape_rules::non_maximum_suppression(
-      boxes, input_sizes(call, 1), static_cast<int64_t>(params.max_boxes), params.has_score_threshold,
+      boxes, input_sizes(call, nms_operands::scores), static_cast<int64_t>(params.max_boxes), params.has_score_threshold,
       {sizes, result_count});
   for (size_t i = 0; i < result_count; ++i)
     if (const int status = write_output_shape(call, shape_error, sizes[i], i)) return status;
-  const QEF::shape scratch_shape = {boxes[params.has_score_threshold ? 1 : 2]};
-  for (size_t i = result_count; i < result_count + 2; ++i)
-    if (const int status = write_output_shape(call, {}, scratch_shape, i)) return status;
-  return 0;
+  const QEF::shape scratch_shape = {boxes[params.box_axis()]};
+  if (const int status = write_output_shape(call, {}, scratch_shape, operands.best_scores)) return status;
+  return write_output_shape(call, {}, scratch_shape, operands.sorted_boxes);
 }
 
 constexpr KernelInfo rows[] = {

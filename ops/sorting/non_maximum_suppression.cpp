@@ -26,21 +26,71 @@ struct box { float x, y, width, height; };
 float intersection_over_union(const box& a, const box& b) {
   const auto min_edge = [](float center, float size) { return center - 0.5f * size; };
   const auto max_edge = [](float center, float size) { return center + 0.5f * size; };
-  const float left = std::max(min_edge(a.x, a.width), min_edge(b.x, b.width)),
-              right = std::min(max_edge(a.x, a.width), max_edge(b.x, b.width)),
-              top = std::max(min_edge(a.y, a.height), min_edge(b.y, b.height)),
-              bottom = std::min(max_edge(a.y, a.height), max_edge(b.y, b.height));
-  const float area_a = a.width * a.height, area_b = b.width * b.height;
+  const float left = std::max(min_edge(a.x, a.width), min_edge(b.x, b.width));
+  const float right = std::min(max_edge(a.x, a.width), max_edge(b.x, b.width));
+  const float top = std::max(min_edge(a.y, a.height), min_edge(b.y, b.height));
+  const float bottom = std::min(max_edge(a.y, a.height), max_edge(b.y, b.height));
+  const float area_a = a.width * a.height;
+  const float area_b = b.width * b.height;
   if (right < left || bottom < top || area_a == 0 || area_b == 0) return 0;
   const float intersection = (right - left) * (bottom - top);
   return intersection / (area_a + area_b - intersection);
 }
 
+// The inputs, results and scratch tensors of an operation.
+struct nms_tensors {
+  view out_boxes, out_scores, out_indices, selected_count;   // `selected_count` is optional
+  view best_scores, sorted_boxes;                            // scratch tensors with an element for each box
+  view boxes, scores;
+};
+
+nms_tensors load_tensors(const OpCall& call) {
+  const nms_operands operands(op_params<velt_graph_nms_params>(call));
+  const auto load_output = [&](size_t i) { return make_tensor_view(call.context, call.output(i)); };
+  const auto load_input = [&](size_t i) { return make_tensor_view(call.context, call.input(i)); };
+  return {.out_boxes = load_output(nms_operands::out_boxes),
+          .out_scores = load_output(nms_operands::out_scores),
+          .out_indices = load_output(nms_operands::out_indices),
+          .selected_count = operands.has_selected_count ? load_output(nms_operands::selected_count) : view{},
+          .best_scores = load_output(operands.best_scores),
+          .sorted_boxes = load_output(operands.sorted_boxes),
+          .boxes = load_input(nms_operands::boxes),
+          .scores = load_input(nms_operands::scores)};
+}
+
 struct nms_parameters {
   const velt_graph_nms_params& record;
-  size_t box_count, class_count, max_selected;
+  size_t batch_size, box_count, class_count, max_selected;
   VELTDataType index_type;
+
+  nms_parameters(const velt_graph_nms_params& record, const nms_tensors& tensors)
+      : record(record), batch_size(tensors.scores.size[0]), box_count(tensors.scores.size[record.box_axis()]),
+        class_count(tensors.scores.size[record.column_axis()]), max_selected(tensors.out_indices.size[1]),
+        index_type(tensors.out_indices.data_type) {}
 };
+
+// Returns 0 if the tensors have data and matching shapes, otherwise -1.
+int check_tensors(const OpCall& call, const nms_parameters& params, const nms_tensors& tensors) {
+  const size_t box_axis = params.record.box_axis(), column_axis = params.record.column_axis();
+  if (tensors.boxes.size[0] != params.batch_size || tensors.boxes.size[box_axis] != params.box_count)
+    return call.fail(error, "mismatching shapes for boxes and scores.");
+  if (tensors.boxes.size[column_axis] != 4) return call.fail(error, "invalid shapes for boxes");
+
+  const auto has_result_shape = [&](const view& tensor, size_t column_count) {
+    return tensor.size[0] == params.batch_size && tensor.size[box_axis] == params.max_selected &&
+           tensor.size[column_axis] == column_count;
+  };
+  if (!has_result_shape(tensors.out_boxes, 4) || !has_result_shape(tensors.out_scores, params.class_count)) return -1;
+  if (tensors.out_indices.size[0] != params.batch_size || params.max_selected != params.record.max_boxes) return -1;
+  if (tensors.best_scores.size[0] < params.box_count || tensors.sorted_boxes.size[0] < params.box_count) return -1;
+  for (const view* tensor : {&tensors.out_boxes, &tensors.out_scores, &tensors.out_indices, &tensors.best_scores,
+                             &tensors.sorted_boxes, &tensors.boxes, &tensors.scores})
+    if (!tensor->data && element_count(*tensor) != 0) return -1;
+
+  if (!params.record.has_n_selected) return 0;
+  if (tensors.selected_count.size[0] != params.batch_size) return -1;
+  return tensors.selected_count.data || params.batch_size == 0 ? 0 : -1;
+}
 
 // The parts of all tensors that belong to a single item of the batch, such as one image.
 template <class T> struct batch_item {
@@ -52,14 +102,37 @@ template <class T> struct batch_item {
   int32_t* sorted_boxes;
 };
 
+template <class T>
+batch_item<T> get_batch_item(const nms_parameters& params, const nms_tensors& tensors, size_t item_index) {
+  const auto offset_of_item = [&](const view& tensor) { return static_cast<ptrdiff_t>(item_index) * tensor.stride[0]; };
+  const auto get_table = [&](const view& tensor) -> strided_table<T> {
+    return {.data = static_cast<T*>(tensor.data) + offset_of_item(tensor),
+            .row_stride = tensor.stride[params.record.box_axis()],
+            .column_stride = tensor.stride[params.record.column_axis()]};
+  };
+  auto* const selected_counts = static_cast<int32_t*>(tensors.selected_count.data);
+  return {.boxes = get_table(tensors.boxes),
+          .scores = get_table(tensors.scores),
+          .out_boxes = get_table(tensors.out_boxes),
+          .out_scores = get_table(tensors.out_scores),
+          .out_indices = element_ptr(tensors.out_indices, offset_of_item(tensors.out_indices)),
+          .index_stride = tensors.out_indices.stride[1],
+          .selected_count = selected_counts ? selected_counts + offset_of_item(tensors.selected_count) : nullptr,
+          .best_scores = static_cast<T*>(tensors.best_scores.data),
+          .sorted_boxes = static_cast<int32_t*>(tensors.sorted_boxes.data)};
+}
+
 // Writes the best score of each box to `item.best_scores`. NaNs are ignored.
 template <class T> void find_best_scores(const nms_parameters& params, const batch_item<T>& item) {
+  constexpr size_t result_columns = 1;
+  constexpr ptrdiff_t packed_stride = 1;
   reduction max_reduction;
   max_reduction.function = VELTReductionMax;
-  max_reduction.reduced_axes = 0b10;
+  max_reduction.reduced_axes = 0b10;             // the columns
   max_reduction.input = matrix_view(item.scores.data, data_type_of<T>, params.box_count, params.class_count,
                                     item.scores.row_stride, item.scores.column_stride);
-  max_reduction.output = matrix_view(item.best_scores, data_type_of<T>, params.box_count, 1, 1, 1);
+  max_reduction.output = matrix_view(item.best_scores, data_type_of<T>, params.box_count, result_columns,
+                                     packed_stride, packed_stride);
   max_reduction.threads = 1;
   reduce(max_reduction);
 }
@@ -67,112 +140,99 @@ template <class T> void find_best_scores(const nms_parameters& params, const bat
 // Returns the first class for which the box has its best score. Returns -1 if all scores are NaN or negative infinity.
 template <class T> int32_t find_best_class(const nms_parameters& params, const batch_item<T>& item, size_t box_index) {
   const float best_score = to_float(item.best_scores[box_index]);
-  for (size_t c = 0; best_score > -std::numeric_limits<float>::infinity() && c < params.class_count; ++c)
+  if (!(best_score > -std::numeric_limits<float>::infinity())) return -1;
+  for (size_t c = 0; c < params.class_count; ++c)
     if (to_float(item.scores.element(box_index, c)) == best_score) return static_cast<int32_t>(c);
   return -1;
 }
 
-// Appends the indices of the selected boxes to `selected`, the best one first. Returns false if an allocation fails.
+template <class T> box load_box(const batch_item<T>& item, size_t box_index) {
+  const auto load_coordinate = [&](size_t column) { return to_float(item.boxes.element(box_index, column)); };
+  return {.x = load_coordinate(0), .y = load_coordinate(1), .width = load_coordinate(2), .height = load_coordinate(3)};
+}
+
+struct selected_box {
+  size_t index;
+  box bounds;
+  int32_t class_index;          // a box only suppresses boxes with the same value
+};
+
+// Appends the selected boxes to `selected`, the best one first. Returns false if an allocation fails.
 template <class T>
-bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<size_t>& selected) {
+bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<selected_box>& selected) {
   find_best_scores(params, item);
-  if (!sort_indices(data_type_of<T>, params.box_count, item.best_scores, 1, item.sorted_boxes, 1, false)) return false;
+  constexpr ptrdiff_t packed_stride = 1;
+  constexpr bool ascending = false;
+  if (!sort_indices(data_type_of<T>, params.box_count, item.best_scores, packed_stride, item.sorted_boxes,
+                    packed_stride, ascending))
+    return false;
+
   const auto round_to_type = [](float x) { return to_float(from_float<T>(x)); };
-  const float min_score = round_to_type(params.record.score_threshold),
-              max_iou = round_to_type(params.record.iou_threshold);
-  const auto load_box = [&](size_t i) {
-    const auto coordinate = [&](size_t k) { return to_float(item.boxes.element(i, k)); };
-    return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
-  };
-  struct selected_box { box bounds; int32_t class_index; };
-  std::vector<selected_box> selected_boxes;
+  const float min_score = round_to_type(params.record.score_threshold);
+  const float max_iou = round_to_type(params.record.iou_threshold);
   for (size_t k = 0; k < params.box_count && selected.size() < params.max_selected; ++k) {
-    const auto i = static_cast<size_t>(item.sorted_boxes[k]);
-    if (params.record.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
-    const selected_box candidate{load_box(i),
-                                 params.record.per_class_suppression ? find_best_class(params, item, i) : 0};
-    const bool is_suppressed = std::ranges::any_of(selected_boxes, [&](const selected_box& better) {
+    const auto box_index = static_cast<size_t>(item.sorted_boxes[k]);
+    const float best_score = to_float(item.best_scores[box_index]);
+    if (params.record.has_score_threshold && best_score < min_score) continue;
+    const selected_box candidate = {
+        .index = box_index,
+        .bounds = load_box(item, box_index),
+        .class_index = params.record.per_class_suppression ? find_best_class(params, item, box_index) : 0};
+    const bool is_suppressed = std::ranges::any_of(selected, [&](const selected_box& better) {
       return candidate.class_index == better.class_index &&
              round_to_type(intersection_over_union(candidate.bounds, better.bounds)) >= max_iou;
     });
-    if (is_suppressed) continue;
-    selected.push_back(i);
-    selected_boxes.push_back(candidate);
+    if (!is_suppressed) selected.push_back(candidate);
   }
   return true;
 }
 
+// Writes the boxes, scores and indices of the selected boxes. The remaining results are 0, with the index -1.
 template <class T>
 void write_selected_boxes(const nms_parameters& params, const batch_item<T>& item,
-                          const std::vector<size_t>& selected) {
-  for (size_t j = 0; j < params.max_selected; ++j) {
-    const bool is_selected = j < selected.size();
-    for (size_t k = 0; k < 4; ++k)
-      item.out_boxes.element(j, k) = is_selected ? item.boxes.element(selected[j], k) : T{};
+                          const std::vector<selected_box>& selected) {
+  const auto write_index = [&](size_t result, int32_t box_index) {
+    std::byte* const element =
+        element_ptr(item.out_indices, params.index_type, static_cast<ptrdiff_t>(result) * item.index_stride);
+    std::memcpy(element, &box_index, element_bytes(params.index_type));
+  };
+  for (size_t i = 0; i < selected.size(); ++i) {
+    const size_t box_index = selected[i].index;
+    for (size_t k = 0; k < 4; ++k) item.out_boxes.element(i, k) = item.boxes.element(box_index, k);
     for (size_t c = 0; c < params.class_count; ++c)
-      item.out_scores.element(j, c) = is_selected ? item.scores.element(selected[j], c) : T{};
-    const int32_t index = is_selected ? static_cast<int32_t>(selected[j]) : -1;
-    std::memcpy(element_ptr(item.out_indices, params.index_type, static_cast<ptrdiff_t>(j) * item.index_stride), &index,
-                element_bytes(params.index_type));
+      item.out_scores.element(i, c) = item.scores.element(box_index, c);
+    write_index(i, static_cast<int32_t>(box_index));
   }
-  if (item.selected_count && params.max_selected) *item.selected_count = static_cast<int32_t>(selected.size());
+  for (size_t i = selected.size(); i < params.max_selected; ++i) {
+    for (size_t k = 0; k < 4; ++k) item.out_boxes.element(i, k) = T{};
+    for (size_t c = 0; c < params.class_count; ++c) item.out_scores.element(i, c) = T{};
+    write_index(i, -1);
+  }
+  if (item.selected_count && params.max_selected != 0)
+    *item.selected_count = static_cast<int32_t>(selected.size());
+}
+
+// Returns 0 on success, and -1 if an allocation fails.
+template <class T> int process_batch(const nms_parameters& params, const nms_tensors& tensors) {
+  for (size_t item_index = 0; item_index < params.batch_size; ++item_index) {
+    const batch_item<T> item = get_batch_item<T>(params, tensors, item_index);
+    std::vector<selected_box> selected;
+    if (!select_boxes(params, item, selected)) return -1;
+    write_selected_boxes(params, item, selected);
+  }
+  return 0;
 }
 
 }  // namespace
 
 int execute_non_maximum_suppression_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_nms_params>(call);
-  const bool has_count = record.has_n_selected;
-  const auto load_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
-  const view out_boxes = load_view(call.output(0)), out_scores = load_view(call.output(1)),
-             out_indices = load_view(call.output(2)), count = has_count ? load_view(call.output(3)) : view{},
-             best_scores = load_view(call.output(has_count ? 4 : 3)),
-             sorted_boxes = load_view(call.output(has_count ? 5 : 4)), boxes = load_view(call.input(0)),
-             scores = load_view(call.input(1));
-  const size_t box_axis = record.has_score_threshold ? 1 : 2, column_axis = 3 - box_axis;
-  const size_t batch_size = scores.size[0], box_count = scores.size[box_axis], class_count = scores.size[column_axis];
-  if (boxes.size[0] != batch_size || boxes.size[box_axis] != box_count)
-    return call.fail(error, "mismatching shapes for boxes and scores.");
-  if (boxes.size[column_axis] != 4) return call.fail(error, "invalid shapes for boxes");
-  const size_t max_selected = out_indices.size[1];
-  const auto has_expected_shape = [&](const view& v, size_t columns) {
-    return v.size[0] == batch_size && v.size[box_axis] == max_selected && v.size[column_axis] == columns;
-  };
-  if (!has_expected_shape(out_boxes, 4) || !has_expected_shape(out_scores, class_count) ||
-      out_indices.size[0] != batch_size || max_selected != record.max_boxes ||
-      (has_count && count.size[0] != batch_size) || best_scores.size[0] < box_count || sorted_boxes.size[0] < box_count)
-    return -1;
-  for (const view* v : {&out_boxes, &out_scores, &out_indices, &best_scores, &sorted_boxes, &boxes, &scores})
-    if (!v->data && element_count(*v) != 0) return -1;
-  if (has_count && batch_size && !count.data) return -1;
-
-  const nms_parameters params{record, box_count, class_count, max_selected, out_indices.data_type};
-  const auto execute = [&]<class T>(std::type_identity<T>) {
-    for (size_t b = 0; b < batch_size; ++b) {
-      const auto make_table = [&](const view& v) {
-        return strided_table<T>{static_cast<T*>(v.data) + static_cast<ptrdiff_t>(b) * v.stride[0], v.stride[box_axis],
-                                v.stride[column_axis]};
-      };
-      const batch_item<T> item = {
-          make_table(boxes),
-          make_table(scores),
-          make_table(out_boxes),
-          make_table(out_scores),
-          element_ptr(out_indices, static_cast<ptrdiff_t>(b) * out_indices.stride[0]),
-          out_indices.stride[1],
-          has_count ? static_cast<int32_t*>(count.data) + static_cast<ptrdiff_t>(b) * count.stride[0] : nullptr,
-          static_cast<T*>(best_scores.data),
-          static_cast<int32_t*>(sorted_boxes.data)};
-      std::vector<size_t> selected;
-      if (!select_boxes(params, item, selected)) return -1;
-      write_selected_boxes(params, item, selected);
-    }
-    return 0;
-  };
-  switch (boxes.data_type) {
-    case VELTDataTypeFloat32: return execute(std::type_identity<float>{});
-    case VELTDataTypeFloat16: return execute(std::type_identity<half>{});
-    default: return execute(std::type_identity<bf16>{});   // bf16, since `is_valid_operation` rejects all other types
+  const nms_tensors tensors = load_tensors(call);
+  const nms_parameters params(op_params<velt_graph_nms_params>(call), tensors);
+  if (const int status = check_tensors(call, params, tensors)) return status;
+  switch (tensors.boxes.data_type) {
+    case VELTDataTypeFloat32: return process_batch<float>(params, tensors);
+    case VELTDataTypeFloat16: return process_batch<half>(params, tensors);
+    default: return process_batch<bf16>(params, tensors);   // `is_valid_operation` rejects all other types
   }
 }
 

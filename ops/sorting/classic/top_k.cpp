@@ -7,6 +7,7 @@
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace velt {
 namespace {
@@ -18,8 +19,27 @@ bool check_result_shape(const char* name, const view& result, const view& input,
   expected_shape.size[axis] = result.size[axis];
   if (!have_same_sizes(result, expected_shape))
     return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
-  return result.size[axis] == k ||
-         log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
+  if (result.size[axis] != k)
+    return log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
+  return true;
+}
+
+// Returns 0 if the descriptors of VELTDirectApplyTopK are valid and their types match. Otherwise logs an error and
+// returns -1. `best_indices` is null if the indices aren't needed.
+int check_top_k_descriptors(const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* best_values,
+                            const VELTNDArrayDescriptor* best_indices) {
+  if (!input || validate_ndarray_descriptor(*input) != 0)
+    return report_failure_with_errno("VELT TopK: input descriptor is illegal");
+  if (!best_values || validate_ndarray_descriptor(*best_values) != 0)
+    return report_failure_with_errno("VELT TopK: best_values descriptor is illegal");
+  if (best_values->data_type != input->data_type)
+    return report_failure_with_errno(
+        "VELT TopK: best_values data type has to match input data type for this operation\n");
+  if (best_indices && !is_top_k_index_type(best_indices->data_type))
+    return report_failure_with_errno(
+        "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
+        "uint16)\n");
+  return 0;
 }
 
 // Returns 0 if the types and shapes of the operands of VELTDirectApplyInTopK are supported. Otherwise logs an error and
@@ -45,43 +65,66 @@ int check_in_top_k_operands(const view& columns, const view& test_indices, const
   return 0;
 }
 
+// A column of fp32 or fp16 elements.
+struct input_column {
+  const void* first_element;
+  VELTDataType type;
+  ptrdiff_t stride;
+  size_t length;
+
+  float load(size_t position) const {
+    const void* const element = element_ptr(first_element, type, static_cast<ptrdiff_t>(position) * stride);
+    if (type == VELTDataTypeFloat32) return *static_cast<const float*>(element);
+    return to_float(*static_cast<const half*>(element));
+  }
+};
+
+// Returns whether the element at `position` is among the k largest ones of the column. `search` must have been prepared
+// for this k, or for the column's length if k is larger.
+bool is_in_top_k(const input_column& column, int32_t position, size_t k, top_k_search& search) {
+  if (k == 0 || position < 0 || static_cast<size_t>(position) >= column.length) return false;
+  // If the column has fewer than k elements, all its elements except NaNs are among the k largest.
+  if (k > column.length) return !std::isnan(column.load(static_cast<size_t>(position)));
+  search.search_column(column.first_element, column.stride);
+  const size_t position_of_smallest = search.positions()[k - 1];
+  return column.load(static_cast<size_t>(position)) >= column.load(position_of_smallest);
+}
+
 }  // namespace
 
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride) {
-  if (!input || validate_ndarray_descriptor(*input) != 0)
-    return report_failure_with_errno("VELT TopK: input descriptor is illegal");
-  if (!best_values || validate_ndarray_descriptor(*best_values) != 0)
-    return report_failure_with_errno("VELT TopK: best_values descriptor is illegal");
-  if (best_values->data_type != input->data_type)
-    return report_failure_with_errno(
-        "VELT TopK: best_values data type has to match input data type for this operation\n");
-  const bool wants_indices = best_indices && best_indices->data;
-  if (wants_indices && !is_top_k_index_type(best_indices->data_type))
-    return report_failure_with_errno(
-        "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
-        "uint16)\n");
+  const bool needs_indices = best_indices && best_indices->data;
+  if (const int status = check_top_k_descriptors(input, best_values, needs_indices ? best_indices : nullptr))
+    return status;
+
   view in, values, indices;
-  if (ndarray_to_canonical(*input, in) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
+  if (ndarray_to_canonical(*input, in) != 0) return -1;
+  if (ndarray_to_canonical(*best_values, values) != 0) return -1;
   if (axis >= in.rank)
-    return log_error("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
+    return report_failure_with_errno("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis,
+                                     in.rank);
   if (!check_result_shape("best_values", values, in, axis, k)) return -3;
-  if (wants_indices && (ndarray_to_canonical(*best_indices, indices) != 0 ||
-                        !check_result_shape("best_indices", indices, in, axis, k)))
-    return -2;
+  if (needs_indices) {
+    if (ndarray_to_canonical(*best_indices, indices) != 0) return -2;
+    if (!check_result_shape("best_indices", indices, in, axis, k)) return -2;
+  }
   if (!supports_top_k(in.data_type))
     return report_failure_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   if (!can_hold_top_k_positions(in.size[axis], indices.data_type))
-    return log_error("VELT TopK: %s\n", index_type_too_small), -1;
-  if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
+    return report_failure_with_errno("VELT TopK: %s\n", index_type_too_small);
+  const bool lacks_input = !in.data && element_count(in) != 0;
+  if (element_count(values) != 0 && (!values.data || lacks_input))
     return report_failure_with_errno("VELT TopK: input and best_values must have data");
-  return find_top_k(add_batch_dimension(in, batch_size, input_stride),
-                    add_batch_dimension(values, batch_size, values_stride),
-                    wants_indices ? add_batch_dimension(indices, batch_size, indices_stride) : view{}, axis, ascending)
-             ? 0
-             : report_failure_with_errno("VELT TopK: out of memory");
+
+  const view input_batch = add_batch_dimension(in, batch_size, input_stride);
+  const view values_batch = add_batch_dimension(values, batch_size, values_stride);
+  const view indices_batch = needs_indices ? add_batch_dimension(indices, batch_size, indices_stride) : view{};
+  if (!find_top_k(input_batch, values_batch, indices_batch, axis, ascending))
+    return report_failure_with_errno("VELT TopK: out of memory");
+  return 0;
 }
 
 int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
@@ -92,7 +135,8 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
       ndarray_to_canonical(*test_indices, test_view) != 0 || ndarray_to_canonical(*output, result) != 0)
     return report_failure_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= in.rank)
-    return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
+    return report_failure_with_errno("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis,
+                                     in.rank);
   view column_shape = in;   // shape of the input without the axis; a single element if the input is a vector
   if (in.rank == 1) column_shape.size[0] = 1;
   else select_index(column_shape, axis, 0);
@@ -100,34 +144,30 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   if (element_count(column_shape) == 0 || batch_size == 0) return 0;
   if (!in.data || !test_view.data || !result.data)
     return report_failure_with_errno("VELT InTopK: all tensors must have data");
+  const size_t column_length = in.size[axis];
+  constexpr VELTDataType no_index_type = 0;      // the positions aren't stored
+  if (!can_hold_top_k_positions(column_length, no_index_type))
+    return report_failure_with_errno("VELT InTopK: %s\n", index_type_too_small);
 
-  // If a column has fewer than k elements, all its elements except NaNs are among the k best.
-  const size_t n = in.size[axis];
-  if (!can_hold_top_k_positions(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
-  const ptrdiff_t stride = in.stride[axis];
-  top_k_search search(in.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
+  // A search needs at least one element and one result, even if it isn't used.
+  constexpr bool ascending = false;
+  const size_t search_length = std::max<size_t>(column_length, 1);
+  top_k_search search(in.data_type, ascending, search_length, std::clamp<size_t>(k, 1, search_length));
   if (!search) return report_failure_with_errno("VELT InTopK: out of memory");
+
   loop_nest<3> nest;
   for (size_t d = 0; d < column_shape.rank; ++d)
     nest.add_dimension(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});
   nest.add_dimension(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
                                   static_cast<ptrdiff_t>(input_stride)});
-  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
-    const auto* const column = element_ptr(in, offset[2]);
-    const auto load_value = [&](size_t position) {
-      const void* const element = element_ptr(column, in.data_type, static_cast<ptrdiff_t>(position) * stride);
-      return in.data_type == VELTDataTypeFloat32 ? *static_cast<const float*>(element)
-                                                 : to_float(*static_cast<const half*>(element));
-    };
-    const int32_t position = static_cast<const int32_t*>(test_view.data)[offset[1]];
-    bool is_in_top_k = position >= 0 && static_cast<size_t>(position) < n && k > 0;
-    if (is_in_top_k && k <= n) {
-      search.search_column(column, stride);
-      is_in_top_k = load_value(static_cast<size_t>(position)) >= load_value(search.positions()[k - 1]);
-    } else if (is_in_top_k) {
-      is_in_top_k = load_value(static_cast<size_t>(position)) == load_value(static_cast<size_t>(position));
-    }
-    static_cast<uint8_t*>(result.data)[offset[0]] = is_in_top_k;
+  for_each_run(nest, all_runs(nest), [&](const auto& offsets, size_t) {
+    const auto [result_offset, test_offset, input_offset] = offsets;
+    const input_column column = {.first_element = element_ptr(in, input_offset),
+                                 .type = in.data_type,
+                                 .stride = in.stride[axis],
+                                 .length = column_length};
+    const int32_t test_position = static_cast<const int32_t*>(test_view.data)[test_offset];
+    static_cast<uint8_t*>(result.data)[result_offset] = is_in_top_k(column, test_position, k, search);
   });
   return 0;
 }
