@@ -17,7 +17,11 @@ using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-constexpr size_t max_short_row = 32;   // rows up to this length are sorted faster by comparisons than by digits
+// Rows up to this length are sorted faster by comparisons than by digits.
+constexpr size_t max_short_row = 32;
+// Up to this length, 32-bit keys are sorted faster by four digits of 8 bits than by three digits of 11 bits. Larger
+// digits need fewer passes, but more counters.
+constexpr size_t max_length_for_small_digits = 1024;
 
 struct index_row {
   int32_t* indices;
@@ -31,7 +35,7 @@ struct index_row {
 // The function is aligned to a cache line. Otherwise, its short loops may take up to 50 % longer while another thread
 // uses the same core.
 template <unsigned Bits, unsigned Passes>
-[[gnu::aligned(64)]] bool radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
+[[gnu::aligned(64)]] void radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
   constexpr size_t bucket_count = size_t{1} << Bits;
   std::array<std::array<uint32_t, bucket_count>, Passes> offsets{};
   const auto digit_of = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (bucket_count - 1); };
@@ -48,23 +52,29 @@ template <unsigned Bits, unsigned Passes>
       std::swap(entries, buffer);
     }
   }
-  return true;
 }
 
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
-  entry stack_entries[max_short_row];
-  std::unique_ptr<entry[]> heap_entries;
-  if (n > max_short_row && !(heap_entries = std::unique_ptr<entry[]>(new (std::nothrow) entry[2 * n]))) return false;
-  entry* const entries = heap_entries ? heap_entries.get() : stack_entries;
+  entry short_row_entries[max_short_row];
+  std::unique_ptr<entry[]> long_row_entries;     // n entries, and a buffer of the same size for the radix sort
+  entry* entries = short_row_entries;
+  const bool is_long_row = n > max_short_row;
+  if (is_long_row) {
+    long_row_entries.reset(new (std::nothrow) entry[2 * n]);
+    if (!long_row_entries) return false;
+    entries = long_row_entries.get();
+  }
   for (size_t i = 0; i < n; ++i)
     entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
+
   // This check takes little time, because it stops at the first pair that isn't in order.
   const bool is_presorted = std::is_sorted(entries, entries + n);
-  if (heap_entries && !is_presorted) {
-    // Larger digits need fewer passes, but more counters, which only pays off for long rows.
-    if (sizeof(T) == 4 && n > 1024) return radix_sort<11, 3>(n, entries, entries + n, out);
-    return radix_sort<8, sizeof(T)>(n, entries, entries + n, out);
+  if (is_long_row && !is_presorted) {
+    entry* const buffer = entries + n;
+    if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, entries, buffer, out);
+    else radix_sort<8, sizeof(T)>(n, entries, buffer, out);
+    return true;
   }
   if (!is_presorted) std::sort(entries, entries + n);
   for (size_t i = 0; i < n; ++i) out.write_position(i, entries[i]);
@@ -75,12 +85,13 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
 
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending) {
+  if (!can_sort_indices(type)) return false;
+  const index_row out = {.indices = indices, .stride = index_stride};
   bool succeeded = false;
-  if (can_sort_indices(type))
-    dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
-      if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
-        succeeded = sort_row_indices(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
-    });
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
+      succeeded = sort_row_indices(n, static_cast<const T*>(values), stride, out, ascending);
+  });
   return succeeded;
 }
 

@@ -1,7 +1,10 @@
 #include "kernels/sorting/top_k.h"
 
+#include "foundation/layout.h"
+#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/sorting/order_key.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k_kernels.h"
 
@@ -17,51 +20,76 @@ bool supports_top_k(VELTDataType type) { return top_k_types::index_of(type) < to
 
 namespace {
 
+constexpr size_t max_sorted_length = (size_t{1} << 31) - 1;   // limit of `sort_indices`
+
 // Returns whether any of n floating-point elements is a NaN. Without the sign, the bits of a NaN are a larger number
-// than those of infinity.
-template <class Word>
-bool contains_nan_bits(const void* first_element, ptrdiff_t stride, size_t n, Word infinity_bits) {
-  const auto scan = [&](auto known_stride) {
-    const Word* element = static_cast<const Word*>(first_element);
-    // This is an int, because the compiler can't vectorize the loop with a bool.
-    int is_found = 0;
-    for (size_t i = 0; i < n; ++i, element += known_stride)
-      is_found |= static_cast<Word>(*element << 1) > static_cast<Word>(infinity_bits << 1);
-    return is_found != 0;
-  };
-  return stride == 1 ? scan(std::integral_constant<ptrdiff_t, 1>()) : scan(stride);
+// than those of infinity. `Stride` is a number, or an integral_constant if the stride is known at compile time.
+template <class Word, class Stride>
+bool contains_nan_bits(const void* first_element, Stride stride, size_t n, Word infinity_bits) {
+  const Word* element = static_cast<const Word*>(first_element);
+  // This is an int, because the compiler can't vectorize the loop with a bool.
+  int is_found = 0;
+  for (size_t i = 0; i < n; ++i, element += stride)
+    is_found |= static_cast<Word>(*element << 1) > static_cast<Word>(infinity_bits << 1);
+  return is_found != 0;
 }
+
+template <class T> bool contains_nan(const void* first_element, ptrdiff_t stride, size_t n) {
+  constexpr auto infinity_bits =
+      std::bit_cast<uint_of_size<sizeof(T)>>(from_float<T>(std::numeric_limits<float>::infinity()));
+  if (stride == 1)
+    return contains_nan_bits(first_element, std::integral_constant<ptrdiff_t, 1>(), n, infinity_bits);
+  return contains_nan_bits(first_element, stride, n, infinity_bits);
+}
+
 bool column_contains_nan(VELTDataType type, const void* first_element, ptrdiff_t stride, size_t n) {
-  return type == VELTDataTypeFloat32    ? contains_nan_bits<uint32_t>(first_element, stride, n, 0x7f800000)
-         : type == VELTDataTypeFloat16  ? contains_nan_bits<uint16_t>(first_element, stride, n, 0x7c00)
-         : type == VELTDataTypeBFloat16 ? contains_nan_bits<uint16_t>(first_element, stride, n, 0x7f80)
-                                        : false;
+  switch (type) {
+    case VELTDataTypeFloat32: return contains_nan<float>(first_element, stride, n);
+    case VELTDataTypeFloat16: return contains_nan<half>(first_element, stride, n);
+    case VELTDataTypeBFloat16: return contains_nan<bf16>(first_element, stride, n);
+    default: return false;                       // integers
+  }
 }
 
 }  // namespace
 
-// The buffer contains the positions of the results, followed by the scratch memory of the kernels.
+// The buffer contains the positions of the results, followed by the scratch memory of the kernels. Both have room for
+// eight columns, and for one more result than k.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
     : kernels_(&select_kernels_for_cpu(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n),
-      k_(k), type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
+      k_(k), type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n <= max_sorted_length) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
     buffer_.reset(new (std::nothrow) std::byte[*bytes]);
 }
 
-void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
+top_k_column top_k_search::make_kernel_arguments(const void* first_element, ptrdiff_t stride) const {
   uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
-  // Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
-  // results, and k is at least n / 32. Columns with a NaN aren't sorted, because a sort would always put the NaN last.
-  if (is_sort_faster() && !column_contains_nan(type_, first_element, stride, n_) &&
-      sort_indices(type_, n_, first_element, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
+  return {.first_element = first_element,
+          .stride = stride,
+          .n = n_,
+          .k = k_,
+          .positions = positions,
+          .scratch = positions + 8 * (k_ + 1)};
+}
+
+void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
+  // Columns with a NaN aren't sorted, because a sort would always put the NaN last.
+  if (is_sort_faster() && !column_contains_nan(type_, first_element, stride, n_) && sort_column(first_element, stride))
     return;
-  kernels_->search_column({first_element, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
+  kernels_->search_column(make_kernel_arguments(first_element, stride));
+}
+
+// Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
+// results, and k is at least n / 32 if sorting is faster. Returns false if an allocation fails.
+bool top_k_search::sort_column(const void* first_element, ptrdiff_t stride) {
+  int32_t* const positions = reinterpret_cast<int32_t*>(buffer_.get());
+  constexpr ptrdiff_t position_stride = 1;
+  return sort_indices(type_, n_, first_element, stride, positions, position_stride, ascending_);
 }
 
 void top_k_search::search_eight_columns(const void* first_element, ptrdiff_t stride) {
-  uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
-  kernels_->search_eight_columns({first_element, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
+  kernels_->search_eight_columns(make_kernel_arguments(first_element, stride));
 }
 
 const uint32_t* top_k_search::positions() const { return reinterpret_cast<const uint32_t*>(buffer_.get()); }
@@ -93,92 +121,163 @@ void copy_element(std::byte* out, const void* in, size_t element_size) {
   else std::memcpy(out, in, 1);
 }
 
+// The operands of a top-k search, and a loop nest over all columns. The nest has the strides between columns in
+// `values`, `indices` and `input`, in this order. Without indices, it has those of `values` twice.
+struct top_k_operands {
+  const view& input;
+  const view& values;
+  const view& indices;                           // has no data if the indices aren't needed
+  size_t axis;
+  bool ascending;
+  loop_nest<3> column_nest;
+
+  size_t column_length() const { return input.size[axis]; }
+  size_t result_count() const { return values.size[axis]; }
+  // Number of results that are elements of the input. The remaining results are 0.
+  size_t valid_count() const { return std::min(column_length(), result_count()); }
+};
+
+// Returns whether successive columns are adjacent in all operands, and no operand has gaps between its elements.
+bool are_columns_adjacent(const top_k_operands& operands) {
+  // The dimensions may be in any order.
+  const auto has_no_gaps = [](const view& tensor) { return spanned_elements(tensor) == element_count(tensor); };
+  const bool has_unit_strides = std::ranges::all_of(
+      operands.column_nest.stride, [](const auto& strides_of_operand) { return strides_of_operand[0] == 1; });
+  return has_unit_strides && has_no_gaps(operands.input) && has_no_gaps(operands.values) &&
+         (!operands.indices.data || has_no_gaps(operands.indices));
+}
+
 // Eight rows are transposed and searched at once if they have up to `max_transposed_length` elements, and up to
 // `max_transposed_results` results are needed.
 constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 
-// Whether the tensor has no gaps between its elements. Its dimensions may be in any order.
-bool has_no_gaps(const view& tensor) { return spanned_elements(tensor) == element_count(tensor); }
+// Searches columns, eight at once if this is possible and faster.
+class column_searcher {
+ public:
+  explicit column_searcher(const top_k_operands& operands)
+      : search_(operands.input.data_type, operands.ascending, operands.column_length(), operands.valid_count()),
+        type_(operands.input.data_type), column_length_(operands.column_length()),
+        are_columns_adjacent_(velt::are_columns_adjacent(operands)),
+        can_transpose_(!operands.ascending && column_length_ <= max_transposed_length &&
+                       operands.valid_count() <= max_transposed_results) {}
+  // Returns false if an allocation failed.
+  explicit operator bool() const { return static_cast<bool>(search_); }
 
-}  // namespace
+  // Searches the columns from `first_column` on, and returns their number, which is 8 or 1. There are `remaining_count`
+  // columns from there on. Result i of column `first_column + c` is positions()[i * number + c].
+  size_t search_next_columns(const strided_columns& in, size_t first_column, size_t remaining_count) {
+    if (remaining_count >= 8 && try_search_eight(in, first_column)) return 8;
+    search_.search_column(in.element_ptr(first_column, 0), in.element_stride);
+    return 1;
+  }
+  const uint32_t* positions() const { return search_.positions(); }
 
-// Searches the columns in `column_range`. `column_nest` iterates over all columns, with their strides in `values`,
-// `indices` and `input`.
-static bool search_columns(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
-                           const loop_nest<3>& column_nest, range column_range) {
-  const size_t result_count = values.size[axis], valid_count = std::min(input.size[axis], result_count);
-  top_k_search search(input.data_type, ascending, input.size[axis], valid_count);
-  if (!search) return false;
+ private:
+  bool try_search_eight(const strided_columns& in, size_t first_column) {
+    if (search_.is_sort_faster() && column_length_ > max_transposed_length) return false;
+    const std::byte* const first_element = in.element_ptr(first_column, 0);
+    if (are_columns_adjacent_) {
+      search_.search_eight_columns(first_element, in.element_stride);
+      return true;
+    }
+    const bool are_columns_contiguous = in.element_stride == 1 && in.column_stride > 0;
+    if (!can_transpose_ || !are_columns_contiguous) return false;
+    transpose_2d(in.element_size, column_length_, 8, first_element, static_cast<size_t>(in.column_stride), transposed_,
+                 8);
+    constexpr ptrdiff_t packed_stride = 1;
+    // With a NaN, the result could differ from that of a search of single columns.
+    if (column_contains_nan(type_, transposed_, packed_stride, 8 * column_length_)) return false;
+    search_.search_eight_columns(transposed_, 8);
+    return true;
+  }
 
-  const view& index_layout = indices.data ? indices : values;
-  const bool have_no_gaps = valid_count && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(index_layout);
+  top_k_search search_;
+  const VELTDataType type_;
+  const size_t column_length_;
+  const bool are_columns_adjacent_;
+  // Whether eight contiguous columns may be transposed, so that they can be searched together. In ascending order, this
+  // could exchange equal elements.
+  const bool can_transpose_;
+  alignas(64) std::byte transposed_[8 * max_transposed_length * sizeof(float)];
+};
 
-  const ptrdiff_t column_strides[] = {column_nest.stride[0][0], column_nest.stride[1][0], column_nest.stride[2][0]};
-
-  // Searches eight columns together if they are adjacent in memory. If each column is contiguous instead, short columns
-  // are transposed first. The result must be the same as for single columns, so this excludes NaNs, and ascending
-  // order, in which equal elements could be exchanged.
-  const size_t column_length = input.size[axis];
-  alignas(64) std::byte transposed[8 * max_transposed_length * sizeof(float)];
-  const auto try_search_eight = [&](const strided_columns& in, size_t column) {
-    if (search.is_sort_faster() && column_length > max_transposed_length) return false;
-    if (have_no_gaps && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
-      return search.search_eight_columns(in.element_ptr(column, 0), in.element_stride), true;
-    if (ascending || !valid_count || valid_count > max_transposed_results || column_length > max_transposed_length ||
-        in.element_stride != 1 || in.column_stride <= 0)
-      return false;
-    transpose_2d(in.element_size, column_length, 8, in.element_ptr(column, 0), static_cast<size_t>(in.column_stride),
-                 transposed, 8);
-    if (column_contains_nan(input.data_type, transposed, 1, 8 * column_length)) return false;
-    return search.search_eight_columns(transposed, 8), true;
-  };
-  for_each_inner_loop(column_nest, column_range, [&](const auto& offset, size_t adjacent_count) {
-    const strided_columns in(input, offset[2], column_strides[2], axis),
-        out_values(values, offset[0], column_strides[0], axis),
-        out_indices(indices, offset[1], column_strides[1], axis);
-    for (size_t column = 0, searched_count; column < adjacent_count; column += searched_count) {
-      searched_count = adjacent_count - column >= 8 && try_search_eight(in, column) ? 8 : 1;
-      if (searched_count == 1 && valid_count) search.search_column(in.element_ptr(column, 0), in.element_stride);
-      for (size_t i = 0; i < result_count; ++i)
+// Searches the columns in `column_range`. Returns false if an allocation fails.
+bool search_columns(const top_k_operands& operands, range column_range) {
+  column_searcher searcher(operands);
+  if (!searcher) return false;
+  const size_t result_count = operands.result_count(), valid_count = operands.valid_count();
+  const auto& [value_strides, index_strides, input_strides] = operands.column_nest.stride;
+  for_each_inner_loop(operands.column_nest, column_range, [&](const auto& offsets, size_t column_count) {
+    const auto [value_offset, index_offset, input_offset] = offsets;
+    const strided_columns in(operands.input, input_offset, input_strides[0], operands.axis);
+    const strided_columns values(operands.values, value_offset, value_strides[0], operands.axis);
+    const strided_columns indices(operands.indices, index_offset, index_strides[0], operands.axis);
+    const auto write_result = [&](size_t column, size_t result, const void* value, uint32_t position) {
+      copy_element(values.element_ptr(column, result), value, values.element_size);
+      if (indices.data) copy_element(indices.element_ptr(column, result), &position, indices.element_size);
+    };
+    for (size_t column = 0; column < column_count;) {
+      const size_t searched_count = searcher.search_next_columns(in, column, column_count - column);
+      const uint32_t* const positions = searcher.positions();
+      for (size_t i = 0; i < valid_count; ++i)
         for (size_t c = 0; c < searched_count; ++c) {
-          const uint32_t zero = 0, position = i < valid_count ? search.positions()[searched_count * i + c] : 0;
-          const void* const element =
-              i < valid_count ? in.element_ptr(column + c, position) : static_cast<const void*>(&zero);
-          copy_element(out_values.element_ptr(column + c, i), element, out_values.element_size);
-          if (out_indices.data)
-            copy_element(out_indices.element_ptr(column + c, i), &position, out_indices.element_size);
+          const uint32_t position = positions[i * searched_count + c];
+          write_result(column + c, i, in.element_ptr(column + c, position), position);
         }
+      constexpr uint32_t zero = 0;
+      for (size_t i = valid_count; i < result_count; ++i)
+        for (size_t c = 0; c < searched_count; ++c) write_result(column + c, i, &zero, 0);
+      column += searched_count;
     }
   });
   return true;
 }
 
+// Returns the number of successive columns that one thread should search, or a divisor of this number.
+size_t columns_per_unit(const top_k_operands& operands) {
+  const bool are_searched_separately =
+      operands.input.stride[operands.axis] == 1 && operands.column_length() > max_transposed_length;
+  if (are_searched_separately) return 1;
+  const loop_nest<3>& nest = operands.column_nest;
+  const bool consists_of_groups_of_eight = nest.rank < 2 || nest.size[0] % 8 == 0;
+  return consists_of_groups_of_eight ? 8 : nest.size[0];
+}
+
+}  // namespace
+
 bool find_top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
                 bool single_thread) {
   if (element_count(values) == 0) return true;
-  const view& index_layout = indices.data ? indices : values;
+  if (input.size[axis] == 0) {                   // without elements, all results are 0
+    canonical_zero_fill(values, values.data);
+    if (indices.data) canonical_zero_fill(indices, indices.data);
+    return true;
+  }
+
   loop_nest<3> column_nest;
+  const view& index_layout = indices.data ? indices : values;
   for (size_t k = 0; k < input.rank; ++k)
     if (k != axis)
       column_nest.add_dimension(input.size[k], {values.stride[k], index_layout.stride[k], input.stride[k]});
   remove_unit_dimensions(column_nest);
   sort_by_output_stride(column_nest);
   merge_dimensions(column_nest);
+  const top_k_operands operands = {.input = input,
+                                   .values = values,
+                                   .indices = indices,
+                                   .axis = axis,
+                                   .ascending = ascending,
+                                   .column_nest = column_nest};
 
   // Cost of comparing an element, relative to the cost of adding an element to a sum.
   constexpr size_t element_cost = 4;
-  work_split split =
-      split_groups(column_nest.run_count(), 1, element_cost * std::max<size_t>(input.size[axis], 1), single_thread);
-  // Each thread gets a multiple of the number of columns that may be searched together. Long contiguous columns are
-  // searched one by one.
-  const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > max_transposed_length;
-  const size_t columns_per_unit = has_long_rows                                          ? 1
-                                  : column_nest.rank < 2 || column_nest.size[0] % 8 == 0 ? 8
-                                                                                         : column_nest.size[0];
-  split.runs_per_chunk = ((split.runs_per_chunk - 1) / columns_per_unit + 1) * columns_per_unit;
+  work_split split = split_groups(column_nest.run_count(), column_nest.run_length,
+                                  element_cost * operands.column_length(), single_thread);
+  split.runs_per_chunk = round_up(split.runs_per_chunk, columns_per_unit(operands));
   std::atomic<bool> succeeded = true;
-  for_each_chunk(split, 1, 0, [&](range column_range, size_t, size_t) {
-    if (!search_columns(input, values, indices, axis, ascending, column_nest, column_range)) succeeded = false;
+  constexpr size_t any_thread_count = 0;
+  for_each_chunk(split, column_nest.run_length, any_thread_count, [&](range column_range, size_t, size_t) {
+    if (!search_columns(operands, column_range)) succeeded = false;
   });
   return succeeded;
 }

@@ -45,6 +45,9 @@ class top_k_search {
   bool is_sort_faster() const { return can_sort_ && k_ >= n_ / 32 + 32; }
 
  private:
+  struct top_k_column make_kernel_arguments(const void* first_element, ptrdiff_t stride) const;
+  bool sort_column(const void* first_element, ptrdiff_t stride);
+
   const struct top_k_kernels* kernels_;
   const size_t n_, k_;
   const VELTDataType type_;

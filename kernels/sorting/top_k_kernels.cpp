@@ -22,8 +22,9 @@ template <class T> auto to_comparable(T x) {
   else return to_float(x);
 }
 
-// Whether the candidate isn't better than a selected element. Always false if one of them is a NaN.
-template <bool ascending, class V> bool ranks_behind(V candidate, V selected) {
+// Whether the candidate isn't better than a selected element. Always false if one of them is a NaN. For vectors, the
+// result is a mask.
+template <bool ascending, class V> auto ranks_behind(V candidate, V selected) {
   return ascending ? candidate >= selected : selected >= candidate;
 }
 
@@ -31,7 +32,9 @@ template <class T> using simd_half = std::conditional_t<std::is_same_v<T, half>,
 template <class T> using simd_element = std::conditional_t<std::is_same_v<T, float>, f32, simd_half<T>>;
 
 constexpr size_t block_size = 32;
+constexpr int all_lanes = 0xff;                  // result of `mask_bits` if a condition holds in each of the eight lanes
 
+// Whether none of the next `block_size` elements is better than the threshold.
 template <bool ascending, class T, class V> bool all_rank_behind_threshold(const T* elements, V threshold) {
   if constexpr (std::integral<T>) {
     int has_candidate = 0;
@@ -41,11 +44,10 @@ template <bool ascending, class T, class V> bool all_rank_behind_threshold(const
   } else {
     using element = simd_element<T>;
     const lanes limit(threshold);
-    lanes are_behind = ascending ? element::load(elements) >= limit : limit >= element::load(elements);
+    lanes are_behind = ranks_behind<ascending>(element::load(elements), limit);
     for (size_t i = 8; i < block_size; i += 8)
-      are_behind =
-          are_behind & (ascending ? element::load(elements + i) >= limit : limit >= element::load(elements + i));
-    return mask_bits(are_behind) == 0xff;
+      are_behind = are_behind & ranks_behind<ascending>(element::load(elements + i), limit);
+    return mask_bits(are_behind) == all_lanes;
   }
 }
 
@@ -55,12 +57,13 @@ template <bool ascending, class T, class Threshold, class Visit>
 bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& threshold, Visit&& visit) {
   const T* const column = static_cast<const T*>(args.first_element);
   for (size_t position = begin; position < args.n;) {
-    if (args.stride == 1 && args.n - position >= block_size &&
-        all_rank_behind_threshold<ascending>(column + position, threshold())) {
+    const bool is_contiguous_block = args.stride == 1 && args.n - position >= block_size;
+    if (is_contiguous_block && all_rank_behind_threshold<ascending>(column + position, threshold())) {
       position += block_size;
       continue;
     }
-    for (const size_t end = std::min(args.n, position + block_size); position < end; ++position) {
+    const size_t end = std::min(args.n, position + block_size);
+    for (; position < end; ++position) {
       const auto x = to_comparable(column[static_cast<ptrdiff_t>(position) * args.stride]);
       if (!ranks_behind<ascending>(x, threshold()) && !visit(position, x)) return false;
     }
@@ -73,17 +76,20 @@ template <class T, bool ascending> void select_by_insertion(const top_k_column& 
   using comparable = decltype(to_comparable(T{}));
   struct entry { comparable x; uint32_t position; };
   entry* const entries = static_cast<entry*>(args.scratch);
+  // Inserts an element before `end`. The entries from there on aren't in use, or drop out of the list.
   const auto insert = [&](size_t end, size_t position, comparable x) {
-    for (; end > 0 && !ranks_behind<ascending>(x, entries[end - 1].x); --end) entries[end] = entries[end - 1];
-    entries[end] = {x, static_cast<uint32_t>(position)};
-    return true;
+    size_t i = end;
+    for (; i > 0 && !ranks_behind<ascending>(x, entries[i - 1].x); --i) entries[i] = entries[i - 1];
+    entries[i] = {.x = x, .position = static_cast<uint32_t>(position)};
   };
+  const T* const column = static_cast<const T*>(args.first_element);
   for (size_t position = 0; position < args.k; ++position)
-    insert(position, position,
-           to_comparable(static_cast<const T*>(args.first_element)[static_cast<ptrdiff_t>(position) * args.stride]));
-  for_each_candidate<ascending, T>(
-      args, args.k, [&] { return entries[args.k - 1].x; },
-      [&](size_t position, comparable x) { return insert(args.k, position, x); });
+    insert(position, position, to_comparable(column[static_cast<ptrdiff_t>(position) * args.stride]));
+  const auto worst_selected = [&] { return entries[args.k - 1].x; };
+  for_each_candidate<ascending, T>(args, args.k, worst_selected, [&](size_t position, comparable x) {
+    insert(args.k, position, x);
+    return true;
+  });
   for (size_t i = 0; i < args.k; ++i) args.positions[i] = entries[i].position;
 }
 
@@ -103,10 +109,7 @@ template <class T, bool ascending> class candidate_buffer {
     if constexpr (!std::integral<T>)
       if (to_comparable(x) != to_comparable(x)) return false;
     candidates_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(position);
-    if (count_ < 2 * k_) return true;
-    std::nth_element(candidates_, candidates_ + k_ - 1, candidates_ + count_);
-    count_ = k_;
-    threshold_ = to_comparable(load_element(static_cast<uint32_t>(candidates_[k_ - 1])));
+    if (count_ == 2 * k_) remove_worse_half();
     return true;
   }
   void write_best_positions(uint32_t* positions, size_t stride) {
@@ -117,11 +120,17 @@ template <class T, bool ascending> class candidate_buffer {
 
  private:
   T load_element(size_t position) const { return first_[static_cast<ptrdiff_t>(position) * stride_]; }
+  void remove_worse_half() {
+    std::nth_element(candidates_, candidates_ + k_ - 1, candidates_ + count_);
+    count_ = k_;
+    const auto position_of_worst = static_cast<uint32_t>(candidates_[k_ - 1]);
+    threshold_ = to_comparable(load_element(position_of_worst));
+  }
 
   const T* first_;
   ptrdiff_t stride_;
   size_t k_, count_ = 0;
-  uint64_t* candidates_;
+  uint64_t* candidates_;         // the key of each element in the upper 32 bits, and its position in the lower 32 bits
   decltype(to_comparable(T{})) threshold_{};
 };
 
@@ -133,10 +142,10 @@ template <class T, bool ascending> bool select_by_partition(const top_k_column& 
   for (size_t position = 0; position < initial_count; ++position)
     if (!candidates.add_candidate(position)) return false;
   const auto threshold = [&] { return candidates.threshold(); };
-  if (!for_each_candidate<ascending, T>(args, initial_count, threshold,
-                                        [&](size_t position, auto) { return candidates.add_candidate(position); }))
-    return false;
-  candidates.write_best_positions(args.positions, 1);
+  const auto add_candidate = [&](size_t position, auto) { return candidates.add_candidate(position); };
+  if (!for_each_candidate<ascending, T>(args, initial_count, threshold, add_candidate)) return false;
+  constexpr size_t packed_stride = 1;
+  candidates.write_best_positions(args.positions, packed_stride);
   return true;
 }
 
@@ -147,7 +156,8 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
     for (unsigned c = 0; c < 8; ++c) candidates |= unsigned{row[c] > thresholds[c]} << c;
     return candidates;
   } else {
-    return 0xff & ~static_cast<unsigned>(mask_bits(lanes::load(thresholds) >= simd_element<T>::load(row)));
+    const lanes are_behind = ranks_behind<false>(simd_element<T>::load(row), lanes::load(thresholds));
+    return all_lanes & ~static_cast<unsigned>(mask_bits(are_behind));
   }
 }
 
@@ -169,16 +179,21 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
     for (size_t column = 0; column < 8; ++column)
       if (!add_to_column(column, position)) return false;
   const T* row = static_cast<const T*>(args.first_element) + static_cast<ptrdiff_t>(initial_count) * args.stride;
-  for (size_t position = initial_count; position < args.n; ++position, row += args.stride)
-    for (unsigned candidates = find_candidate_columns(row, thresholds); candidates != 0; candidates &= candidates - 1)
-      if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), position)) return false;
+  for (size_t position = initial_count; position < args.n; ++position, row += args.stride) {
+    unsigned candidate_columns = find_candidate_columns(row, thresholds);
+    while (candidate_columns != 0) {
+      const auto column = static_cast<size_t>(std::countr_zero(candidate_columns));
+      if (!add_to_column(column, position)) return false;
+      candidate_columns &= candidate_columns - 1;   // clears the bit of this column
+    }
+  }
   for (size_t column = 0; column < 8; ++column) column_buffers[column].write_best_positions(args.positions + column, 8);
   return true;
 }
 
 template <class T, bool ascending> void search_column(const top_k_column& args) {
-  if (args.k < max_insertion_results || !select_by_partition<T, ascending>(args))
-    select_by_insertion<T, ascending>(args);
+  if (args.k >= max_insertion_results && select_by_partition<T, ascending>(args)) return;
+  select_by_insertion<T, ascending>(args);
 }
 
 int_lanes to_int_mask(lanes mask) { return bits_of(mask); }
@@ -194,11 +209,10 @@ template <class T> auto load_eight_elements(const T* row) {
   }
 }
 
-// Keeps sorted lists for eight adjacent columns, one column per lane. Inserts each row of eight elements: exchanges
-// elements with the previous list entry where they are better, until this applies to none of the columns.
-template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
-  if constexpr (!ascending)
-    if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;
+// Finds the k best elements of eight adjacent columns. Keeps a sorted list for each column, with one column per lane.
+// Inserts each row of eight elements from the end of the lists: exchanges them with the previous entries where they are
+// better, until this applies to none of the columns.
+template <class T, bool ascending> void select_eight_by_insertion(const top_k_column& args) {
   using row_lanes = decltype(load_eight_elements<T>(nullptr));
   using value = std::conditional_t<std::integral<T>, int32_t, float>;
   struct value_row { value x[8]; };
@@ -212,14 +226,14 @@ template <class T, bool ascending> void search_eight_columns(const top_k_column&
     int_lanes position(static_cast<int32_t>(r));
     for (; i > 0; --i) {
       const row_lanes previous = row_lanes::load(values[i - 1].x);
-      const row_lanes is_ordered = ascending ? x >= previous : previous >= x;
-      if (mask_bits(from_bits(to_int_mask(is_ordered))) == 0xff) break;
+      const row_lanes is_ordered = ranks_behind<ascending>(x, previous);
+      if (mask_bits(from_bits(to_int_mask(is_ordered))) == all_lanes) break;
       const row_lanes keeps_previous = ascending ? previous < x : is_ordered;
-      const int_lanes previous_position = int_lanes::load(positions[i - 1].x),
-                      keeps_position = to_int_mask(keeps_previous);
+      const int_lanes previous_position = int_lanes::load(positions[i - 1].x);
+      const int_lanes keeps_position = to_int_mask(keeps_previous);
       select(keeps_previous, x, previous).store(values[i].x);
       select(keeps_position, position, previous_position).store(positions[i].x);
-      x = select(keeps_previous, previous, x),
+      x = select(keeps_previous, previous, x);
       position = select(keeps_position, previous_position, position);
     }
     x.store(values[i].x);
@@ -228,9 +242,16 @@ template <class T, bool ascending> void search_eight_columns(const top_k_column&
   std::memcpy(args.positions, positions, args.k * sizeof(position_row));
 }
 
+template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
+  if constexpr (!ascending)
+    if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;
+  select_eight_by_insertion<T, ascending>(args);
+}
+
 template <class T>
-constexpr top_k_kernels kernels_for_type[2] = {{search_column<T, false>, search_eight_columns<T, false>},
-                                               {search_column<T, true>, search_eight_columns<T, true>}};
+constexpr top_k_kernels kernels_for_type[2] = {
+    {.search_column = search_column<T, false>, .search_eight_columns = search_eight_columns<T, false>},
+    {.search_column = search_column<T, true>, .search_eight_columns = search_eight_columns<T, true>}};
 
 template <class... T> constexpr top_k_table make_table(type_list<T...>) {
   return {{{kernels_for_type<T>[0], kernels_for_type<T>[1]}...}};
