@@ -32,7 +32,7 @@ template <class T> using simd_half = std::conditional_t<std::is_same_v<T, half>,
 template <class T> using simd_element = std::conditional_t<std::is_same_v<T, float>, f32, simd_half<T>>;
 
 constexpr size_t block_size = 32;
-constexpr int all_lanes = 0xff;                  // result of `mask_bits` if a condition holds in each of the eight lanes
+constexpr int all_lanes = 0xff;                  // result of `mask_bits` if a condition holds in all eight lanes
 
 // Whether none of the next `block_size` elements is better than the threshold.
 template <bool ascending, class T, class V> bool all_rank_behind_threshold(const T* elements, V threshold) {

@@ -15,19 +15,24 @@ namespace velt {
 namespace {
 
 bool is_vector_or_tensor_layout(VELTDataLayout layout) {
-  return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000;
+  // The lower 16 bits of a tensor layout are 0x8000 or 0x8001. The other bits contain the rank.
+  const bool is_tensor_layout = (layout & 0xfffe) == 0x8000;
+  return is_tensor_layout || layout == VELTDataLayoutVector;
 }
 
 // Converts a descriptor to a view. Dimension 0 of the view contains the classes if the tensor holds probabilities, or
 // the samples if it is the result.
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
-  return (is_vector_or_tensor_layout(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
-         log_error("VELT Random: Invalid descriptor");
+  if (is_vector_or_tensor_layout(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) return true;
+  return log_error("VELT Random: Invalid descriptor");
 }
 
+// Whether both tensors have contiguous rows along dimension 0, and the same sizes in all other dimensions.
 bool have_contiguous_matching_rows(const view& a, const view& b) {
-  return a.stride[0] == 1 && b.stride[0] == 1 && a.rank == b.rank &&
-         std::equal(a.size + 1, a.size + std::max<size_t>(a.rank, 1), b.size + 1);
+  if (a.stride[0] != 1 || b.stride[0] != 1 || a.rank != b.rank) return false;
+  for (size_t k = 1; k < a.rank; ++k)
+    if (a.size[k] != b.size[k]) return false;
+  return true;
 }
 
 // Draws classes with probabilities that are proportional to `weights`. A class is drawn if a random value falls into
@@ -49,13 +54,16 @@ class categorical_sampler {
   float sample(uint32_t random_word) {
     const double* const last_block_sum = cumulative_block_weights_ + count_blocks(class_count_) - 1;
     const double target_weight = random_word * 0x1p-32 * *last_block_sum;
-    const auto block = static_cast<size_t>(std::upper_bound(cumulative_block_weights_, last_block_sum, target_weight) -
-                                           cumulative_block_weights_);
+    const double* const target_block = std::upper_bound(cumulative_block_weights_, last_block_sum, target_weight);
+    const auto block = static_cast<size_t>(target_block - cumulative_block_weights_);
     if (block != loaded_block_) accumulate_class_weights(block);
-    const double target_weight_in_block =
-        std::min(block == 0 ? target_weight : target_weight - cumulative_block_weights_[block - 1], max_target_weight_);
+    const double weight_of_previous_blocks = block == 0 ? 0 : cumulative_block_weights_[block - 1];
+    const double target_weight_in_block = std::min(target_weight - weight_of_previous_blocks, max_target_weight_);
+    // The class in the block is the number of classes whose cumulative weight doesn't exceed the target. The loop has
+    // no branch, so that the compiler can vectorize it.
     int64_t class_in_block = 0;
-    for (size_t i = 0; i < padded_size_; ++i) class_in_block += cumulative_weights_[i] <= target_weight_in_block;
+    for (size_t i = 0; i < padded_size_; ++i)
+      class_in_block += cumulative_weights_[i] <= target_weight_in_block ? 1 : 0;
     return static_cast<float>(block * block_size + static_cast<size_t>(class_in_block));
   }
 
@@ -64,7 +72,10 @@ class categorical_sampler {
     loaded_block_ = block;
     const size_t first = block * block_size, n = std::min(block_size, class_count_ - first);
     double sum = 0;
-    for (size_t i = 0; i < n; ++i) cumulative_weights_[i] = sum += weights_[first + i];
+    for (size_t i = 0; i < n; ++i) {
+      sum += weights_[first + i];
+      cumulative_weights_[i] = sum;
+    }
     padded_size_ = align_up(n, size_t{4});
     std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
     // Because of rounding, `target_weight_in_block` can exceed the sum of the block's weights. It is limited to this
@@ -88,28 +99,34 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   if (!is_floating(type) || probabilities.data_type != type)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
   const size_t sample_count = out.size[0], class_count = probabilities.size[0];
+  // The scratch buffer has a sum for each block of classes, followed by the weights of all classes in fp32.
   const size_t block_count = categorical_sampler::count_blocks(class_count);
-  const call_scratch scratch(parameters, block_count + class_count / 2 + 1, sizeof(double));
+  const size_t max_weight_doubles = class_count / 2 + 1;
+  const call_scratch scratch(parameters, block_count + max_weight_doubles, sizeof(double));
   if (!scratch.data) return -1;
   auto* const block_sums = static_cast<double*>(scratch.data);
   auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
-  const element_conversion to_fp32(type, VELTDataTypeFloat32), from_fp32(VELTDataTypeFloat32, type);
+  const element_conversion to_fp32(type, VELTDataTypeFloat32);
+  const element_conversion from_fp32(VELTDataTypeFloat32, type);
   loop_nest<2> row_nest;
   for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
-  const size_t bytes = element_bytes(type);
-  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
-    to_fp32.convert(class_count, element_ptr(probabilities, offset[1]), weights);
-    if (are_logits)
-      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, class_count, class_count);
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offsets, size_t) {
+    const auto [out_offset, probability_offset] = offsets;
+    to_fp32.convert(class_count, element_ptr(probabilities, probability_offset), weights);
+    if (are_logits) {
+      constexpr size_t row_count = 1;
+      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, row_count, class_count,
+                          class_count);
+    }
     categorical_sampler sampler(weights, class_count, block_sums);
-    auto* result = element_ptr(out, offset[0]);
-    for (size_t begin = 0; begin < sample_count; begin += 16, result += 16 * bytes) {
-      const size_t n = std::min<size_t>(16, sample_count - begin);
-      uint32_t random_words[16] = {};
-      float sampled_classes[16];
+    constexpr size_t chunk_size = 16;
+    for (size_t begin = 0; begin < sample_count; begin += chunk_size) {
+      const size_t n = std::min(chunk_size, sample_count - begin);
+      uint32_t random_words[chunk_size] = {};
+      float sampled_classes[chunk_size];
       stream.draw_words(random_words, n);
       for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words[i]);
-      from_fp32.convert(n, sampled_classes, result);
+      from_fp32.convert(n, sampled_classes, element_ptr(out, out_offset + static_cast<ptrdiff_t>(begin)));
     }
   });
   return 0;
@@ -118,8 +135,10 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
 int random_fill_categorical(random_generator& generator, const VELTNDArrayDescriptor& out,
                             const VELTNDArrayDescriptor& probabilities, bool are_logits) {
   view out_view, probability_view;
-  if (out.layout != probabilities.layout || !load_view(out, out_view) || !load_view(probabilities, probability_view) ||
-      !have_contiguous_matching_rows(out_view, probability_view) || !out_view.data || !probability_view.data)
+  const bool are_loaded =
+      out.layout == probabilities.layout && load_view(out, out_view) && load_view(probabilities, probability_view);
+  if (!are_loaded || !have_contiguous_matching_rows(out_view, probability_view) || !out_view.data ||
+      !probability_view.data)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
   const std::lock_guard guard(generator.lock);
   return fill_categorical(generator.stream, out_view, probability_view, are_logits, generator.parameters);

@@ -16,7 +16,7 @@ struct float_filler {
   // normal one, or the probability of a Bernoulli distribution.
   float first_parameter, second_parameter;
   // Whether values are drawn from half of the range and then doubled, because high - low overflows.
-  bool doubles_values;
+  bool doubles_values = false;
   VELTDataType type;
   static constexpr bool must_run_in_order = false;
 
@@ -27,13 +27,16 @@ struct float_filler {
     const element_conversion from_fp32(VELTDataTypeFloat32, type);
     uint32_t words[max_chunk_size];
     float values[max_chunk_size];
-    for (size_t begin = 0, chunk_size; begin < n; begin += chunk_size) {
-      chunk_size = std::min(max_chunk_size, n - begin);
+    for (size_t begin = 0; begin < n; begin += max_chunk_size) {
+      const size_t chunk_size = std::min(max_chunk_size, n - begin);
       void* const chunk_out = element_ptr(out, type, begin);
-      float* const result = type == VELTDataTypeFloat32 ? static_cast<float*>(chunk_out) : values;
       stream.draw_words(words, count_words(chunk_size));
-      fill_from_words(words, chunk_size, result);
-      if (result == values) from_fp32.convert(chunk_size, values, chunk_out);
+      if (type == VELTDataTypeFloat32) {
+        fill_from_words(words, chunk_size, static_cast<float*>(chunk_out));
+      } else {
+        fill_from_words(words, chunk_size, values);
+        from_fp32.convert(chunk_size, values, chunk_out);
+      }
     }
   }
 
@@ -50,65 +53,91 @@ struct float_filler {
   }
 };
 
-float round_to_type(VELTDataType type, float value) {
+// Whether a parameter can be used for this type. For 16-bit types, it must be finite, and the type must represent it
+// exactly.
+bool is_supported_parameter(VELTDataType type, float value) {
   switch (type) {
-    case VELTDataTypeFloat16: return to_float(to_half(std::clamp(value, -65504.0f, 65504.0f)));
-    case VELTDataTypeBFloat16: return to_float(to_bf16(std::clamp(value, -0x1.fep127f, 0x1.fep127f)));
-    default: return value;
+    case VELTDataTypeFloat16: return std::isfinite(value) && to_float(to_half(value)) == value;
+    case VELTDataTypeBFloat16: return std::isfinite(value) && to_float(to_bf16(value)) == value;
+    default: return true;
   }
 }
 
-// Names of a distribution and of its parameters, for messages.
-struct distribution_names { const char *name, *parameters; };
-distribution_names get_distribution_names(random_distribution kind) {
-  switch (kind) {
-    case random_distribution::normal: return {"Normal", "Mean and standard deviation are"};
-    case random_distribution::bernoulli: return {"Bernoulli", "probability is"};
-    default: return {"Uniform", "Range bounds are"};
-  }
-}
-
-bool check_distribution(const float_distribution& distribution, VELTDataType type) {
-  const auto [name, parameters] = get_distribution_names(distribution.kind);
-  const bool has_second = distribution.kind != random_distribution::bernoulli;
-  if (type != VELTDataTypeFloat32 &&
-      (round_to_type(type, distribution.first_parameter) != distribution.first_parameter ||
-       (has_second && round_to_type(type, distribution.second_parameter) != distribution.second_parameter)))
-    return log_error("VELT Random Fill %s Float: %s not exactly representable as %s\n", name, parameters,
-                    type == VELTDataTypeFloat16 ? "fp16" : "bf16");
+// Returns whether the type can represent the parameters of the distribution. Logs an error if it can't.
+bool check_precision(const float_distribution& distribution, VELTDataType type) {
+  const bool has_second_parameter = distribution.kind != random_distribution::bernoulli;
+  if (is_supported_parameter(type, distribution.first_parameter) &&
+      (!has_second_parameter || is_supported_parameter(type, distribution.second_parameter)))
+    return true;
+  const char* const type_name = type == VELTDataTypeFloat16 ? "fp16" : "bf16";
   switch (distribution.kind) {
     case random_distribution::normal:
-      return !(distribution.second_parameter < 0 ||
-               (distribution.second_parameter == 0 && !distribution.allows_constant)) ||
-             log_error("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
-                       static_cast<double>(distribution.second_parameter));
+      return log_error(
+          "VELT Random Fill Normal Float: Mean and standard deviation are not exactly representable as %s\n",
+          type_name);
     case random_distribution::bernoulli:
-      return !(distribution.first_parameter < 0 || distribution.first_parameter > 1) ||
-             log_error("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
-                      static_cast<double>(distribution.first_parameter));
+      return log_error("VELT Random Fill Bernoulli Float: probability is not exactly representable as %s\n",
+                       type_name);
     default:
-      return !(distribution.first_parameter > distribution.second_parameter ||
-               (distribution.first_parameter == distribution.second_parameter && !distribution.allows_constant)) ||
-             log_error("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n",
-                       static_cast<double>(distribution.first_parameter),
-                       static_cast<double>(distribution.second_parameter));
+      return log_error("VELT Random Fill Uniform Float: Range bounds are not exactly representable as %s\n", type_name);
   }
+}
+
+// Returns whether the parameters of the distribution are valid. Logs an error if they aren't. NaNs are valid.
+bool check_parameters(const float_distribution& distribution) {
+  const float first = distribution.first_parameter, second = distribution.second_parameter;
+  switch (distribution.kind) {
+    case random_distribution::normal: {
+      const float deviation = second;
+      const bool is_invalid = deviation < 0 || (deviation == 0 && !distribution.allows_constant);
+      if (!is_invalid) return true;
+      return log_error("VELT Random Fill Normal Float: Standard deviation (%g) is not greater than zero\n",
+                       static_cast<double>(deviation));
+    }
+    case random_distribution::bernoulli: {
+      const float probability = first;
+      const bool is_invalid = probability < 0 || probability > 1;
+      if (!is_invalid) return true;
+      return log_error("VELT Random Fill Bernoulli Float: probability (%g) is not within zero and one\n",
+                       static_cast<double>(probability));
+    }
+    default: {
+      const float low = first, high = second;
+      const bool is_empty = low > high || (low == high && !distribution.allows_constant);
+      if (!is_empty) return true;
+      return log_error("VELT Random Fill Uniform Float: Range (%g, %g) is empty\n", static_cast<double>(low),
+                       static_cast<double>(high));
+    }
+  }
+}
+
+float_filler make_uniform_filler(float low, float high, VELTDataType type) {
+  constexpr float words_to_unit_range = 0x1p-32f;
+  float range_size = high - low;
+  const bool overflows = std::isinf(range_size) && std::isfinite(low) && std::isfinite(high);
+  if (overflows)
+    return {.kind = random_distribution::uniform,
+            .first_parameter = low / 2,
+            .second_parameter = (high / 2 - low / 2) * words_to_unit_range,
+            .doubles_values = true,
+            .type = type};
+  if (type == VELTDataTypeFloat16) {
+    const float rounded_range_size = to_float(to_half(range_size));
+    if (!std::isinf(rounded_range_size)) range_size = rounded_range_size;
+  }
+  return {.kind = random_distribution::uniform,
+          .first_parameter = low,
+          .second_parameter = range_size * words_to_unit_range,
+          .type = type};
 }
 
 float_filler make_float_filler(const float_distribution& distribution, VELTDataType type) {
-  float_filler filler = {distribution.kind, distribution.first_parameter, distribution.second_parameter, false, type};
-  if (distribution.kind != random_distribution::uniform) return filler;
-  const float range_size = distribution.second_parameter - distribution.first_parameter,
-              rounded_range_size = type == VELTDataTypeFloat16 ? to_float(to_half(range_size)) : range_size;
-  filler.doubles_values = std::isinf(range_size) && std::isfinite(distribution.first_parameter) &&
-                          std::isfinite(distribution.second_parameter);
-  if (filler.doubles_values) filler.first_parameter /= 2;
-  filler.second_parameter =
-      (filler.doubles_values            ? distribution.second_parameter / 2 - distribution.first_parameter / 2
-       : std::isinf(rounded_range_size) ? range_size
-                                        : rounded_range_size) *
-      0x1p-32f;
-  return filler;
+  if (distribution.kind == random_distribution::uniform)
+    return make_uniform_filler(distribution.first_parameter, distribution.second_parameter, type);
+  return {.kind = distribution.kind,
+          .first_parameter = distribution.first_parameter,
+          .second_parameter = distribution.second_parameter,
+          .type = type};
 }
 
 }  // namespace
@@ -117,7 +146,7 @@ int fill_floats(random_stream& stream, const view& out, size_t threads, const fl
   if (!is_floating(out.data_type)) return report_failure_with_errno("VELT Random Fill Float: Unsupported data type");
   if (distribution.kind == random_distribution::categorical || distribution.kind > random_distribution::bernoulli)
     return report_failure_with_errno("VELT Random Fill Float: Distribution type not supported\n");
-  if (!check_distribution(distribution, out.data_type)) return -1;
+  if (!check_precision(distribution, out.data_type) || !check_parameters(distribution)) return -1;
   fill_rows(stream, out, threads, make_float_filler(distribution, out.data_type));
   return 0;
 }

@@ -24,22 +24,25 @@ inline loop_nest<1> make_row_nest(const view& out) {
 // `filler.count_words(n)` returns how many random words the first n elements of a row use. `filler.fill` writes
 // elements. Rows are split at multiples of 64 elements, unless `must_run_in_order` is set.
 template <class Filler> void fill_rows(random_stream& stream, const view& out, size_t threads, const Filler& filler) {
-  constexpr size_t default_chunk_size = 16384;
   const loop_nest<1> nest = make_row_nest(out);
   const size_t row_count = nest.run_count(), row_length = nest.run_length;
   if (row_count == 0) return;
   work_split split = make_single_chunk(row_count, row_length);
-  if (!filler.must_run_in_order && threads != 1 && row_count * row_length > default_chunk_size)
-    split = {true, row_count, std::max<size_t>(1, default_chunk_size / row_length),
-             std::min(row_length, default_chunk_size)};
-  random_stream final_stream = stream;
+  constexpr size_t elements_per_chunk = 16384;
+  if (!filler.must_run_in_order && threads != 1 && row_count * row_length > elements_per_chunk) {
+    split.parallel = true;
+    split.runs_per_chunk = std::max<size_t>(1, elements_per_chunk / row_length);
+    split.run_chunk_length = std::min(row_length, elements_per_chunk);
+  }
+  random_stream final_stream = stream;           // the stream after the last element
   for_each_chunk(split, row_length, threads, [&](range chunk_rows, size_t first_column, size_t column_count) {
     random_stream chunk_stream = stream;
     chunk_stream.skip_words(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first_column));
     for_each_run(nest, chunk_rows, [&](const auto& row_offsets, size_t) {
       filler.fill(chunk_stream, column_count, element_ptr(out, row_offsets[0] + static_cast<ptrdiff_t>(first_column)));
     });
-    if (chunk_rows.end == row_count && first_column + column_count == row_length) final_stream = chunk_stream;
+    const bool is_last_chunk = chunk_rows.end == row_count && first_column + column_count == row_length;
+    if (is_last_chunk) final_stream = chunk_stream;
   });
   stream = final_stream;
 }

@@ -12,7 +12,8 @@ random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint
     return report_failure_with_errno<nullptr>("VELT Random Generator Create: Unsupported method %u.", method);
   void* const memory = filter_alloc(parameters, sizeof(random_generator));
   if (!memory) return report_failure_with_errno<nullptr>("VELT Random Generator Create: Failed to allocate memory");
-  return new (memory) random_generator{random_stream(method, seed), copy_filter_parameters(parameters), {}};
+  return new (memory) random_generator{
+      .stream = random_stream(method, seed), .parameters = copy_filter_parameters(parameters)};
 }
 
 void destroy_random_generator(random_generator* generator) {
@@ -31,7 +32,8 @@ int get_random_state(random_generator& generator, size_t size, void* state) {
 
 int set_random_state(random_generator& generator, size_t size, const void* state) {
   const std::lock_guard guard(generator.lock);
-  return size >= generator.stream.state_size() && generator.stream.set_state(state) ? 0 : -1;
+  if (size < generator.stream.state_size()) return -1;
+  return generator.stream.set_state(state) ? 0 : -1;
 }
 
 }  // namespace velt

@@ -14,7 +14,7 @@ namespace velt {
 struct random_generator {
   random_stream stream;
   stored_filter_parameters parameters;
-  std::mutex lock;                             // locked while a call uses the stream
+  std::mutex lock = {};                        // locked while a call uses the stream
 };
 
 // Creates a random generator. Logs an error and returns null if the method is invalid or memory is exhausted.

@@ -7,14 +7,47 @@
 #include "ops/random/records.h"
 #include "qef/shape_rules.h"
 
-#include <algorithm>
 #include <bit>
+#include <limits>
 
 namespace velt {
 namespace {
 
 constexpr size_t count_distribution_parameters(random_distribution kind) {
-  return kind == random_distribution::categorical ? 0 : kind == random_distribution::bernoulli ? 1 : 2;
+  switch (kind) {
+    case random_distribution::categorical: return 0;
+    case random_distribution::bernoulli: return 1;
+    default: return 2;
+  }
+}
+
+int fill_with_classes(const OpCall& call, const view& out, random_stream& stream) {
+  const view probabilities = make_tensor_view(call.context, call.input());
+  if (!probabilities.data || probabilities.rank != out.rank) return -1;
+  const size_t last_dim = out.rank - 1;
+  for (size_t k = 0; k < last_dim; ++k)
+    if (probabilities.size[k] != out.size[k]) return -1;
+  const auto has_contiguous_rows = [&](const view& v) { return v.size[last_dim] < 2 || v.stride[last_dim] == 1; };
+  if (!has_contiguous_rows(out) || !has_contiguous_rows(probabilities)) return -1;
+  // `fill_categorical` expects samples and classes in dimension 0.
+  const bool are_logits = op_params<random_op_params>(call).are_logits();
+  const filter_parameters default_parameters{};
+  return fill_categorical(stream, with_reversed_dimensions(out), with_reversed_dimensions(probabilities), are_logits,
+                          default_parameters);
+}
+
+// Reads the parameters of a distribution from the last inputs before the seed. Returns false if this fails.
+bool read_parameters_from_inputs(const OpCall& call, float_distribution& distribution) {
+  const size_t parameter_count = count_distribution_parameters(distribution.kind);
+  const size_t seed_input = call.input_count() - 1;
+  const auto read_parameter = [&](size_t index, float& parameter) {
+    const IR::SerializedTensor& input = call.input(seed_input - parameter_count + index);
+    const std::optional<float> value = get_tensor_scalar_as_float(call.context, input);
+    if (value) parameter = *value;
+    return value.has_value();
+  };
+  if (!read_parameter(0, distribution.first_parameter)) return false;
+  return parameter_count == 1 || read_parameter(1, distribution.second_parameter);
 }
 
 int execute_random_op(const OpCall& call) {
@@ -22,34 +55,19 @@ int execute_random_op(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
   if (!out.data) return -1;
-  const size_t input_count = call.input_count();
-  const auto kind = static_cast<random_distribution>(params.distribution);
   int64_t seed = params.seed;
-  if (params.has_seed_input && !read_ints(call.context, call.input(input_count - 1), {&seed, 1})) return -1;
+  if (params.has_seed_input && !read_ints(call.context, call.input(call.input_count() - 1), {&seed, 1})) return -1;
   random_stream stream(VELTRandomGeneratorMethodKeystream, static_cast<uint32_t>(seed));
-  if (kind == random_distribution::categorical) {
-    const view probabilities = make_tensor_view(call.context, call.input());
-    const size_t last_dim = out.rank - 1;
-    const auto is_dense = [&](const view& v) { return v.size[last_dim] < 2 || v.stride[last_dim] == 1; };
-    if (!probabilities.data || probabilities.rank != out.rank ||
-        !std::equal(out.size, out.size + last_dim, probabilities.size) || !is_dense(out) || !is_dense(probabilities))
-      return -1;
-    // `fill_categorical` expects samples and classes in dimension 0
-    return fill_categorical(stream, with_reversed_dimensions(out), with_reversed_dimensions(probabilities),
-                            params.are_logits(), {});
-  }
-  float_distribution distribution = {kind, std::bit_cast<float>(params.first), std::bit_cast<float>(params.second),
-                                     true};
-  if (params.has_seed_input) {
-    const size_t parameter_count = count_distribution_parameters(kind);
-    for (size_t i = 0; i < parameter_count; ++i) {
-      const std::optional<float> value =
-          get_tensor_scalar_as_float(call.context, call.input(input_count - 1 - parameter_count + i));
-      if (!value) return -1;
-      (i == 0 ? distribution.first_parameter : distribution.second_parameter) = *value;
-    }
-  }
-  return fill_floats(stream, out, params.single_thread ? 1 : resolve_thread_count(0), distribution);
+
+  const auto kind = static_cast<random_distribution>(params.distribution);
+  if (kind == random_distribution::categorical) return fill_with_classes(call, out, stream);
+  float_distribution distribution = {.kind = kind,
+                                     .first_parameter = std::bit_cast<float>(params.first),
+                                     .second_parameter = std::bit_cast<float>(params.second),
+                                     .allows_constant = true};
+  if (params.has_seed_input && !read_parameters_from_inputs(call, distribution)) return -1;
+  const size_t thread_count = params.single_thread ? 1 : resolve_thread_count(0);
+  return fill_floats(stream, out, thread_count, distribution);
 }
 
 // Infers the shape of a tensor that is filled with random values. It is the shape of the input "shaped_like", or
@@ -80,20 +98,21 @@ int deduce_random_shape(const ShapeCall& call) {
 
 static bool is_valid_operation(const random_op_params& params, const Operands& operands) {
   const auto kind = static_cast<random_distribution>(params.distribution);
-  const auto has_type = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
-    return operands.type_of(tensor) == type;
-  };
-  if (kind > random_distribution::bernoulli || params.is_shaped_like > 1 || params.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
-  const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0,
-               input_count = operands.input_count(),
-               min_input_count = parameter_count + params.is_shaped_like + is_categorical;
-  if (input_count < min_input_count || input_count > min_input_count + 1 || operands.output().rank > max_rank)
-    return false;
-  if (params.has_seed_input && !has_type(operands.input(input_count - 1), VELTDataTypeInt32)) return false;
-  return !is_categorical || (operands.output().rank > 0 && params.size() >= 0 &&
-                             operands.input().rank == operands.output().rank &&
-                             has_type(operands.input(), operands.type_of(operands.output())));
+  if (kind > random_distribution::bernoulli || params.is_shaped_like > 1 || params.has_seed_input > 1) return false;
+  if (operands.output().rank > max_rank) return false;
+
+  const size_t input_count = operands.input_count();
+  size_t min_input_count = 0;
+  if (is_categorical) ++min_input_count;         // the probabilities
+  if (params.is_shaped_like) ++min_input_count;
+  if (params.has_seed_input) min_input_count += count_distribution_parameters(kind) + 1;
+  const size_t max_input_count = min_input_count + 1;   // one more input can have the sizes of the output
+  if (input_count < min_input_count || input_count > max_input_count) return false;
+  if (params.has_seed_input && operands.type_of(operands.input(input_count - 1)) != VELTDataTypeInt32) return false;
+  if (!is_categorical) return true;
+  return operands.output().rank > 0 && params.size() >= 0 && operands.input().rank == operands.output().rank &&
+         operands.type_of(operands.input()) == operands.type_of(operands.output());
 }
 
 // --- Sampling with Gumbel noise ------------------------------------------------------------------------------------
@@ -103,13 +122,14 @@ namespace {
 // Returns the cache for Gumbel noise of an operation. Returns an empty cache if the context has no persistent memory
 // for it.
 gumbel_noise_buffer get_noise_buffer(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size, offset = op.persistent_offset,
-                 memory_size = context.persistent_memory_size;
-  if (!context.persistent_memory || offset % sizeof(uint64_t) != 0 || offset > memory_size ||
-      gumbel_memory_bytes(size) > memory_size - offset)
-    return {};
+  const uint64_t size = op_params<gumbelmax_params>(context, op).buffer_size;
+  const uint64_t offset = op.persistent_offset;
+  const uint64_t memory_size = context.persistent_memory_size;
+  if (!context.persistent_memory || offset % sizeof(uint64_t) != 0) return {};
+  const bool exceeds_memory = offset > memory_size || gumbel_memory_bytes(size) > memory_size - offset;
+  if (exceeds_memory) return {};
   auto* const values = reinterpret_cast<float*>(get_op_persistent_memory(context, op));
-  return {values, reinterpret_cast<uint64_t*>(values + size), size};
+  return {.values = values, .filled_count = reinterpret_cast<uint64_t*>(values + size), .size = size};
 }
 
 int reset_gumbelmax_state(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -137,9 +157,12 @@ static bool is_valid_operation(const gumbelmax_params& params, const Operands& o
     const view shape = make_tensor_shape_view(operands.graph, tensor);
     return shape.data_type == VELTDataTypeFloat32 && is_packed(shape) && checked_element_count(shape) == count;
   };
-  return std::has_single_bit(params.buffer_size) && params.buffer_size >= 16 && params.buffer_size <= 1u << 30 &&
-         params.count <= ~0u && has_elements(operands.output(), params.samples) &&
-         has_elements(operands.input(), params.count);
+  // The kernel reads blocks of 16 noise values from the buffer.
+  constexpr uint64_t min_buffer_size = 16, max_buffer_size = 1u << 30;
+  const bool is_valid_buffer_size = std::has_single_bit(params.buffer_size) && params.buffer_size >= min_buffer_size &&
+                                    params.buffer_size <= max_buffer_size;
+  return is_valid_buffer_size && params.count <= std::numeric_limits<uint32_t>::max() &&
+         has_elements(operands.output(), params.samples) && has_elements(operands.input(), params.count);
 }
 
 namespace {

@@ -65,14 +65,15 @@ PatternPointer make_separate_operations_pattern(bool has_cast) {
 bool rewrite_gumbelmax(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& sampling_op = *block.find_sole_producer(match.root);
-  const copy_description copy = {"copy", "internal.copy", std::string(sampling_op.location)};
+  const copy_description copy = {
+      .kind = "copy", .type = "internal.copy", .location = std::string(sampling_op.location)};
   const auto get_fp32_tensor = [&](Tensor* tensor) {
-    return tensor->data_type == VELTDataTypeFloat32
-               ? tensor
-               : add_tensor_like(block, *tensor, "copy(" + tensor->name() + ", fp32)", VELTDataTypeFloat32);
+    if (tensor->data_type == VELTDataTypeFloat32) return tensor;
+    return add_tensor_like(block, *tensor, "copy(" + tensor->name() + ", fp32)", VELTDataTypeFloat32);
   };
-  Tensor *const logits = match["input"], *const input = get_fp32_tensor(logits),
-                *const output = get_fp32_tensor(match.root);
+  Tensor* const logits = match["input"];
+  Tensor* const input = get_fp32_tensor(logits);
+  Tensor* const output = get_fp32_tensor(match.root);
   auto op = make_internal_op<op::gumbelmax>("gumbelmax", sampling_op.location);
   op->set_input("input", input);
   block.discard_operation(&sampling_op);

@@ -6,51 +6,63 @@
 #include "ops/data_movement/shape_op.h"
 #include "ops/random/records.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
 
 namespace velt::graph_compiler::op {
 namespace {
 
+// Names of the operators, in the order of `random_distribution`.
 constexpr std::array<const char*, 5> operator_names = {"random_uniform", "random_normal", "random_categorical",
                                                        "random_bernoulli", "undefined"};
 
+random_distribution find_distribution(const std::string& operator_name) {
+  for (size_t i = 0; i < operator_names.size(); ++i)
+    if (operator_name == operator_names[i]) return static_cast<random_distribution>(i);
+  return random_distribution::undefined;
+}
+
+// Returns the largest n for which the type can represent all integers from 0 to n.
+int64_t max_exact_integer(VELTDataType type) {
+  switch (type) {
+    case VELTDataTypeFloat16: return 1 << 11;
+    case VELTDataTypeBFloat16: return 1 << 8;
+    default: return 1 << 24;                     // fp32
+  }
+}
+
+float round_to_precision(float x, VELTDataType type) {
+  switch (type) {
+    case VELTDataTypeFloat16: return to_float(to_half(x));
+    case VELTDataTypeBFloat16: return to_float(to_bf16(x));
+    default: return x;
+  }
+}
+
 }  // namespace
 
-random::random(const std::string& name)
-    : distribution{static_cast<uint8_t>(std::ranges::find(operator_names.begin(), operator_names.end() - 1, name) -
-                                        operator_names.begin())} {}
+random::random(const std::string& name) : distribution(find_distribution(name)) {}
 
 std::string random::to_string() const {
-  const std::string input_name =
-      distribution == random_distribution::categorical ? std::string(input("input")->name()) : "";
+  std::string input_name;
+  if (distribution == random_distribution::categorical) input_name = input("input")->name();
   return output("output")->name() + " = " + operator_names[static_cast<size_t>(distribution)] + "(" + input_name + ")";
 }
 
 int random::validate() {
   const VELTDataType type = output("output")->data_type;
   if (!is_floating(type))
-    return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands"), -1;
+    return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 output operands");
   // Logs an error if a parameter is invalid, and a warning if all values would be equal.
   const auto check_parameter = [&](bool is_invalid, bool gives_constant_output, const char* name,
                                    const char* requirement) {
-    if (is_invalid)
-      return reject(*this, unsupported, std::string(name) + " random op requires valid " + requirement), -1;
+    if (is_invalid) return reject(*this, unsupported, std::string(name) + " random op requires valid " + requirement);
     if (gives_constant_output)
       reject(*this, MessageLevel::warning, std::string(name) + " random op could be replaced by a constant");
     return 0;
   };
   switch (distribution) {
-    case random_distribution::categorical: {
-      const Tensor& probabilities = *input("input");
-      if (probabilities.data_type != type)
-        return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands"), -1;
-      const int64_t max_exact_int = type == VELTDataTypeFloat16 ? 2048 : type == VELTDataTypeBFloat16 ? 256 : 1 << 24;
-      if (probabilities.rank() == 0 || probabilities.shape.back() <= max_exact_int + 1) return 0;
-      return reject(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
-                                             std::to_string(probabilities.shape.back()) + " classes apart"), -1;
-    }
+    case random_distribution::categorical: return validate_classes();
     case random_distribution::uniform: return check_parameter(low > high, low == high, "uniform", "interval");
     case random_distribution::normal: return check_parameter(stddev < 0, stddev == 0, "normal", "stddev");
     case random_distribution::bernoulli:
@@ -60,13 +72,23 @@ int random::validate() {
   return 0;
 }
 
+// Checks the input of a categorical distribution. The output has indices of classes, from 0 on, in the input's type.
+int random::validate_classes() {
+  const Tensor& probabilities = *input("input");
+  const VELTDataType type = probabilities.data_type;
+  if (type != output("output")->data_type)
+    return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands");
+  if (probabilities.rank() == 0) return 0;
+  const int64_t class_count = probabilities.shape.back();
+  if (class_count - 1 <= max_exact_integer(type)) return 0;
+  return reject(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
+                                        std::to_string(class_count) + " classes apart");
+}
+
 // Rounds the parameters to the type of the output, because `fill_floats` rejects parameters that this type can't
 // represent.
 void random::set_precision(VELTDataType type) {
-  for (float* parameter : {&low, &high, &mean, &stddev, &prob})
-    *parameter = type == VELTDataTypeFloat16    ? to_float(to_half(*parameter))
-                 : type == VELTDataTypeBFloat16 ? to_float(to_bf16(*parameter))
-                                                : *parameter;
+  for (float* parameter : {&low, &high, &mean, &stddev, &prob}) *parameter = round_to_precision(*parameter, type);
 }
 
 TensorSet random::shape_input_names() const { return find_inputs(*this, {"shape"}); }
@@ -74,13 +96,15 @@ TensorSet random::shape_input_names() const { return find_inputs(*this, {"shape"
 // --- Fusions -------------------------------------------------------------------------------------------------------
 
 bool random::is_constant() const {
-  return !has_seed_input() && ((distribution == random_distribution::normal && stddev == 0) ||
-                               (distribution == random_distribution::uniform && low == high));
+  if (has_seed_input()) return false;            // the parameters are inputs, too
+  if (distribution == random_distribution::normal) return stddev == 0;
+  return distribution == random_distribution::uniform && low == high;
 }
 
 Operation* random::shape_from_shape_op() const {
   Tensor* sizes = find_input("shape");
-  return sizes ? dynamic_cast<shape*>(owner->find_sole_producer(sizes)) : nullptr;
+  if (!sizes) return nullptr;
+  return dynamic_cast<shape*>(owner->find_sole_producer(sizes));
 }
 
 void random::replace_with_fill() {
@@ -115,20 +139,29 @@ bool random::apply_fusion() {
 // --- Code generation -----------------------------------------------------------------------------------------------
 
 int random::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  const float parameters[][2] = {{low, high}, {mean, stddev}, {}, {prob, 0}};
-  if (distribution == random_distribution::undefined)
-    return reject(*this, unsupported, "VELT Graph unsupported random op type"), -1;
-  const auto& [first_parameter, second_parameter] = parameters[static_cast<size_t>(distribution)];
   random_op_params params{};
   params.distribution = static_cast<uint8_t>(distribution);
   params.single_thread = has_single_thread_option(*this);
   params.is_shaped_like = find_input("shaped_like") != nullptr;
   params.has_seed_input = has_seed_input();
-  if (distribution == random_distribution::categorical)
-    params.first = logits, params.second = static_cast<uint32_t>(size);
-  else if (!params.has_seed_input)
-    params.first = std::bit_cast<uint32_t>(first_parameter), params.second = std::bit_cast<uint32_t>(second_parameter);
   if (!params.has_seed_input) params.seed = static_cast<uint32_t>(seed);
+  const auto set_float_parameters = [&](float first, float second) {
+    if (params.has_seed_input) return;           // the parameters are inputs, too
+    params.first = std::bit_cast<uint32_t>(first);
+    params.second = std::bit_cast<uint32_t>(second);
+  };
+  switch (distribution) {
+    case random_distribution::uniform: set_float_parameters(low, high); break;
+    case random_distribution::normal: set_float_parameters(mean, stddev); break;
+    case random_distribution::bernoulli: set_float_parameters(prob, 0); break;
+    case random_distribution::categorical:
+      params.first = logits ? 1 : 0;
+      params.second = static_cast<uint32_t>(size);
+      break;
+    case random_distribution::undefined:
+      reject(*this, unsupported, "VELT Graph unsupported random op type");
+      return -1;
+  }
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_RANDOM, params, {"output"},
                           {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }

@@ -34,6 +34,7 @@ class random : public Operation {
 
  private:
   bool has_seed_input() const { return find_input("seed"); }
+  int validate_classes();
   bool is_constant() const;                    // whether all random values are equal
   // Returns the `shape` operation that computes the input "shape", or null if there is no such operation.
   Operation* shape_from_shape_op() const;

@@ -114,10 +114,10 @@ int deduce_nms_shapes(const ShapeCall& call) {
   const nms_operands operands(params);
   const size_t result_count = operands.best_scores;   // the outputs after the results are scratch tensors
   const QEF::shape boxes = input_sizes(call, nms_operands::boxes);
+  const QEF::shape scores = input_sizes(call, nms_operands::scores);
   QEF::shape sizes[4];
   const std::string shape_error = QEF::shape_rules::non_maximum_suppression(
-      boxes, input_sizes(call, nms_operands::scores), static_cast<int64_t>(params.max_boxes), params.has_score_threshold,
-      {sizes, result_count});
+      boxes, scores, static_cast<int64_t>(params.max_boxes), params.has_score_threshold, {sizes, result_count});
   for (size_t i = 0; i < result_count; ++i)
     if (const int status = write_output_shape(call, shape_error, sizes[i], i)) return status;
   const QEF::shape scratch_shape = {boxes[params.box_axis()]};

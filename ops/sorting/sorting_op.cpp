@@ -13,7 +13,7 @@
 
 namespace velt::graph_compiler::op {
 
-// Returns the index of the dimension that `axis` denotes. A negative axis counts from the end: -1 is the last dimension.
+// Returns the index of the dimension that `axis` denotes. -1 is the last dimension.
 static size_t resolve_axis(int32_t axis, const Tensor& tensor) {
   return axis < 0 ? axis + tensor.rank() : size_t(axis);
 }

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <limits>
 #include <new>
 
 namespace velt {
@@ -21,8 +22,9 @@ constexpr size_t max_dropout_rank = 7;         // a view has at most 8 dimension
 bool check_dropout_parameters(const dropout_layer_parameters& layer) {
   if (!(layer.rate >= 0 && layer.rate <= 1)) return log_error("VELT Dropout: rate must be in the range [0.0, 1.0].");
   if (!is_floating(layer.i_desc.data_type)) return log_error("VELT Dropout: Unsupported input data type");
-  return layer.o_desc.data_type == layer.i_desc.data_type ||
-         log_error("VELT Dropout: Input and Output data types must be the same");
+  if (layer.o_desc.data_type != layer.i_desc.data_type)
+    return log_error("VELT Dropout: Input and Output data types must be the same");
+  return true;
 }
 
 bool load_views(const dropout_layer_parameters& layer, view& input, view& output) {
@@ -35,7 +37,8 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
   if (input.rank > max_dropout_rank)
     return log_error("VELT Dropout: Tensors with dimension greater than %u are not supported.",
                      unsigned{max_dropout_rank});
-  return std::equal(input.size, input.size + input.rank, output.size) || log_error(shape_mismatch_message);
+  if (!have_same_sizes(input, output)) return log_error(shape_mismatch_message);
+  return true;
 }
 
 // Sorts the dimensions of a layer's input and output by ascending stride of the input. Random words are assigned to
@@ -63,72 +66,86 @@ void sort_dimensions_by_stride(dropout_filter& filter) {
 // elements that are always dropped together.
 class dropout_pass {
  public:
+  // If `accumulate` is set, the results are added to the old values of `out`.
   dropout_pass(const dropout_filter& filter, const view& out, const view& in, bool accumulate)
       : out_(out),
         in_(in),
         accumulate_(accumulate),
         threads_(layer_thread_count(filter.parameters)),
-        threshold_(static_cast<uint32_t>(static_cast<double>(filter.rate) * 4294967295.0)),
+        threshold_(static_cast<uint32_t>(static_cast<double>(filter.rate) * std::numeric_limits<uint32_t>::max())),
         drops_all_(filter.rate == 1),
         scale_(1 / (1 - filter.rate)),
         to_fp32_(in.data_type, VELTDataTypeFloat32),
         from_fp32_(VELTDataTypeFloat32, out.data_type) {
-    loop_nest<2> mask_broadcast_nest;
-    for (size_t k = 0; k < out.rank; ++k)
-      (filter.mask_broadcast_dims >> k & 1 ? mask_broadcast_nest : random_word_nest_)
-          .add_dimension(out.size[k], {out.stride[k], in.stride[k]});
+    loop_nest<2> group_nest;                     // loops over the elements that share a random word
+    for (size_t k = 0; k < out.rank; ++k) {
+      const bool shares_words = filter.mask_broadcast_dims >> k & 1;
+      (shares_words ? group_nest : random_word_nest_).add_dimension(out.size[k], {out.stride[k], in.stride[k]});
+    }
     remove_unit_dimensions(random_word_nest_);
-    remove_unit_dimensions(mask_broadcast_nest);
+    remove_unit_dimensions(group_nest);
     merge_dimensions(random_word_nest_);
-    merge_dimensions(mask_broadcast_nest);
-    const auto innermost_stride = [](const loop_nest<2>& nest, size_t i) {
-      return nest.rank == 0 ? 1 : nest.stride[i][0];
-    };
-    const loop_nest<2>& inner_nest = mask_broadcast_nest.rank == 0 ? random_word_nest_ : mask_broadcast_nest;
-    rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() &&
-                       innermost_stride(inner_nest, 0) == 1 && innermost_stride(inner_nest, 1) == 1;
-    if (rounds_products_) round_to_type(&scale_, 1);
+    merge_dimensions(group_nest);
+    elements_per_word_ = group_nest.run_count();
+    word_strides_ = innermost_strides(random_word_nest_);
 
-    elements_per_word_ = mask_broadcast_nest.run_count();
-    word_strides_ = {innermost_stride(random_word_nest_, 0), innermost_stride(random_word_nest_, 1)};
-    has_word_per_element_ = mask_broadcast_nest.rank == 0 ||
-                            (random_word_nest_.rank != 0 && word_strides_[0] < mask_broadcast_nest.stride[0][0]);
-    if (has_word_per_element_) element_nest_.add_dimension(1, {word_strides_[0], word_strides_[1], 1});
-    for (size_t k = 0; k < mask_broadcast_nest.rank; ++k)
-      element_nest_.add_dimension(mask_broadcast_nest.size[k],
-                                  {mask_broadcast_nest.stride[0][k], mask_broadcast_nest.stride[1][k], 0});
-    if (!has_word_per_element_) element_nest_.add_dimension(1, {word_strides_[0], word_strides_[1], 1});
-    run_strides_ = {element_nest_.stride[0][0], element_nest_.stride[1][0]};
-    element_nest_.run_length = element_nest_.size[0];
-    element_nest_.remove_dimension(0);
-    if (has_word_per_element_ && random_word_nest_.rank != 0)
-      random_word_nest_.run_length *= random_word_nest_.size[0], random_word_nest_.remove_dimension(0);
+    const strides element_strides = group_nest.rank == 0 ? word_strides_ : innermost_strides(group_nest);
+    const bool are_contiguous = element_strides[out_operand] == 1 && element_strides[in_operand] == 1;
+    rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() && are_contiguous;
+    if (rounds_products_) round_to_type(&scale_, 1);
+    plan_element_loops(group_nest);
   }
 
   // Applies dropout to all elements. If the dropout rate is 0, no random words are drawn from `stream`. So forward
   // passes for validation, which no backward pass follows, don't change the random words of later passes.
   void apply_dropout(pcg32_stream& stream) const {
-    const size_t run_count = random_word_nest_.run_count();
+    const size_t run_count = random_word_nest_.run_count(), words_per_run = random_word_nest_.run_length;
     if (run_count == 0 || elements_per_word_ == 0) return;
-    const work_split split = split_groups(run_count, random_word_nest_.run_length, elements_per_word_, threads_ == 1);
-    for_each_chunk(split, random_word_nest_.run_length, threads_,
-                   [&](range runs, size_t first_word, size_t word_count) {
-                     pcg32_stream chunk_stream = stream;
-                     chunk_stream.skip_words(runs.begin * random_word_nest_.run_length + first_word);
-                     if (has_word_per_element_)
-                       for_each_run(random_word_nest_, runs, [&](const auto& offsets, size_t) {
-                         draw_and_apply_words(chunk_stream, offsets, first_word, word_count);
-                       });
-                     else
-                       for_each_inner_loop(random_word_nest_, runs, [&](const auto& offsets, size_t n) {
-                         draw_and_apply_words(chunk_stream, offsets, 0, n);
-                       });
-                   });
-    if (threshold_ != 0) stream.skip_words(run_count * random_word_nest_.run_length);
+    const work_split split = split_groups(run_count, words_per_run, elements_per_word_, threads_ == 1);
+    for_each_chunk(split, words_per_run, threads_, [&](range runs, size_t first_word, size_t word_count) {
+      pcg32_stream chunk_stream = stream;
+      chunk_stream.skip_words(runs.begin * words_per_run + first_word);
+      process_runs_of_words(chunk_stream, runs, {first_word, first_word + word_count});
+    });
+    if (threshold_ != 0) stream.skip_words(run_count * words_per_run);
   }
 
  private:
   static constexpr size_t max_elements = input_packer::max_elements;
+  // Indices of offsets and strides. The third operand of `element_nest_` is the array of random words.
+  enum operand : size_t { out_operand, in_operand, word_operand };
+  using strides = std::array<ptrdiff_t, 2>;      // in the output and in the input
+  using offsets = std::array<ptrdiff_t, 2>;
+
+  static strides innermost_strides(const loop_nest<2>& nest) {
+    if (nest.rank == 0) return {1, 1};
+    return {nest.stride[out_operand][0], nest.stride[in_operand][0]};
+  }
+
+  // Sets `element_nest_`, which has a loop over successive random words, and the loops over the elements that share a
+  // word. The innermost loop is the one with the smallest stride.
+  void plan_element_loops(const loop_nest<2>& group_nest) {
+    has_word_per_element_ = group_nest.rank == 0 || (random_word_nest_.rank != 0 &&
+                                                     word_strides_[out_operand] < group_nest.stride[out_operand][0]);
+    const auto add_word_loop = [&] {
+      constexpr size_t any_size = 1;             // set later, for each call
+      element_nest_.add_dimension(any_size, {word_strides_[out_operand], word_strides_[in_operand], 1});
+    };
+    if (has_word_per_element_) add_word_loop();
+    for (size_t k = 0; k < group_nest.rank; ++k)
+      element_nest_.add_dimension(group_nest.size[k],
+                                  {group_nest.stride[out_operand][k], group_nest.stride[in_operand][k], 0});
+    if (!has_word_per_element_) add_word_loop();
+
+    // The innermost loops become runs, which don't need to be contiguous here.
+    run_strides_ = {element_nest_.stride[out_operand][0], element_nest_.stride[in_operand][0]};
+    element_nest_.run_length = element_nest_.size[0];
+    element_nest_.remove_dimension(0);
+    if (has_word_per_element_ && random_word_nest_.rank != 0) {
+      random_word_nest_.run_length = random_word_nest_.size[0];
+      random_word_nest_.remove_dimension(0);
+    }
+  }
 
   // Rounds fp32 values to the 16-bit type of the output.
   void round_to_type(float* x, size_t n) const {
@@ -139,84 +156,129 @@ class dropout_pass {
 
   bool is_dropped(uint32_t word) const { return drops_all_ || word < threshold_; }
 
-  // Draws `word_count` random words, and processes the elements that use them.
-  void draw_and_apply_words(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first_word,
-                            size_t word_count) const {
-    uint32_t random_words[max_elements];
-    loop_nest<3> element_nest = element_nest_;
-    for (size_t chunk_size; word_count != 0; first_word += chunk_size, word_count -= chunk_size) {
-      chunk_size = std::min(max_elements, word_count);
-      stream.draw_words(random_words, chunk_size);
-      (has_word_per_element_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = chunk_size;
-      const auto offset = static_cast<ptrdiff_t>(first_word);
-      process_elements(element_nest, random_words,
-                       {offsets[0] + offset * word_strides_[0], offsets[1] + offset * word_strides_[1]});
+  // Processes the elements that use the random words `words` of each run in `runs`.
+  void process_runs_of_words(pcg32_stream& stream, range runs, range words) const {
+    if (has_word_per_element_) {
+      for_each_run(random_word_nest_, runs, [&](const offsets& run_offsets, size_t) {
+        draw_and_apply_words(stream, run_offsets, words);
+      });
+    } else {
+      // Each run has a single word. The words of the innermost loop are drawn together.
+      for_each_inner_loop(random_word_nest_, runs, [&](const offsets& loop_offsets, size_t word_count) {
+        draw_and_apply_words(stream, loop_offsets, {0, word_count});
+      });
     }
   }
 
-  // Processes all elements that use the given random words. The last operand of `element_nest` is the index of an
-  // element's random word. Short innermost loops are merged into longer ones.
-  void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words,
-                        const std::array<ptrdiff_t, 2>& offsets) const {
-    if (element_nest.rank == 0 && has_word_per_element_)
-      return process_run(offsets, random_words, element_nest.run_length);
-    constexpr size_t max_short_run = 128;
-    if (run_strides_[0] == 1 && run_strides_[1] == 1 && element_nest.stride[0] == element_nest.stride[1] &&
-        has_short_runs(element_nest, max_short_run)) {
-      input_packer packed_random_words;
-      packed_random_words.set_input(element_nest, 2, !has_word_per_element_, random_words, sizeof *random_words);
-      for (size_t i = 0, n, total = element_nest.run_count() * element_nest.run_length; i < total; i += n) {
-        n = std::min(max_elements, total - i);
-        const auto offset = static_cast<ptrdiff_t>(i);
-        process_run({offsets[0] + offset, offsets[1] + offset},
-                    static_cast<const uint32_t*>(packed_random_words.get_packed_elements(i, n)), n);
-      }
-      return;
-    }
-    uint32_t repeated_random_words[max_elements];
-    for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
-      if (!has_word_per_element_) {
-        if (accumulate_ && is_dropped(random_words[run_offsets[2]])) return;
-        std::fill_n(repeated_random_words, std::min(max_elements, run_length), random_words[run_offsets[2]]);
-      }
-      for (size_t i = 0, n; i < run_length; i += n) {
-        n = std::min(max_elements, run_length - i);
-        const auto chunk_offset = static_cast<ptrdiff_t>(i);
-        process_run({offsets[0] + run_offsets[0] + chunk_offset * run_strides_[0],
-                     offsets[1] + run_offsets[1] + chunk_offset * run_strides_[1]},
-                    has_word_per_element_ ? random_words + i : repeated_random_words, n);
-      }
+  // Draws random words, and processes the elements that use them. The elements of word 0 begin at `word_offsets`.
+  void draw_and_apply_words(pcg32_stream& stream, const offsets& word_offsets, range words) const {
+    uint32_t random_words[max_elements];
+    loop_nest<3> element_nest = element_nest_;
+    size_t& word_loop_size =
+        has_word_per_element_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1];
+    for_each_subrange(words, max_elements, [&](range chunk) {
+      word_loop_size = chunk.end - chunk.begin;
+      stream.draw_words(random_words, word_loop_size);
+      process_elements(element_nest, random_words,
+                       advance(word_offsets, static_cast<ptrdiff_t>(chunk.begin), word_strides_));
     });
   }
 
-  // Applies dropout to n successive elements. random_words[i] is the random word of element i.
-  void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* random_words, size_t n) const {
-    const auto load_as_fp32 = [&](const view& tensor, size_t i, float* x) {
-      if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(tensor, offsets[i]), x);
-      to_fp32_.convert_transposed(1, n, element_ptr(tensor, offsets[i]), static_cast<size_t>(run_strides_[i]), x, n);
-    };
-    float values[max_elements], output_values[max_elements];
-    load_as_fp32(in_, 1, values);
-    if (drops_all_) std::fill_n(values, n, 0.0f);
-    else select_kernels_for_cpu(random_table).apply_dropout(random_words, n, threshold_, scale_, values);
-    if (accumulate_) {
-      load_as_fp32(out_, 0, output_values);
-      if (rounds_products_) round_to_type(values, n);
-      // Dropped elements add -0, which leaves the old output unchanged, even if it is -0.
-      if (elements_per_word_ != 1)
-        for (size_t i = 0; i < n; ++i) values[i] = is_dropped(random_words[i]) ? -0.0f : values[i];
-      for (size_t i = 0; i < n; ++i) values[i] = output_values[i] + values[i];
-    }
-    if (run_strides_[0] == 1) from_fp32_.convert(n, values, element_ptr(out_, offsets[0]));
-    else
-      from_fp32_.convert_transposed(n, 1, values, n, element_ptr(out_, offsets[0]),
-                                    static_cast<size_t>(run_strides_[0]));
+  static offsets advance(const offsets& start, ptrdiff_t steps, const strides& step_strides) {
+    return {start[out_operand] + steps * step_strides[out_operand],
+            start[in_operand] + steps * step_strides[in_operand]};
   }
 
-  const view &out_, &in_;
+  // Processes all elements that use the given random words.
+  void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words, const offsets& start) const {
+    constexpr size_t max_short_run = 128;
+    const bool have_contiguous_runs = run_strides_[out_operand] == 1 && run_strides_[in_operand] == 1;
+    const bool have_same_strides = element_nest.stride[out_operand] == element_nest.stride[in_operand];
+    if (element_nest.rank == 0 && has_word_per_element_)
+      process_run(start, random_words, element_nest.run_length);
+    else if (have_contiguous_runs && have_same_strides && has_short_runs(element_nest, max_short_run))
+      process_short_runs(element_nest, random_words, start);
+    else if (has_word_per_element_)
+      process_runs_with_own_words(element_nest, random_words, start);
+    else
+      process_runs_with_shared_words(element_nest, random_words, start);
+  }
+
+  // Processes many short runs at once. Their elements are contiguous, and each gets a copy of its random word.
+  void process_short_runs(const loop_nest<3>& element_nest, const uint32_t* random_words, const offsets& start) const {
+    input_packer packed_words;
+    packed_words.set_input(element_nest, word_operand, !has_word_per_element_, random_words, sizeof *random_words);
+    const size_t element_count = element_nest.run_count() * element_nest.run_length;
+    for_each_subrange({0, element_count}, max_elements, [&](range chunk) {
+      const size_t n = chunk.end - chunk.begin;
+      const void* const words = packed_words.get_packed_elements(chunk.begin, n);
+      process_run(advance(start, static_cast<ptrdiff_t>(chunk.begin), run_strides_),
+                  static_cast<const uint32_t*>(words), n);
+    });
+  }
+
+  // Element i of each run uses random_words[i]. There are at most `max_elements` words.
+  void process_runs_with_own_words(const loop_nest<3>& element_nest, const uint32_t* random_words,
+                                   const offsets& start) const {
+    for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
+      process_run({start[out_operand] + run_offsets[out_operand], start[in_operand] + run_offsets[in_operand]},
+                  random_words, run_length);
+    });
+  }
+
+  // All elements of a run use the same random word.
+  void process_runs_with_shared_words(const loop_nest<3>& element_nest, const uint32_t* random_words,
+                                      const offsets& start) const {
+    uint32_t repeated_words[max_elements];
+    for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
+      const uint32_t word = random_words[run_offsets[word_operand]];
+      if (accumulate_ && is_dropped(word)) return;
+      std::fill_n(repeated_words, std::min(max_elements, run_length), word);
+      const offsets run_start = {start[out_operand] + run_offsets[out_operand],
+                                 start[in_operand] + run_offsets[in_operand]};
+      for_each_subrange({0, run_length}, max_elements, [&](range chunk) {
+        process_run(advance(run_start, static_cast<ptrdiff_t>(chunk.begin), run_strides_), repeated_words,
+                    chunk.end - chunk.begin);
+      });
+    });
+  }
+
+  // Applies dropout to n successive elements, up to `max_elements`. random_words[i] is the random word of element i.
+  void process_run(const offsets& start, const uint32_t* random_words, size_t n) const {
+    float values[max_elements];
+    load_as_fp32(in_, start[in_operand], run_strides_[in_operand], n, values);
+    if (drops_all_) std::fill_n(values, n, 0.0f);
+    else select_kernels_for_cpu(random_table).apply_dropout(random_words, n, threshold_, scale_, values);
+    if (accumulate_) add_old_output(start[out_operand], random_words, n, values);
+
+    std::byte* const out = element_ptr(out_, start[out_operand]);
+    const ptrdiff_t out_stride = run_strides_[out_operand];
+    if (out_stride == 1) from_fp32_.convert(n, values, out);
+    else from_fp32_.convert_transposed(n, 1, values, n, out, static_cast<size_t>(out_stride));
+  }
+
+  void load_as_fp32(const view& tensor, ptrdiff_t offset, ptrdiff_t stride, size_t n, float* x) const {
+    const std::byte* const elements = element_ptr(tensor, offset);
+    if (stride == 1) to_fp32_.convert(n, elements, x);
+    else to_fp32_.convert_transposed(1, n, elements, static_cast<size_t>(stride), x, n);
+  }
+
+  // Adds the old values of the output to the results of dropout.
+  void add_old_output(ptrdiff_t out_offset, const uint32_t* random_words, size_t n, float* values) const {
+    float old_output[max_elements];
+    load_as_fp32(out_, out_offset, run_strides_[out_operand], n, old_output);
+    if (rounds_products_) round_to_type(values, n);
+    // Dropped elements add -0, which leaves the old output unchanged, even if it is -0.
+    if (elements_per_word_ != 1)
+      for (size_t i = 0; i < n; ++i) values[i] = is_dropped(random_words[i]) ? -0.0f : values[i];
+    for (size_t i = 0; i < n; ++i) values[i] = old_output[i] + values[i];
+  }
+
+  const view& out_;
+  const view& in_;
   const bool accumulate_;
   const size_t threads_;
-  const uint32_t threshold_;
+  const uint32_t threshold_;                   // words below it drop their elements
   const bool drops_all_;
   float scale_;
   const element_conversion to_fp32_, from_fp32_;
@@ -224,24 +286,28 @@ class dropout_pass {
   // contiguous 16-bit elements.
   bool rounds_products_;
   loop_nest<2> random_word_nest_;              // loops over all random words
-  std::array<ptrdiff_t, 2> word_strides_;      // distance from the elements that use one random word to those that use
-                                               // the next one, in the output and the input
+  // Distance from the elements that use a random word to those that use the next one.
+  strides word_strides_;
   size_t elements_per_word_;                   // number of elements that share a random word
   // Whether each element of the innermost loop has its own random word. Otherwise, all of them share one word.
   bool has_word_per_element_;
-  // Loops over the elements that use several successive random words. The number of words is set for each call.
+  // Loops over the elements that use several successive random words. The number of words is set for each call. The
+  // operands are the output, the input, and the array of random words.
   loop_nest<3> element_nest_;
-  std::array<ptrdiff_t, 2> run_strides_;       // stride of the innermost loop, in the output and in the input
+  strides run_strides_;                        // strides of the innermost loop
 };
 
 view make_batch_view(view tensor, void* data, size_t batch_size, size_t batch_stride) {
   tensor.data = data;
-  return batch_size < 2 ? tensor : add_batch_dimension(tensor, batch_size, batch_stride);
+  if (batch_size < 2) return tensor;
+  return add_batch_dimension(tensor, batch_size, batch_stride);
 }
 
 bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {
-  if (batch_size > 1 && in_stride == 0) return log_error("VELT Dropout: batch_size>1 and in_stride is 0");
-  return batch_size < 2 || out_stride != 0 || log_error("VELT Dropout: batch_size>1 and out_stride is 0");
+  if (batch_size < 2) return true;
+  if (in_stride == 0) return log_error("VELT Dropout: batch_size>1 and in_stride is 0");
+  if (out_stride == 0) return log_error("VELT Dropout: batch_size>1 and out_stride is 0");
+  return true;
 }
 
 // Whether a gradient has the shape and strides of a tensor. The types may differ.
@@ -264,9 +330,11 @@ details_text describe_dropout(const dropout_filter& filter) {
 }
 
 VELTNDArrayDescriptor get_rate_pointer(filter_record& base, VELTPointerTarget target) {
-  VELTNDArrayDescriptor pointer{};
-  if (target != VELTPointerTargetDropoutRate)
-    return report_failure("Unsupported target %d", static_cast<int>(target)), pointer;
+  VELTNDArrayDescriptor pointer{};               // without data if the target isn't supported
+  if (target != VELTPointerTargetDropoutRate) {
+    report_failure("Unsupported target %d", static_cast<int>(target));
+    return pointer;
+  }
   pointer.layout = VELTDataLayoutVector;
   pointer.size[0] = 1;
   pointer.data = &as_dropout(base).rate;
@@ -307,16 +375,17 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
   if (!check_dropout_parameters(*layer) || !load_views(*layer, input, output)) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
   if (!memory) return report_failure_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
+  auto* const filter = new (memory) dropout_filter{{filter_type::dropout}};
+  const uint32_t existing_dims = (1u << input.rank) - 1;
+  filter->rate = layer->rate;
+  filter->mask_broadcast_dims = layer->shared_axes_mask & existing_dims;
+  filter->input = input;
+  filter->output = output;
+  filter->declared_input = input;
+  filter->declared_output = output;
   const pcg32_stream initial_stream(layer->seed);
-  auto* const filter = new (memory) dropout_filter{{filter_type::dropout},
-                                                   layer->rate,
-                                                   layer->shared_axes_mask & ((1u << input.rank) - 1),
-                                                   input,
-                                                   output,
-                                                   input,
-                                                   output,
-                                                   {initial_stream, initial_stream},
-                                                   copy_filter_parameters(parameters)};
+  filter->state = {.forward = initial_stream, .backward = initial_stream};
+  filter->parameters = copy_filter_parameters(parameters);
   if (layer->i_desc.layout == layer->o_desc.layout) sort_dimensions_by_stride(*filter);
   return filter;
 }
@@ -326,32 +395,34 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
   if (!call.out) return report_failure_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(call.batch_size, call.in_stride, call.out_stride)) return -1;
   if (call.in == call.out && filter.rate == 0) return 0;
-  const view out = make_batch_view(filter.output, call.out, call.batch_size, call.out_stride),
-             in = make_batch_view(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
-  dropout_pass(filter, out, in, false).apply_dropout(filter.state.forward);
+  const view out = make_batch_view(filter.output, call.out, call.batch_size, call.out_stride);
+  const view in = make_batch_view(filter.input, const_cast<void*>(call.in), call.batch_size, call.in_stride);
+  constexpr bool accumulate = false;
+  dropout_pass(filter, out, in, accumulate).apply_dropout(filter.state.forward);
   return 0;
 }
 
 int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& gradients) {
-  if (!gradients.in_delta || !gradients.in_delta->data)
-    return report_failure_with_errno("VELT Dropout: input pointer is NULL");
-  if (!gradients.out_delta || !gradients.out_delta->data)
-    return report_failure_with_errno("VELT Dropout: output pointer is NULL");
+  const VELTNDArrayDescriptor* const in_delta = gradients.in_delta;
+  const VELTNDArrayDescriptor* const out_delta = gradients.out_delta;
+  if (!in_delta || !in_delta->data) return report_failure_with_errno("VELT Dropout: input pointer is NULL");
+  if (!out_delta || !out_delta->data) return report_failure_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(batch_size, gradients.in_delta_stride, gradients.out_delta_stride)) return -1;
-  if (filter.rate == 0 && gradients.in_delta->data == gradients.out_delta->data) return 0;
-  if (!has_same_layout(*gradients.in_delta, filter.declared_input))
+  if (filter.rate == 0 && in_delta->data == out_delta->data) return 0;
+  if (!has_same_layout(*in_delta, filter.declared_input))
     return report_failure_with_errno(
         "VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
-  if (!has_same_layout(*gradients.out_delta, filter.declared_output))
+  if (!has_same_layout(*out_delta, filter.declared_output))
     return report_failure_with_errno(
         "VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
-  if (!is_floating(gradients.in_delta->data_type) || gradients.in_delta->data_type != gradients.out_delta->data_type)
+  if (!is_floating(in_delta->data_type) || in_delta->data_type != out_delta->data_type)
     return report_failure_with_errno("VELT Dropout: Input and Output data types must be the same");
-  view in_delta_view = make_batch_view(filter.input, gradients.in_delta->data, batch_size, gradients.in_delta_stride),
-       out_delta_view =
-           make_batch_view(filter.output, gradients.out_delta->data, batch_size, gradients.out_delta_stride);
-  in_delta_view.data_type = out_delta_view.data_type = gradients.in_delta->data_type;
-  dropout_pass(filter, in_delta_view, out_delta_view, is_accumulated_gradient(gradients.in_delta))
+
+  view in_delta_view = make_batch_view(filter.input, in_delta->data, batch_size, gradients.in_delta_stride);
+  view out_delta_view = make_batch_view(filter.output, out_delta->data, batch_size, gradients.out_delta_stride);
+  in_delta_view.data_type = in_delta->data_type;   // can differ from the type of the layer's input
+  out_delta_view.data_type = out_delta->data_type;
+  dropout_pass(filter, in_delta_view, out_delta_view, is_accumulated_gradient(in_delta))
       .apply_dropout(filter.state.backward);
   return 0;
 }

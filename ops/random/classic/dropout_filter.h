@@ -14,14 +14,14 @@ namespace velt {
 
 // A dropout layer. Each call advances the layer's streams of random words, so calls must not be concurrent.
 struct dropout_filter : filter_record {
-  float rate;                                  // callers can change the rate
-  uint32_t mask_broadcast_dims;                // bit k: all elements along dimension k are dropped together
+  float rate = 0;                              // callers can change the rate
+  uint32_t mask_broadcast_dims = 0;            // bit k: all elements along dimension k are dropped together
   // Views of the input and the output. Their dimensions are in the order in which random words are assigned to
   // elements.
-  view input, output;
-  view declared_input, declared_output;        // views in the order of the layer's descriptors
-  struct streams { pcg32_stream forward, backward; } state;
-  stored_filter_parameters parameters;
+  view input = {}, output = {};
+  view declared_input = {}, declared_output = {};  // views in the order of the layer's descriptors
+  struct streams { pcg32_stream forward{}, backward{}; } state{};
+  stored_filter_parameters parameters{};
 };
 
 extern const filter_functions dropout_family;
