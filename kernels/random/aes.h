@@ -6,6 +6,9 @@
 
 namespace velt {
 
+// Round key 0 is the key itself. Each of the ten rounds has another one.
+using aes128_round_keys = uint8_t[11][16];
+
 class aes128 {
  public:
   explicit aes128(const uint64_t (&key)[2]);
@@ -15,7 +18,7 @@ class aes128 {
   void encrypt_counters(uint64_t first_counter, size_t count, std::byte* out) const;
 
  private:
-  alignas(16) uint8_t round_keys_[11][16];
+  alignas(16) aes128_round_keys round_keys_;
 };
 
 }  // namespace velt

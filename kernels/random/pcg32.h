@@ -2,6 +2,7 @@
 // word of a state.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 
 namespace velt::pcg32 {
@@ -10,8 +11,9 @@ inline constexpr uint64_t multiplier = 0x5851f42d4c957f2d, increment = 0x14057b7
 
 constexpr uint64_t advance(uint64_t state) { return state * multiplier + increment; }
 constexpr uint32_t output_word(uint64_t state) {
-  const auto mixed = static_cast<uint32_t>(state >> 45 ^ state >> 27), rotation = static_cast<uint32_t>(state >> 59);
-  return mixed >> rotation | mixed << (-rotation & 31);
+  const auto mixed = static_cast<uint32_t>(state >> 45 ^ state >> 27);
+  const auto rotation = static_cast<int>(state >> 59);
+  return std::rotr(mixed, rotation);
 }
 
 }  // namespace velt::pcg32
