@@ -55,14 +55,16 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
     pack_every_second<Bytes, Width / 2>(count, source, destination);
   } else {
     typename word<Bytes>::template vector<elements_per_vector>::type first_load, second_load;
-    for (size_t i = 0;; i = std::min(i + elements_per_vector, count - elements_per_vector)) {
+    const auto take_every_second = [&]<size_t... k>(std::index_sequence<k...>) {
+      // Elements of the second load have a higher index by one, because this load begins one element early.
+      return __builtin_shufflevector(first_load, second_load, (2 * k + (k < elements_per_vector / 2 ? 0 : 1))...);
+    };
+    for (size_t next = 0; next < count; next += elements_per_vector) {
+      const size_t i = std::min(next, count - elements_per_vector);
       std::memcpy(&first_load, source + 2 * i * Bytes, Width);
       std::memcpy(&second_load, source + (2 * i + elements_per_vector - 1) * Bytes, Width);
-      first_load = [&]<size_t... k>(std::index_sequence<k...>) {
-        return __builtin_shufflevector(first_load, second_load, (2 * k + (k >= elements_per_vector / 2))...);
-      }(std::make_index_sequence<elements_per_vector>());
+      first_load = take_every_second(std::make_index_sequence<elements_per_vector>());
       std::memcpy(destination + i * Bytes, &first_load, Width);
-      if (i == count - elements_per_vector) return;
     }
   }
 }
@@ -71,18 +73,19 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
 // widest stores.
 template <size_t Bytes> void fill_with_element(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t buffer_size = 4096, cache_line = 64;
-  if (count * Bytes < 2 * buffer_size) return pack_strided<Bytes, 0>(count, source, destination);
+  const size_t total_bytes = count * Bytes;
+  if (total_bytes < 2 * buffer_size) return pack_strided<Bytes, 0>(count, source, destination);
   alignas(cache_line) std::byte buffer[buffer_size];
   pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
-  const bool exceeds_caches = count * Bytes > cached_bytes_per_core;
+  const bool exceeds_caches = total_bytes > cached_bytes_per_core;
   const stream_kernel stream_copy = stream_bytes;
   // The first copy of the buffer's contents ends at the end of a cache line, so all following copies are aligned.
   size_t copy_size = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
-  for (size_t bytes_left = count * Bytes; bytes_left != 0;
-       bytes_left -= copy_size, destination += copy_size, copy_size = buffer_size) {
-    copy_size = std::min(copy_size, bytes_left);
-    if (exceeds_caches) stream_copy(destination, buffer, copy_size);
-    else std::memcpy(destination, buffer, copy_size);
+  for (size_t offset = 0; offset < total_bytes;) {
+    if (exceeds_caches) stream_copy(destination + offset, buffer, copy_size);
+    else std::memcpy(destination + offset, buffer, copy_size);
+    offset += copy_size;
+    copy_size = std::min(buffer_size, total_bytes - offset);
   }
   if (exceeds_caches) _mm_sfence();
 }
@@ -122,7 +125,10 @@ void copy_long_segments(size_t segment_bytes, size_t segment_count, const std::b
                         std::byte* destination, ptrdiff_t destination_stride) {
   struct block { std::byte content[64]; } current_block, last_block;
   for (; segment_count != 0; --segment_count, source += source_stride, destination += destination_stride) {
-    if (segment_bytes > max_short_segment) { std::memcpy(destination, source, segment_bytes); continue; }
+    if (segment_bytes > max_short_segment) {
+      std::memcpy(destination, source, segment_bytes);
+      continue;
+    }
     std::memcpy(&last_block, source + segment_bytes - sizeof last_block, sizeof last_block);
     for (size_t offset = 0; offset < segment_bytes - sizeof last_block; offset += sizeof current_block) {
       std::memcpy(&current_block, source + offset, sizeof current_block);
@@ -143,44 +149,51 @@ struct segment_size_kernels {
   decltype(segment_copy_kernels::copy) copy;
   decltype(segment_copy_kernels::copy_rows) copy_rows;
 };
-template <auto Copy> constexpr segment_size_kernels make_size_kernels{Copy, copy_each_row<Copy>};
+template <auto Copy>
+constexpr segment_size_kernels make_size_kernels = {.copy = Copy, .copy_rows = copy_each_row<Copy>};
 
 const segment_size_kernels& select_kernels_for_size(size_t segment_bytes) {
-  static constexpr segment_size_kernels word_kernels[] = {make_size_kernels<copy_word_segments<1>>,
-                                                          make_size_kernels<copy_word_segments<2>>,
-                                                          make_size_kernels<copy_word_segments<4>>,
-                                                          make_size_kernels<copy_word_segments<8>>},
-                                        pair_kernels[] = {make_size_kernels<copy_overlapping_pairs<2>>,
-                                                          make_size_kernels<copy_overlapping_pairs<4>>,
-                                                          make_size_kernels<copy_overlapping_pairs<8>>,
-                                                          make_size_kernels<copy_overlapping_pairs<16>>,
-                                                          make_size_kernels<copy_overlapping_pairs<32>>},
-                                        long_kernels = make_size_kernels<copy_long_segments>;
-  return segment_bytes <= 8 && std::has_single_bit(segment_bytes) ? word_kernels[std::countr_zero(segment_bytes)]
-         : segment_bytes <= 64                                    ? pair_kernels[std::bit_width(segment_bytes - 1) - 2]
-                                                                  : long_kernels;
+  // For segments of exactly 1, 2, 4 and 8 bytes.
+  static constexpr segment_size_kernels word_kernels[] = {
+      make_size_kernels<copy_word_segments<1>>, make_size_kernels<copy_word_segments<2>>,
+      make_size_kernels<copy_word_segments<4>>, make_size_kernels<copy_word_segments<8>>};
+  // For segments of up to 4, 8, 16, 32 and 64 bytes.
+  static constexpr segment_size_kernels pair_kernels[] = {
+      make_size_kernels<copy_overlapping_pairs<2>>, make_size_kernels<copy_overlapping_pairs<4>>,
+      make_size_kernels<copy_overlapping_pairs<8>>, make_size_kernels<copy_overlapping_pairs<16>>,
+      make_size_kernels<copy_overlapping_pairs<32>>};
+  static constexpr segment_size_kernels long_kernels = make_size_kernels<copy_long_segments>;
+  if (segment_bytes <= 8 && std::has_single_bit(segment_bytes)) return word_kernels[std::countr_zero(segment_bytes)];
+  if (segment_bytes <= 64) return pair_kernels[std::bit_width(segment_bytes - 1) - 2];
+  return long_kernels;
 }
 
 #ifdef __AVX512BW__
 // Copies contiguous segments to a strided destination, for example to some columns of a matrix. Each masked store
-// writes several segments. Returns the number of copied segments. The caller must copy the remaining ones.
+// writes several segments. Sizes must be multiples of 2 bytes. Returns the number of copied segments. The caller must
+// copy the remaining ones.
 size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std::byte* source, std::byte* destination,
                           size_t destination_stride) {
-  const size_t segment_words = segment_bytes / 2, word_stride = destination_stride / 2,
-               segments_per_store = (32 - segment_words) / word_stride + 1;
-  uint16_t word_indices[32] = {};
+  // A vector has 32 words of 2 bytes.
+  const size_t segment_words = segment_bytes / 2, word_stride = destination_stride / 2;
+  const size_t segments_per_store = (32 - segment_words) / word_stride + 1;
+  const size_t words_per_store = segments_per_store * segment_words;
+  uint16_t word_indices[32] = {};                // for each word of the destination, the index of the loaded word
   uint32_t store_mask = 0;
-  for (size_t i = 0; i < segments_per_store * segment_words; ++i) {
-    const size_t word_position = i / segment_words * word_stride + i % segment_words;
-    word_indices[word_position] = static_cast<uint16_t>(i), store_mask |= 1u << word_position;
+  for (size_t i = 0; i < words_per_store; ++i) {
+    const size_t position = i / segment_words * word_stride + i % segment_words;
+    word_indices[position] = static_cast<uint16_t>(i);
+    store_mask |= 1u << position;
   }
   const __m512i indices = _mm512_loadu_si512(word_indices);
-  const uint32_t load_mask = (1u << segments_per_store * segment_words) - 1;
+  const uint32_t load_mask = (1u << words_per_store) - 1;
   const size_t store_count = segment_count / segments_per_store;
-  for (size_t i = 0; i < store_count;
-       ++i, source += segments_per_store * segment_bytes, destination += segments_per_store * destination_stride)
-    _mm512_mask_storeu_epi16(destination, store_mask,
-                             _mm512_permutexvar_epi16(indices, _mm512_maskz_loadu_epi16(load_mask, source)));
+  for (size_t i = 0; i < store_count; ++i) {
+    const __m512i words = _mm512_maskz_loadu_epi16(load_mask, source);
+    _mm512_mask_storeu_epi16(destination, store_mask, _mm512_permutexvar_epi16(indices, words));
+    source += segments_per_store * segment_bytes;
+    destination += segments_per_store * destination_stride;
+  }
   return store_count * segments_per_store;
 }
 #endif
@@ -191,16 +204,18 @@ void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* 
   const auto segment_size = static_cast<ptrdiff_t>(segment_bytes);
   const bool are_interleaved_columns =
       source_stride == segment_size && destination_stride > segment_size && destination_stride <= 16;
-  if (are_interleaved_columns && (segment_size | destination_stride) % 2 == 0) {
+  const bool consist_of_words = segment_size % 2 == 0 && destination_stride % 2 == 0;
+  if (are_interleaved_columns && consist_of_words) {
     const size_t copied_count =
         interleave_columns(segment_bytes, segment_count, source, destination, static_cast<size_t>(destination_stride));
-    segment_count -= copied_count, source += copied_count * segment_bytes,
-        destination += static_cast<ptrdiff_t>(copied_count) * destination_stride;
+    segment_count -= copied_count;
+    source += copied_count * segment_bytes;
+    destination += static_cast<ptrdiff_t>(copied_count) * destination_stride;
   }
 #endif
-  if (segment_bytes != 0)
-    select_kernels_for_size(segment_bytes)
-        .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
+  if (segment_bytes == 0) return;
+  select_kernels_for_size(segment_bytes)
+      .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
 }
 
 void copy_rows(const segment_rows& layout, const std::byte* source, std::byte* destination) {
@@ -238,60 +253,91 @@ struct word_shuffle {
 using word_shuffle = byte_shuffle;
 #endif
 
-// Permutes rows with vector shuffles. One shuffle handles as many rows as fit into a vector, both in the source and in
-// the destination. Vectors never access memory outside the rows, so some rows at both ends may be copied byte by byte.
-// A store may write invalid bytes after its rows, which the store for the next rows overwrites.
-template <class Shuffle>
-void permute_rows_with(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
+// Describes how vector shuffles permute rows. One shuffle handles as many rows as fit into a vector, both in the source
+// and in the destination. Vectors never access memory outside the rows, so some rows at both ends are copied byte by
+// byte instead.
+struct shuffle_plan {
+  ptrdiff_t rows_per_shuffle;
+  ptrdiff_t load_offset;        // offset of the first byte that a shuffle loads, relative to the first of its rows
+  ptrdiff_t head_rows;          // number of rows before the first shuffle
+  ptrdiff_t shuffle_count;
+};
+
+shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_size) {
+  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
+  const ptrdiff_t row_count = static_cast<ptrdiff_t>(permutation.row_count);
+  const ptrdiff_t row_stride = permutation.source_row_stride;
   const auto [min_offset, max_offset] =
-      std::minmax_element(permutation.source_offsets, permutation.source_offsets + permutation.row_bytes);
-  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes),
-                  row_count = static_cast<ptrdiff_t>(permutation.row_count),
-                  rows_per_load =
-                      1 + (Shuffle::size - (*max_offset - *min_offset + 1)) / std::abs(permutation.source_row_stride),
-                  rows_per_shuffle = std::min(Shuffle::size / row_bytes, rows_per_load),
-                  first_load_offset =
-                      *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * permutation.source_row_stride);
-  uint8_t byte_indices[Shuffle::size] = {};
-  uint8_t* next_index = byte_indices;
-  for (ptrdiff_t r = 0; r < rows_per_shuffle; ++r)
-    for (ptrdiff_t i = 0; i < row_bytes; ++i)
-      *next_index++ =
-          static_cast<uint8_t>(r * permutation.source_row_stride + permutation.source_offsets[i] - first_load_offset);
-  const Shuffle shuffle(byte_indices);
-  const ptrdiff_t last_row_offset = (row_count - 1) * permutation.source_row_stride,
-                  source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
-                  source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
-  // Returns how many shuffles can be executed from row r on without leaving the memory of the rows.
-  const auto count_shuffles = [&](ptrdiff_t r) {
-    const ptrdiff_t load_offset = r * permutation.source_row_stride + first_load_offset,
-                    source_bytes_left = permutation.source_row_stride > 0 ? source_end - load_offset - Shuffle::size
-                                                                          : load_offset - source_begin,
-                    destination_bytes_left = (row_count - r) * row_bytes - Shuffle::size;
-    if (source_bytes_left < 0 || destination_bytes_left < 0 || load_offset < source_begin ||
-        source_end - load_offset < Shuffle::size)
-      return ptrdiff_t{0};
-    return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(permutation.source_row_stride)),
+      std::minmax_element(permutation.source_offsets, permutation.source_offsets + row_bytes);
+  const ptrdiff_t spanned_bytes = *max_offset - *min_offset + 1;   // of a source row
+  const ptrdiff_t rows_per_load = 1 + (vector_size - spanned_bytes) / std::abs(row_stride);
+  const ptrdiff_t rows_per_shuffle = std::min(vector_size / row_bytes, rows_per_load);
+  // With a negative stride, the last row comes first in memory.
+  const ptrdiff_t load_offset = *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * row_stride);
+  const ptrdiff_t last_row_offset = (row_count - 1) * row_stride;
+  const ptrdiff_t source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset);
+  const ptrdiff_t source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
+
+  // Returns how many shuffles can be executed from a row on without leaving the memory of the rows.
+  const auto count_shuffles = [&](ptrdiff_t first_row) -> ptrdiff_t {
+    const ptrdiff_t load_begin = first_row * row_stride + load_offset, load_end = load_begin + vector_size;
+    if (load_begin < source_begin || load_end > source_end) return 0;
+    const ptrdiff_t destination_bytes_left = (row_count - first_row) * row_bytes - vector_size;
+    if (destination_bytes_left < 0) return 0;
+    const ptrdiff_t source_bytes_left = row_stride > 0 ? source_end - load_end : load_begin - source_begin;
+    return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(row_stride)),
                         destination_bytes_left / (rows_per_shuffle * row_bytes));
   };
-  // Number of rows at the start that are copied byte by byte, because vector loads for them would access memory outside
-  // the rows.
-  ptrdiff_t head_rows = 0, shuffle_count = 0;
-  while (head_rows < row_count && (shuffle_count = count_shuffles(head_rows)) == 0) ++head_rows;
-  const auto copy_bytewise = [&](ptrdiff_t r, ptrdiff_t end_row) {
-    for (; r < end_row; ++r)
-      for (ptrdiff_t i = 0; i < row_bytes; ++i)
-        destination[r * row_bytes + i] = source[r * permutation.source_row_stride + permutation.source_offsets[i]];
-  };
-  for (size_t batch = 0; batch < permutation.batch_count;
-       ++batch, source += permutation.source_batch_stride, destination += permutation.destination_batch_stride) {
-    copy_bytewise(0, head_rows);
-    const std::byte* input = source + head_rows * permutation.source_row_stride + first_load_offset;
-    std::byte* output = destination + head_rows * row_bytes;
-    for (ptrdiff_t i = 0; i < shuffle_count;
-         ++i, input += rows_per_shuffle * permutation.source_row_stride, output += rows_per_shuffle * row_bytes)
+  ptrdiff_t head_rows = 0;
+  while (head_rows < row_count && count_shuffles(head_rows) == 0) ++head_rows;
+  return {.rows_per_shuffle = rows_per_shuffle,
+          .load_offset = load_offset,
+          .head_rows = head_rows,
+          .shuffle_count = head_rows < row_count ? count_shuffles(head_rows) : 0};
+}
+
+template <class Shuffle> Shuffle make_shuffle(const row_permutation& permutation, const shuffle_plan& plan) {
+  uint8_t byte_indices[Shuffle::size] = {};
+  uint8_t* next_index = byte_indices;
+  for (ptrdiff_t r = 0; r < plan.rows_per_shuffle; ++r)
+    for (size_t i = 0; i < permutation.row_bytes; ++i) {
+      const ptrdiff_t source_offset = r * permutation.source_row_stride + permutation.source_offsets[i];
+      *next_index = static_cast<uint8_t>(source_offset - plan.load_offset);
+      ++next_index;
+    }
+  return Shuffle(byte_indices);
+}
+
+void permute_rows_bytewise(const row_permutation& permutation, ptrdiff_t first_row, ptrdiff_t end_row,
+                           const std::byte* source, std::byte* destination) {
+  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
+  for (ptrdiff_t r = first_row; r < end_row; ++r)
+    for (ptrdiff_t i = 0; i < row_bytes; ++i)
+      destination[r * row_bytes + i] = source[r * permutation.source_row_stride + permutation.source_offsets[i]];
+}
+
+// Permutes rows with vector shuffles. A store may write invalid bytes after its rows, which the store for the next rows
+// overwrites.
+template <class Shuffle>
+void permute_rows_with(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
+  const shuffle_plan plan = plan_shuffles(permutation, Shuffle::size);
+  const Shuffle shuffle = make_shuffle<Shuffle>(permutation, plan);
+  const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
+  const ptrdiff_t row_stride = permutation.source_row_stride;
+  const ptrdiff_t end_of_shuffles = plan.head_rows + plan.shuffle_count * plan.rows_per_shuffle;
+  for (size_t batch = 0; batch < permutation.batch_count; ++batch) {
+    permute_rows_bytewise(permutation, 0, plan.head_rows, source, destination);
+    const std::byte* input = source + plan.head_rows * row_stride + plan.load_offset;
+    std::byte* output = destination + plan.head_rows * row_bytes;
+    for (ptrdiff_t i = 0; i < plan.shuffle_count; ++i) {
       shuffle.apply(input, output);
-    copy_bytewise(head_rows + shuffle_count * rows_per_shuffle, row_count);
+      input += plan.rows_per_shuffle * row_stride;
+      output += plan.rows_per_shuffle * row_bytes;
+    }
+    permute_rows_bytewise(permutation, end_of_shuffles, static_cast<ptrdiff_t>(permutation.row_count), source,
+                          destination);
+    source += permutation.source_batch_stride;
+    destination += permutation.destination_batch_stride;
   }
 }
 
@@ -303,6 +349,7 @@ void permute_rows(const row_permutation& permutation, const std::byte* source, s
 
 }  // namespace
 
-constinit const segment_copy_kernels segment_copy_table = {copy_segments, copy_rows, permute_rows};
+constinit const segment_copy_kernels segment_copy_table = {
+    .copy = copy_segments, .copy_rows = copy_rows, .permute_rows = permute_rows};
 
 }  // namespace velt::VELT_ISA

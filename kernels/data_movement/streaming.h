@@ -35,20 +35,24 @@ inline constexpr size_t min_streamed_bytes = 8192;
 // elements of the array, beginning with element `first`, and store them in `result`. Elements must not depend on each
 // other.
 template <class F> void stream_elements(void* out, size_t element_size, size_t element_count, F&& compute_elements) {
-  // `min_count` is in elements, all other sizes are in bytes. `compute_elements` computes at least `min_count` elements
-  // per call, because it might use another code path for fewer elements.
-  constexpr size_t buffer_size = 4096, cache_line = 64, min_count = 16;
+  constexpr size_t buffer_bytes = 4096, cache_line = 64;
+  // `compute_elements` computes at least this many elements per call, because it might use another code path for fewer
+  // elements. So a short rest is added to the last chunk.
+  constexpr size_t min_chunk_length = 16;
   if (element_count * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, element_count);
-  alignas(cache_line) std::byte buffer[buffer_size + min_count * sizeof(uint64_t)];
+  alignas(cache_line) std::byte buffer[buffer_bytes + min_chunk_length * sizeof(uint64_t)];
   const stream_kernel stream_copy = select_kernels_for_cpu(stream_bytes);
   std::byte* destination = static_cast<std::byte*>(out);
-  // The first block ends at the end of a cache line, so that all other blocks consist of complete cache lines.
-  size_t chunk_length = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / element_size;
-  for (size_t first_element = 0; first_element < element_count; first_element += chunk_length,
-              destination += chunk_length * element_size, chunk_length = buffer_size / element_size) {
-    if (element_count - first_element < chunk_length + min_count) chunk_length = element_count - first_element;
+  // The first chunk ends at the end of a cache line, so that all other chunks consist of complete cache lines.
+  size_t chunk_length = (buffer_bytes - reinterpret_cast<uintptr_t>(destination) % cache_line) / element_size;
+  for (size_t first_element = 0; first_element < element_count;) {
+    const size_t remaining_count = element_count - first_element;
+    if (remaining_count < chunk_length + min_chunk_length) chunk_length = remaining_count;
     compute_elements(static_cast<void*>(buffer), first_element, chunk_length);
     stream_copy(destination, buffer, chunk_length * element_size);
+    first_element += chunk_length;
+    destination += chunk_length * element_size;
+    chunk_length = buffer_bytes / element_size;
   }
   _mm_sfence();
 }
