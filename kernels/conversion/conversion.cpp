@@ -12,12 +12,71 @@ constexpr size_t chunk_size = 512;       // number of elements per chunk, if con
 const conversion_kernels& get_conversion_kernels() { return select_kernels_for_cpu(conversion_kernel_table); }
 
 copy_factor convert_factor(VELTDataType type, float x) {
-  copy_factor factor{x, x != 0};         // if the type is boolean, a factor of NaN counts as true
+  copy_factor factor;
   dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
-    if constexpr (std::is_integral_v<T>) factor.as_integer = static_cast<std::make_unsigned_t<T>>(truncate_to<T>(x));
-    else if constexpr (!std::is_same_v<T, boolean>) factor.as_float = to_float(from_float<T>(x));
+    if constexpr (std::is_same_v<T, boolean>) factor.as_integer = x != 0 ? 1 : 0;   // NaN counts as true
+    else if constexpr (std::is_integral_v<T>)
+      factor.as_integer = static_cast<std::make_unsigned_t<T>>(truncate_to<T>(x));
+    else factor.as_float = to_float(from_float<T>(x));
   });
   return factor;
+}
+
+// --- Conversions that transpose ----------------------------------------------------------------------------
+
+constexpr size_t cache_line = 64;
+constexpr size_t transpose_buffer_size = 256 * cache_line;
+
+// Returns the length of the rows if the buffer has `row_count` rows. It is a multiple of 64 elements.
+constexpr size_t buffer_row_length(size_t row_count, size_t element_size) {
+  return transpose_buffer_size / row_count / element_size / cache_line * cache_line;
+}
+
+// A matrix whose rows are `stride` elements apart. `Byte` is const for a matrix that is only read.
+template <class Byte> struct strided_matrix {
+  Byte* data;
+  size_t stride, element_size;
+  Byte* element_ptr(size_t row, size_t column) const { return data + (row * stride + column) * element_size; }
+};
+
+// Matrices with up to this many rows, such as the channels of an image, are converted first, and then transposed.
+constexpr size_t max_converted_rows = 4;
+
+void convert_then_transpose(const element_conversion& conversion, size_t width, size_t height,
+                            const strided_matrix<const std::byte>& source,
+                            const strided_matrix<std::byte>& destination) {
+  alignas(cache_line) std::byte buffer[transpose_buffer_size];
+  const size_t buffer_stride = buffer_row_length(max_converted_rows, destination.element_size);
+  for (size_t x = 0; x < width; x += buffer_stride) {
+    const size_t column_count = std::min(buffer_stride, width - x);
+    for (size_t y = 0; y < height; ++y)
+      conversion.convert(column_count, source.element_ptr(y, x), buffer + y * buffer_stride * destination.element_size);
+    transpose_2d(destination.element_size, column_count, height, buffer, buffer_stride, destination.element_ptr(x, 0),
+                 destination.stride);
+  }
+}
+
+// Transposes blocks to a buffer, and then converts their rows. So whole cache lines of the source are read, and long
+// runs are written.
+void transpose_then_convert(const element_conversion& conversion, size_t width, size_t height,
+                            const strided_matrix<const std::byte>& source,
+                            const strided_matrix<std::byte>& destination) {
+  alignas(cache_line) std::byte buffer[transpose_buffer_size];
+  const size_t block_width = std::clamp<size_t>(width, 1, cache_line / source.element_size);
+  const size_t block_height = buffer_row_length(block_width, source.element_size);
+  for (size_t y = 0; y < height; y += block_height)
+    for (size_t x = 0; x < width; x += block_width) {
+      const size_t column_count = std::min(block_width, width - x), row_count = std::min(block_height, height - y);
+      // Prefetches the next block of each row, because the hardware prefetcher doesn't detect large strides.
+      const bool has_next_block = x + column_count < width;
+      if (has_next_block)
+        for (size_t i = 0; i < row_count; ++i) __builtin_prefetch(source.element_ptr(y + i, x) + cache_line);
+      transpose_2d(source.element_size, column_count, row_count, source.element_ptr(y, x), source.stride, buffer,
+                   block_height);
+      for (size_t i = 0; i < column_count; ++i)
+        conversion.convert(row_count, buffer + i * block_height * source.element_size,
+                           destination.element_ptr(x + i, y));
+    }
 }
 
 }  // namespace
@@ -35,7 +94,10 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
   const element_conversion to_fp32(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
   const element_conversion from_fp32(VELTDataTypeFloat32, destination_type);
   if (!to_fp32 || !from_fp32) return -1;
-  if (destination_type == VELTDataTypeFloat32) return to_fp32.convert(n, source, destination), 0;
+  if (destination_type == VELTDataTypeFloat32) {
+    to_fp32.convert(n, source, destination);
+    return 0;
+  }
   const convert_kernel quantize = get_conversion_kernels().quantize[whole_byte_types::index_of(destination_type)];
   float fp32_values[chunk_size];
   for (size_t first_element = 0; first_element < n; first_element += chunk_size) {
@@ -52,11 +114,12 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
     : source_size_(element_bytes(source_type)), destination_size_(element_bytes(destination_type)),
       has_same_type_(source_type == destination_type), accumulate_(options.accumulate),
       round_product_(options.round_product), source_quantization_(options.source_quantization) {
-  const size_t source_index = whole_byte_types::index_of(source_type),
-               destination_index = whole_byte_types::index_of(destination_type);
+  const size_t source_index = whole_byte_types::index_of(source_type);
+  const size_t destination_index = whole_byte_types::index_of(destination_type);
   if (source_index == whole_byte_types::size || destination_index == whole_byte_types::size) return;
   convert_kernel_ = get_conversion_kernels().convert[source_index][destination_index];
-  if (options.factor == 1 && !options.accumulate && !options.adds_zero) return;
+  const bool only_converts = options.factor == 1 && !options.accumulate && !options.adds_zero;
+  if (only_converts) return;
   scale_kernel_ = get_conversion_kernels().scale[destination_index];
   factor_ = convert_factor(destination_type, options.factor);
   if (options.adds_zero) factor_.addend = 0;
@@ -75,47 +138,18 @@ void element_conversion::convert(size_t n, const void* source, void* destination
   }
 }
 
-// Converts and transposes in blocks, so that whole cache lines of the source are read and long runs are written. Blocks
-// are first transposed to a buffer, and then converted. With at most four source rows, such as the channels of an
-// image, rows are first converted, and then transposed, unless results are added to the destination.
 void element_conversion::convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
                                             void* destination, size_t destination_stride, bool streaming) const {
   if (is_plain_copy())
     return transpose_2d(source_size_, width, height, source, source_stride, destination, destination_stride, streaming);
-  constexpr size_t cache_line = 64, buffer_size = 256 * cache_line, max_short_rows = 4;
-  alignas(cache_line) std::byte buffer[buffer_size];
-  const auto source_ptr = [&](size_t x, size_t y) {
-    return static_cast<const std::byte*>(source) + (y * source_stride + x) * source_size_;
-  };
-  const auto destination_ptr = [&](size_t x, size_t y) {
-    return static_cast<std::byte*>(destination) + (x * destination_stride + y) * destination_size_;
-  };
-  const auto max_buffer_row_length = [](size_t rows, size_t element_size) {
-    return buffer_size / rows / element_size / cache_line * cache_line;
-  };
-  if (height <= max_short_rows && !accumulate_) {
-    const size_t buffer_stride = max_buffer_row_length(max_short_rows, destination_size_);
-    for (size_t x = 0; x < width; x += buffer_stride) {
-      const size_t column_count = std::min(buffer_stride, width - x);
-      for (size_t y = 0; y < height; ++y)
-        convert(column_count, source_ptr(x, y), buffer + y * buffer_stride * destination_size_);
-      transpose_2d(destination_size_, column_count, height, buffer, buffer_stride, destination_ptr(x, 0),
-                   destination_stride);
-    }
-    return;
-  }
-  const size_t block_width = std::clamp<size_t>(width, 1, cache_line / source_size_),
-               buffer_stride = max_buffer_row_length(block_width, source_size_);
-  for (size_t y = 0; y < height; y += buffer_stride)
-    for (size_t x = 0; x < width; x += block_width) {
-      const size_t column_count = std::min(block_width, width - x), row_count = std::min(buffer_stride, height - y);
-      // Prefetches the next block of each row, because the hardware prefetcher doesn't detect large strides.
-      for (size_t i = 0; i < row_count && x + column_count < width; ++i)
-        __builtin_prefetch(source_ptr(x, y + i) + cache_line);
-      transpose_2d(source_size_, column_count, row_count, source_ptr(x, y), source_stride, buffer, buffer_stride);
-      for (size_t i = 0; i < column_count; ++i)
-        convert(row_count, buffer + i * buffer_stride * source_size_, destination_ptr(x + i, y));
-    }
+  const strided_matrix<const std::byte> source_matrix = {
+      .data = static_cast<const std::byte*>(source), .stride = source_stride, .element_size = source_size_};
+  const strided_matrix<std::byte> destination_matrix = {
+      .data = static_cast<std::byte*>(destination), .stride = destination_stride, .element_size = destination_size_};
+  // A transpose can't add its results to the destination, so accumulated results are converted last.
+  if (height <= max_converted_rows && !accumulate_)
+    convert_then_transpose(*this, width, height, source_matrix, destination_matrix);
+  else transpose_then_convert(*this, width, height, source_matrix, destination_matrix);
 }
 
 void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,

@@ -53,34 +53,42 @@ int_lanes nonzero_mask(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1);
 
 // --- Conversions -----------------------------------------------------------------------------------------------------
 
+// Converts 16 elements at a time to floating-point numbers. Sources are floating-point numbers, or integers of up to 16
+// bits, which are dequantized.
+template <class Source, class Destination>
+void convert_to_floats(Destination* out, const Source* in, size_t n, quantization source_quantization) {
+  using element = std::conditional_t<is_floating<Source>, element_policy<Source>, integers_as_floats<Source>>;
+  const auto dequantize_or_copy = [=]<class V>(const V& x) {
+    if constexpr (std::is_integral_v<Source>) return x * V(source_quantization.scale) + V(source_quantization.bias);
+    else return x;
+  };
+  const size_t full_blocks_length = n / 16 * 16;
+  transform_full_blocks<twice<lanes>, element_policy<Destination>>(out, full_blocks_length, dequantize_or_copy,
+                                                                   contiguous_reader<element>{in});
+  transform_blocks<element_policy<Destination>>(out + full_blocks_length, n - full_blocks_length, dequantize_or_copy,
+                                                contiguous_reader<element>{in + full_blocks_length});
+}
+
 template <class Source, class Destination>
 void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
   Destination* const out = static_cast<Destination*>(destination);
   const Source* const in = static_cast<const Source*>(source);
-  constexpr bool dequantizes = is_floating<Destination> && std::is_integral_v<Source>;
-  if constexpr (is_floating<Destination> &&
-                (is_floating<Source> || (std::is_integral_v<Source> && sizeof(Source) <= 2))) {
-    using element = std::conditional_t<is_floating<Source>, element_policy<Source>, integers_as_floats<Source>>;
-    const auto dequantize_or_copy = [=]<class V>(const V& x) {
-      if constexpr (dequantizes) return x * V(source_quantization.scale) + V(source_quantization.bias);
-      else return x;
+  constexpr bool is_small_integer = std::is_integral_v<Source> && sizeof(Source) <= 2;
+  if constexpr (is_floating<Destination> && (is_floating<Source> || is_small_integer)) {
+    convert_to_floats(out, in, n, source_quantization);
+  } else {
+    const lanes scale(source_quantization.scale), bias(source_quantization.bias);
+    const auto convert_lanes = [=](const auto& x) {
+      constexpr bool is_integer_destination = std::is_integral_v<Destination>;
+      if constexpr (is_boolean<Destination>) return nonzero_mask(x);
+      else if constexpr (is_integer_destination && is_floating<Source>)
+        return convert_for_integer_store<Source, Destination>(x * scale + bias);
+      else if constexpr (is_integer_destination) return convert_for_integer_store<Source, Destination>(x);
+      else if constexpr (is_boolean<Source>) return to_fp32_lanes<Source>(x);
+      else return to_fp32_lanes<Source>(x) * scale + bias;
     };
-    const size_t full_blocks_length = n / 16 * 16;
-    transform_full_blocks<twice<lanes>, element_policy<Destination>>(out, full_blocks_length, dequantize_or_copy,
-                                                                     contiguous_reader<element>{in});
-    return transform_blocks<element_policy<Destination>>(out + full_blocks_length, n - full_blocks_length,
-                                                         dequantize_or_copy,
-                                                         contiguous_reader<element>{in + full_blocks_length});
+    transform_blocks<element_policy<Destination>>(out, n, convert_lanes, contiguous_reader<element_policy<Source>>{in});
   }
-  const lanes scale(source_quantization.scale), bias(source_quantization.bias);
-  transform_blocks<element_policy<Destination>>(out, n, [=](const auto& x) {
-    if constexpr (is_boolean<Destination>) return nonzero_mask(x);
-    else if constexpr (std::is_integral_v<Destination> && is_floating<Source>)
-      return convert_for_integer_store<Source, Destination>(x * scale + bias);
-    else if constexpr (std::is_integral_v<Destination>) return convert_for_integer_store<Source, Destination>(x);
-    else if constexpr (dequantizes) return to_fp32_lanes<Source>(x) * scale + bias;
-    else return to_fp32_lanes<Source>(x);
-  }, contiguous_reader<element_policy<Source>>{in});
 }
 
 template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
@@ -116,10 +124,12 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
   } else if constexpr (sizeof(Destination) <= 2) {
     constexpr float lowest = std::numeric_limits<Destination>::min(), highest = std::numeric_limits<Destination>::max();
     const lanes scale(destination_quantization.scale), bias(destination_quantization.bias);
-    transform_blocks<integers<Destination>>(out, n, [=](lanes x) {
-      const lanes quantized = (x - bias) / scale;
-      return round_to_int(and_not(is_nan(quantized), min(max(quantized, lanes(lowest)), lanes(highest))));
-    }, contiguous_reader<f32>{x});
+    const auto quantize_lanes = [=](lanes value) {
+      const lanes quantized = (value - bias) / scale;
+      const lanes saturated = min(max(quantized, lanes(lowest)), lanes(highest));
+      return round_to_int(and_not(is_nan(quantized), saturated));   // NaN becomes 0
+    };
+    transform_blocks<integers<Destination>>(out, n, quantize_lanes, contiguous_reader<f32>{x});
   } else {
     for (size_t i = 0; i < n; ++i)
       out[i] = round_to<Destination>((x[i] - destination_quantization.bias) / destination_quantization.scale);
@@ -129,38 +139,50 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
 // --- Factor and sum --------------------------------------------------------------------------------------------------
 
 template <class Destination>
-void copy_scaled(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
-                 bool round_product) {
+void copy_scaled_floats(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
+                        bool round_product) {
+  using element = element_policy<Destination>;
   Destination* const out = static_cast<Destination*>(destination);
-  const Destination* const in = static_cast<const Destination*>(source);
-  if constexpr (is_floating<Destination>) {
-    using element = element_policy<Destination>;
-    const lanes factor_lanes(factor.as_float), addend(factor.addend);
-    const contiguous_reader<element> values{in}, old{out};
-    if (!accumulate) transform_blocks<element>(out, n, [=](lanes x) { return addend + x * factor_lanes; }, values);
-    else if (std::is_same_v<Destination, half> && !round_product)
-      transform_blocks<element>(out, n, [=](lanes x, lanes old_x) { return old_x + x * factor_lanes; }, values, old);
-    else
-      transform_blocks<element>(
-          out, n, [=](lanes x, lanes old_x) { return old_x + element::round(x * factor_lanes); }, values, old);
-  } else if constexpr (is_boolean<Destination>) {
-    const uint8_t factor_mask = factor.as_integer != 0, old_value_mask = accumulate ? 0xff : 0;
-#pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & factor_mask);
+  const contiguous_reader<element> values{static_cast<const Destination*>(source)}, old{out};
+  const lanes factor_lanes(factor.as_float), addend(factor.addend);
+  if (!accumulate) {
+    transform_blocks<element>(out, n, [=](lanes x) { return addend + x * factor_lanes; }, values);
+  } else if (std::is_same_v<Destination, half> && !round_product) {
+    transform_blocks<element>(out, n, [=](lanes x, lanes old_x) { return old_x + x * factor_lanes; }, values, old);
   } else {
-    // Unsigned, since the product of two 16-bit integers could overflow an `int`.
-    using unsigned_type = std::common_type_t<Destination, unsigned>;
-    const unsigned_type integer_factor = static_cast<Destination>(factor.as_integer),
-                        old_value_mask = accumulate ? static_cast<unsigned_type>(-1) : 0;
-#pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i)
-      out[i] = static_cast<Destination>((out[i] & old_value_mask) + in[i] * integer_factor);
+    const auto add_rounded_product = [=](lanes x, lanes old_x) { return old_x + element::round(x * factor_lanes); };
+    transform_blocks<element>(out, n, add_rounded_product, values, old);
   }
 }
 
+// Computes out = (out AND accumulate) OR (in AND factor).
+void copy_scaled_booleans(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate, bool) {
+  boolean* const out = static_cast<boolean*>(destination);
+  const boolean* const in = static_cast<const boolean*>(source);
+  const uint8_t factor_mask = factor.as_integer != 0 ? 1 : 0;
+  const uint8_t old_value_mask = accumulate ? 0xff : 0;
+#pragma GCC ivdep
+  for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & factor_mask);
+}
+
+// Computes out = in * factor, or out + in * factor if `accumulate` is set. The results wrap.
+template <std::unsigned_integral Destination>
+void copy_scaled_integers(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate, bool) {
+  Destination* const out = static_cast<Destination*>(destination);
+  const Destination* const in = static_cast<const Destination*>(source);
+  // Unsigned, since the product of two 16-bit integers could overflow an `int`.
+  using unsigned_type = std::common_type_t<Destination, unsigned>;
+  const unsigned_type integer_factor = static_cast<Destination>(factor.as_integer);
+  const unsigned_type old_value_mask = accumulate ? std::numeric_limits<unsigned_type>::max() : 0;
+#pragma GCC ivdep
+  for (size_t i = 0; i < n; ++i)
+    out[i] = static_cast<Destination>((out[i] & old_value_mask) + in[i] * integer_factor);
+}
+
 template <class Destination> constexpr scale_kernel get_scale_kernel() {
-  if constexpr (std::is_integral_v<Destination>) return copy_scaled<std::make_unsigned_t<Destination>>;
-  else return copy_scaled<Destination>;
+  if constexpr (is_boolean<Destination>) return copy_scaled_booleans;
+  else if constexpr (std::is_integral_v<Destination>) return copy_scaled_integers<std::make_unsigned_t<Destination>>;
+  else return copy_scaled_floats<Destination>;
 }
 
 template <class... Type> constexpr conversion_kernels make_table(type_list<Type...>) {

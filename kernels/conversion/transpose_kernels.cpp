@@ -87,10 +87,11 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
     prefetch_rows(y, BlockSize);
     const std::byte* rows = source + y * source_stride;
     size_t stride = source_stride;
-    // If the stride is a power of two, all sixteen rows map to the same L1 cache set, which can't hold a cache line of
-    // each row. The cache lines are copied to a buffer first.
-    alignas(cache_line) std::byte packed_rows[ElementSize == 1 ? BlockSize * cache_line : 1];
-    if (ElementSize == 1 && width == cache_line) {
+    // If the stride is a power of two, all sixteen rows of bytes map to the same L1 cache set, which can't hold a cache
+    // line of each row. The cache lines are copied to a buffer first.
+    constexpr bool may_pack_rows = ElementSize == 1;
+    alignas(cache_line) std::byte packed_rows[may_pack_rows ? BlockSize * cache_line : 1];
+    if (may_pack_rows && width == cache_line) {
       for (size_t i = 0; i < BlockSize; ++i)
         std::memcpy(packed_rows + i * cache_line, rows + i * source_stride, cache_line);
       rows = packed_rows;
@@ -98,12 +99,11 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
     }
     for (size_t next_x = 0; next_x < width; next_x += BlockSize) {
       const size_t x = std::min(next_x, width - BlockSize);
-      if constexpr (ElementSize * BlockSize == 32)
-        transpose_8x8_floats(rows + x * ElementSize, stride, destination + x * destination_stride + y * ElementSize,
-                             destination_stride);
-      else
-        transpose_register_block<ElementSize>(
-            rows + x * ElementSize, stride, destination + x * destination_stride + y * ElementSize, destination_stride);
+      const std::byte* const source_block = rows + x * ElementSize;
+      std::byte* const destination_block = destination + x * destination_stride + y * ElementSize;
+      constexpr bool has_wide_blocks = ElementSize * BlockSize == 32;
+      if constexpr (has_wide_blocks) transpose_8x8_floats(source_block, stride, destination_block, destination_stride);
+      else transpose_register_block<ElementSize>(source_block, stride, destination_block, destination_stride);
     }
   }
 }
@@ -123,7 +123,9 @@ void stream_row_part(std::byte* destination, const std::byte* source, size_t byt
       if (pending_bytes + head_bytes == cache_line) stream_cache_line(destination - pending_bytes, pending_line);
       else std::memcpy(destination - pending_bytes, pending_line, pending_bytes + head_bytes);
     }
-    destination += head_bytes, source += head_bytes, byte_count -= head_bytes;
+    destination += head_bytes;
+    source += head_bytes;
+    byte_count -= head_bytes;
   }
   for (; byte_count >= cache_line; byte_count -= cache_line, destination += cache_line, source += cache_line)
     stream_cache_line(destination, source);
@@ -145,53 +147,64 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
   constexpr size_t buffer_stride = block_row_bytes + cache_line;
   alignas(cache_line) std::byte buffer[block_width * buffer_stride];
   alignas(cache_line) std::byte pending_lines[Streaming ? tile_width : 1][cache_line];
-  for (size_t tile_begin = 0; tile_begin < width; tile_begin += tile_width)
+  for (size_t tile_begin = 0; tile_begin < width; tile_begin += tile_width) {
+    const size_t tile_end = std::min(width, tile_begin + tile_width);
     for (size_t y = 0; y < height; y += block_height)
-      for (size_t x = tile_begin; x < std::min(width, tile_begin + tile_width); x += block_width) {
+      for (size_t x = tile_begin; x < tile_end; x += block_width) {
         const size_t column_count = std::min(block_width, width - x), row_count = std::min(block_height, height - y);
         const std::byte* const source_block = source + y * source_stride + x * ElementSize;
+        // Prefetches the cache lines that are read after `prefetch_distance` more rows: those of this block, or those of
+        // the first rows of the next block. Each is the cache line with the last byte of the block's row. If blocks
+        // aren't aligned, the cache line before was already read for the previous block.
+        //
         // The lambda is always inlined, because the compiler drops calls of functions that only prefetch.
-        transpose_in_register_blocks<ElementSize>(
-            column_count, row_count, source_block, source_stride, buffer,
-            buffer_stride, [&](size_t row, size_t rows) __attribute__((always_inline)) {
-              // Prefetches the cache line with the last byte of the row of this block. If blocks aren't aligned, the
-              // cache line before was already read for the previous block.
-              const std::byte* prefetch_address =
-                  source_block + (row + prefetch_distance) * source_stride + cache_line - 1;
-              if (row + prefetch_distance >= row_count) prefetch_address += cache_line - row_count * source_stride;
-              for (size_t i = 0; i < rows; ++i)
-                _mm_prefetch(reinterpret_cast<const char*>(prefetch_address + i * source_stride), _MM_HINT_T1);
-            });
+        const auto prefetch_rows = [&](size_t row, size_t rows) __attribute__((always_inline)) {
+          const std::byte* prefetch_address = source_block + (row + prefetch_distance) * source_stride + cache_line - 1;
+          const bool is_in_next_block = row + prefetch_distance >= row_count;
+          if (is_in_next_block) prefetch_address += cache_line - row_count * source_stride;
+          for (size_t i = 0; i < rows; ++i)
+            _mm_prefetch(reinterpret_cast<const char*>(prefetch_address + i * source_stride), _MM_HINT_T1);
+        };
+        transpose_in_register_blocks<ElementSize>(column_count, row_count, source_block, source_stride, buffer,
+                                                  buffer_stride, prefetch_rows);
         std::byte* destination_row = destination + x * destination_stride + y * ElementSize;
         for (size_t i = 0; i < column_count; ++i, destination_row += destination_stride) {
           const std::byte* const row = buffer + i * buffer_stride;
-          if constexpr (Streaming)
-            stream_row_part(destination_row, row, row_count * ElementSize, pending_lines[x + i - tile_begin], y == 0,
-                            y + row_count == height);
-          else if (row_count == block_height) std::memcpy(destination_row, row, block_row_bytes);
-          else std::memcpy(destination_row, row, row_count * ElementSize);
+          if constexpr (Streaming) {
+            const bool is_first = y == 0, is_last = y + row_count == height;
+            stream_row_part(destination_row, row, row_count * ElementSize, pending_lines[x + i - tile_begin], is_first,
+                            is_last);
+          } else if (row_count == block_height) {
+            std::memcpy(destination_row, row, block_row_bytes);   // faster, since the size is a constant
+          } else {
+            std::memcpy(destination_row, row, row_count * ElementSize);
+          }
         }
       }
+  }
   if constexpr (Streaming) _mm_sfence();
 }
 
 // --- Transposes of two to four channels, such as the colours of pixels -----------------------------------------------
 
 // Shuffle masks that convert `Channels` registers of pixels (a b c a b c ...) to one register for each channel (a a a
-// ..., b b b ...), or back if `ToPixels`. A mask byte of 0x80 gives 0.
+// ..., b b b ...), or back if `ToPixels`. Each target register is the union of all shuffled source registers.
 template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shuffle_masks {
   alignas(16) uint8_t mask[Channels][Channels][16];  // [target register][source register]
   constexpr channel_shuffle_masks() : mask{} {
+    constexpr uint8_t zero_byte = 0x80;          // mask byte that gives 0
     for (auto& target_register : mask)
       for (auto& source_register : target_register)
-        for (uint8_t& byte : source_register) byte = 0x80;
+        for (uint8_t& byte : source_register) byte = zero_byte;
     for (size_t pixel = 0; pixel < 16 / ElementSize; ++pixel)
       for (size_t channel = 0; channel < Channels; ++channel)
         for (size_t byte_index = 0; byte_index < ElementSize; ++byte_index) {
-          const size_t pixel_byte = (pixel * Channels + channel) * ElementSize + byte_index,
-                       channel_byte = pixel * ElementSize + byte_index;
-          if (ToPixels) mask[pixel_byte / 16][channel][pixel_byte % 16] = static_cast<uint8_t>(channel_byte);
-          else mask[channel][pixel_byte / 16][channel_byte] = static_cast<uint8_t>(pixel_byte % 16);
+          // Index of the byte in the registers of pixels, and in the register of its channel.
+          const size_t pixel_byte = (pixel * Channels + channel) * ElementSize + byte_index;
+          const size_t channel_byte = pixel * ElementSize + byte_index;
+          const size_t pixel_register = pixel_byte / 16;
+          if (ToPixels) mask[pixel_register][channel][pixel_byte % 16] = static_cast<uint8_t>(channel_byte);
+          else mask[channel][pixel_register][channel_byte] = static_cast<uint8_t>(pixel_byte % 16);
         }
   }
 };
@@ -214,14 +227,17 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_per
   constexpr channel_permutation() : element_indices{} {
     for (size_t target_register = 0; target_register < Channels; ++target_register)
       for (size_t i = 0; i < block_length; ++i) {
+        // Index of the element in all registers of pixels. From this follows the register that contains the element
+        // before the conversion, and the index there.
         const size_t pixel_element = ToPixels ? target_register * block_length + i : i * Channels + target_register;
-        const size_t input_register = ToPixels ? pixel_element % Channels : pixel_element / block_length,
-                     input_element = ToPixels ? pixel_element / Channels : pixel_element % block_length;
-        for (size_t source_register = 1; source_register < Channels; ++source_register)
-          element_indices[target_register][source_register - 1][i] =
-              static_cast<uint16_t>(input_register == source_register             ? block_length + input_element
-                                    : source_register == 1 && input_register == 0 ? input_element
-                                                                                  : i);
+        const size_t input_register = ToPixels ? pixel_element % Channels : pixel_element / block_length;
+        const size_t input_element = ToPixels ? pixel_element / Channels : pixel_element % block_length;
+        for (size_t source_register = 1; source_register < Channels; ++source_register) {
+          size_t index = i;                      // keeps the result of the previous permutation
+          if (input_register == source_register) index = block_length + input_element;
+          else if (source_register == 1 && input_register == 0) index = input_element;
+          element_indices[target_register][source_register - 1][i] = static_cast<uint16_t>(index);
+        }
       }
   }
 };
@@ -244,12 +260,14 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
       source_registers[source_index] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, source_index));
     for (size_t target_index = 0; target_index < Channels; ++target_index) {
       __m512i target_register = source_registers[0];
-      for (size_t source_index = 1; source_index < Channels; ++source_index)
-        target_register = permute_pair(std::integral_constant<size_t, ElementSize>(), target_register,
-                                       _mm512_load_si512(permutation.element_indices[target_index][source_index - 1]),
+      for (size_t source_index = 1; source_index < Channels; ++source_index) {
+        const __m512i indices = _mm512_load_si512(permutation.element_indices[target_index][source_index - 1]);
+        target_register = permute_pair(std::integral_constant<size_t, ElementSize>(), target_register, indices,
                                        source_registers[source_index]);
+      }
       std::byte* const address = destination + byte_offset(ToPixels, pixel, target_index);
-      if (streaming && pixel == next_pixel) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), target_register);
+      const bool is_aligned = pixel == next_pixel;   // the last block can overlap the previous one
+      if (streaming && is_aligned) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), target_register);
       else _mm512_storeu_si512(address, target_register);
     }
   }
@@ -265,36 +283,34 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
 #ifdef __AVX512BW__
   if constexpr (ElementSize != 1)
     if (pixel_count >= cache_line / ElementSize) {
+      const size_t destination_row_stride = ToPixels ? 0 : channel_stride;   // pixels are a single row
       const bool are_rows_line_aligned =
-          (reinterpret_cast<uintptr_t>(destination) | (ToPixels ? 0 : channel_stride)) % cache_line == 0;
+          reinterpret_cast<uintptr_t>(destination) % cache_line == 0 && destination_row_stride % cache_line == 0;
       return transpose_channels_avx512<ElementSize, Channels, ToPixels>(
           pixel_count, source, destination, channel_stride, streaming && are_rows_line_aligned);
     }
 #endif
   static constexpr channel_shuffle_masks<ElementSize, Channels, ToPixels> masks;
   constexpr size_t block_length = 16 / ElementSize;
-  const auto pixel_offset = [](size_t pixel, size_t register_index) {
-    return pixel * Channels * ElementSize + register_index * 16;
-  };
-  const auto channel_offset = [=](size_t pixel, size_t channel) {
-    return pixel * ElementSize + channel * channel_stride;
+  const auto byte_offset = [=](bool is_pixels, size_t pixel, size_t register_index) {
+    return is_pixels ? pixel * Channels * ElementSize + register_index * 16
+                     : pixel * ElementSize + register_index * channel_stride;
   };
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m128i source_registers[Channels];
-    for (size_t source_index = 0; source_index < Channels; ++source_index)
-      source_registers[source_index] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(
-          source + (ToPixels ? channel_offset(pixel, source_index) : pixel_offset(pixel, source_index))));
+    for (size_t source_index = 0; source_index < Channels; ++source_index) {
+      const std::byte* const address = source + byte_offset(!ToPixels, pixel, source_index);
+      source_registers[source_index] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(address));
+    }
     for (size_t target_index = 0; target_index < Channels; ++target_index) {
       __m128i target_register = _mm_setzero_si128();
-      for (size_t source_index = 0; source_index < Channels; ++source_index)
-        target_register = _mm_or_si128(
-            target_register,
-            _mm_shuffle_epi8(source_registers[source_index],
-                             _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[target_index][source_index]))));
-      _mm_storeu_si128(reinterpret_cast<__m128i*>(destination + (ToPixels ? pixel_offset(pixel, target_index)
-                                                                          : channel_offset(pixel, target_index))),
-                       target_register);
+      for (size_t source_index = 0; source_index < Channels; ++source_index) {
+        const __m128i mask = _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[target_index][source_index]));
+        target_register = _mm_or_si128(target_register, _mm_shuffle_epi8(source_registers[source_index], mask));
+      }
+      std::byte* const address = destination + byte_offset(ToPixels, pixel, target_index);
+      _mm_storeu_si128(reinterpret_cast<__m128i*>(address), target_register);
     }
   }
 }
@@ -317,9 +333,9 @@ template <size_t ElementSize> [[gnu::aligned(64)]]
 void transpose_in_column_tiles(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                std::byte* destination, size_t destination_stride) {
   constexpr size_t max_tile_bytes = 0x4000, elements_per_line = cache_line / ElementSize;
-  const size_t tile_width =
-      std::min(width, std::max(elements_per_line, max_tile_bytes / std::max(destination_stride, ElementSize) /
-                                                      elements_per_line * elements_per_line));
+  const size_t max_tile_width = max_tile_bytes / std::max(destination_stride, ElementSize);
+  const size_t complete_lines = std::max<size_t>(1, max_tile_width / elements_per_line);
+  const size_t tile_width = std::min(width, complete_lines * elements_per_line);
   for (size_t next_column = 0; next_column < width; next_column += tile_width) {
     const size_t first_column = std::min(next_column, width - tile_width);
     transpose_in_register_blocks<ElementSize>(tile_width, height, source + first_column * ElementSize, source_stride,
@@ -339,6 +355,18 @@ template <size_t ElementSize> bool has_cache_conflicts(size_t width, size_t stri
   return rows >= cache_ways * static_cast<size_t>(std::popcount(occupied_sections));
 }
 
+// Whether `transpose_through_buffer` is faster than `transpose_in_column_tiles`. The limits are measured.
+template <size_t ElementSize> bool needs_buffer(size_t width, size_t height, size_t destination_stride) {
+  const size_t destination_row_bytes = height * ElementSize;
+  const bool have_rows_same_cache_set = destination_stride % 0x1000 == 0 && width > 12;
+  if (have_rows_same_cache_set && destination_row_bytes >= 256) return true;
+  const bool is_small = width * destination_row_bytes <= 0x4000;
+  if (is_small) return false;
+  if (ElementSize == 1) return true;
+  const bool share_rows_few_cache_sets = destination_stride % 512 == 0 && width > 8;
+  return share_rows_few_cache_sets || has_cache_conflicts<ElementSize>(width, destination_stride);
+}
+
 template <size_t ElementSize> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                              std::byte* destination, size_t destination_stride, bool streaming) {
   source_stride *= ElementSize;
@@ -346,18 +374,17 @@ template <size_t ElementSize> void transpose(size_t width, size_t height, const 
   if constexpr (ElementSize <= 4) {
     // Four channels of 4 bytes are transposed in register blocks instead.
     constexpr size_t max_channels = ElementSize == 4 ? 3 : 4;
-    if (width >= 2 && width <= max_channels && source_stride == width * ElementSize && height >= 16 / ElementSize)
+    constexpr size_t min_pixels = 16 / ElementSize;
+    const bool is_source_packed = source_stride == width * ElementSize;
+    const bool is_destination_packed = destination_stride == height * ElementSize;
+    if (width >= 2 && width <= max_channels && is_source_packed && height >= min_pixels)
       return transpose_channels<ElementSize, false>(width, height, source, destination, destination_stride, streaming);
-    if (height >= 2 && height <= max_channels && destination_stride == height * ElementSize &&
-        width >= 16 / ElementSize)
+    if (height >= 2 && height <= max_channels && is_destination_packed && width >= min_pixels)
       return transpose_channels<ElementSize, true>(height, width, source, destination, source_stride, streaming);
   }
   if (streaming)
     transpose_through_buffer<ElementSize, true>(width, height, source, source_stride, destination, destination_stride);
-  else if ((width * height * ElementSize > 0x4000 &&
-            (ElementSize == 1 || (destination_stride % 512 == 0 && width > 8) ||
-             has_cache_conflicts<ElementSize>(width, destination_stride))) ||
-           (destination_stride % 0x1000 == 0 && width > 12 && height * ElementSize >= 256))
+  else if (needs_buffer<ElementSize>(width, height, destination_stride))
     transpose_through_buffer<ElementSize, false>(width, height, source, source_stride, destination, destination_stride);
   else transpose_in_column_tiles<ElementSize>(width, height, source, source_stride, destination, destination_stride);
 }
