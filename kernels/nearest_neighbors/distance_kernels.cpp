@@ -36,9 +36,9 @@ template <class V> V clamped_sqrt(V squared_difference) { return sqrt(max(square
 
 float compute_single_distance(const float* x, const float* y, size_t n) {
   const auto squared_difference = [](auto a, auto b) { return (a - b) * (a - b); };
+  const lanes sum(row_sum(n, squared_difference, contiguous_reader<f32>{x}, contiguous_reader<f32>{y}));
   float distance_lanes[8];
-  clamped_sqrt(lanes(row_sum(n, squared_difference, contiguous_reader<f32>{x}, contiguous_reader<f32>{y})))
-      .store(distance_lanes);
+  clamped_sqrt(sum).store(distance_lanes);
   return distance_lanes[0];
 }
 
@@ -53,53 +53,78 @@ template <size_t n> void compute_short_distances(const float* x, const float* y,
   });
 }
 
-void compute_from_products(const product_distance_args& args, float* out) {
-  for (size_t i = 0; i < args.count; i += 16) {
-    const size_t n = std::min<size_t>(16, args.count - i);
-    unsigned inaccurate_mask = 0;
-    // If two vectors are close to each other, their squared distance is a small difference of large numbers, and most
-    // of its bits are lost. So it is only accurate if it isn't much smaller than the squared lengths of the vectors.
-    const auto is_accurate = [&](auto square, auto y_square) { return square * 256.0f > y_square + args.x_square; };
-    size_t k = 0;
-    for (; n - k >= 8; k += 8) {
-      const lanes product = lanes::load(args.products + i + k), y_square = lanes::load(args.y_squares + i + k);
-      const lanes distance_square = (lanes(args.x_square) - product) + (y_square - product);
-      sqrt(distance_square).store(out + i + k);
-      inaccurate_mask |= (~static_cast<unsigned>(mask_bits(is_accurate(distance_square, y_square))) & 0xff) << k;
-    }
-    for (; k < n; ++k) {
-      const float product = args.products[i + k], y_square = args.y_squares[i + k];
-      const float distance_square = (args.x_square - product) + (y_square - product);
-      out[i + k] = std::sqrt(distance_square);
-      inaccurate_mask |= unsigned{!is_accurate(distance_square, y_square)} << k;
-    }
-    if (inaccurate_mask == 0) continue;
-    const float* const y = args.y + i * args.length;
-    float accurate_distances[16];
-    const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
-    if (has_short_vectors)
-      with_static_length(args.length,
-                         [&](auto length) { compute_short_distances<length>(args.x, y, n, accurate_distances); });
-    for (; inaccurate_mask != 0; inaccurate_mask &= inaccurate_mask - 1) {
-      const auto k = static_cast<size_t>(std::countr_zero(inaccurate_mask));
-      out[i + k] =
-          has_short_vectors ? accurate_distances[k] : compute_single_distance(args.x, y + k * args.length, args.length);
-    }
+// The number of distances that `compute_from_products` computes at once.
+constexpr size_t distances_per_block = 16;
+
+// Computes the distances between x and the vectors y from `first` on, from their dot products. There are n of them, up
+// to `distances_per_block`. Returns a bit mask of the distances that are inaccurate.
+unsigned compute_block_from_products(const product_distance_args& args, size_t first, size_t n, float* out) {
+  // If two vectors are close to each other, their squared distance is a small difference of large numbers, and most of
+  // its bits are lost. So it is only accurate if it isn't much smaller than the squared lengths of the vectors.
+  const auto is_accurate = [&](auto squared_distance, auto y_square) {
+    return squared_distance * 256.0f > y_square + args.x_square;
+  };
+  unsigned inaccurate_mask = 0;
+  size_t k = 0;
+  for (; n - k >= 8; k += 8) {
+    const lanes product = lanes::load(args.products + first + k);
+    const lanes y_square = lanes::load(args.y_squares + first + k);
+    const lanes squared_distance = (lanes(args.x_square) - product) + (y_square - product);
+    sqrt(squared_distance).store(out + k);
+    const auto accurate_lanes = static_cast<unsigned>(mask_bits(is_accurate(squared_distance, y_square)));
+    inaccurate_mask |= (~accurate_lanes & 0xff) << k;
+  }
+  for (; k < n; ++k) {
+    const float product = args.products[first + k], y_square = args.y_squares[first + k];
+    const float squared_distance = (args.x_square - product) + (y_square - product);
+    out[k] = std::sqrt(squared_distance);
+    if (!is_accurate(squared_distance, y_square)) inaccurate_mask |= 1u << k;
+  }
+  return inaccurate_mask;
+}
+
+// Computes the distances in `mask` from the elements of the vectors. `y` is the first of n vectors.
+void compute_marked_distances(const product_distance_args& args, const float* y, size_t n, unsigned mask, float* out) {
+  const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
+  float short_distances[distances_per_block];
+  if (has_short_vectors)
+    with_static_length(args.length,
+                       [&](auto length) { compute_short_distances<length>(args.x, y, n, short_distances); });
+  while (mask != 0) {
+    const auto k = static_cast<size_t>(std::countr_zero(mask));
+    out[k] = has_short_vectors ? short_distances[k]
+                               : compute_single_distance(args.x, y + k * args.length, args.length);
+    mask &= mask - 1;                            // clears the lowest bit
   }
 }
 
+void compute_from_products(const product_distance_args& args, float* out) {
+  for (size_t first = 0; first < args.count; first += distances_per_block) {
+    const size_t n = std::min(distances_per_block, args.count - first);
+    const unsigned inaccurate_mask = compute_block_from_products(args, first, n, out + first);
+    if (inaccurate_mask != 0)
+      compute_marked_distances(args, args.y + first * args.length, n, inaccurate_mask, out + first);
+  }
+}
+
+// Writes the indices of all distances below their limits, and returns their number. `limits` is a `sample_limits` or a
+// `common_limit`.
 template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
   size_t found_count = 0;
-  const auto append_below_limit = [&](size_t first_index, lanes x, lanes limit) {
-    for (unsigned remaining_mask = static_cast<unsigned>(mask_bits(limit > x)); remaining_mask;
-         remaining_mask &= remaining_mask - 1)
-      indices[found_count++] =
-          static_cast<uint32_t>(first_index + static_cast<size_t>(std::countr_zero(remaining_mask)));
-  };
   size_t i = 0;
-  for (; i + 8 <= n; i += 8) append_below_limit(i, lanes::load(distances + i), limits(i));
-  for (; i < n; ++i)
-    if (limits.scalar_limit(i) > distances[i]) indices[found_count++] = static_cast<uint32_t>(i);
+  for (; i + 8 <= n; i += 8) {
+    auto below_limit = static_cast<unsigned>(mask_bits(limits(i) > lanes::load(distances + i)));
+    while (below_limit != 0) {
+      indices[found_count] = static_cast<uint32_t>(i + static_cast<size_t>(std::countr_zero(below_limit)));
+      ++found_count;
+      below_limit &= below_limit - 1;            // clears the lowest bit
+    }
+  }
+  for (; i < n; ++i) {
+    if (!(limits.scalar_limit(i) > distances[i])) continue;
+    indices[found_count] = static_cast<uint32_t>(i);
+    ++found_count;
+  }
   return found_count;
 }
 
@@ -110,7 +135,7 @@ struct sample_limits {
 };
 struct common_limit {
   float limit;
-  lanes operator()(size_t) const { return limit; }
+  lanes operator()(size_t) const { return lanes(limit); }
   float scalar_limit(size_t) const { return limit; }
 };
 
@@ -124,7 +149,11 @@ size_t find_below(const float* distances, float limit, size_t n, uint32_t* indic
 }  // namespace
 
 constinit const distance_kernels distance_table = {
-    compute_distances<f32>, compute_distances<f16>, compute_distances<f16, f32>,
-    compute_from_products, find_below_each, find_below};
+    .fp32 = compute_distances<f32>,
+    .fp16 = compute_distances<f16>,
+    .fp16_fp32_sums = compute_distances<f16, f32>,
+    .compute_from_products = compute_from_products,
+    .find_below_each = find_below_each,
+    .find_below = find_below};
 
 }  // namespace velt::VELT_ISA

@@ -3,11 +3,13 @@
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "foundation/work_split.h"
 #include "kernels/nearest_neighbors/distances.h"
 
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <span>
 
 namespace velt {
 namespace {
@@ -39,10 +41,11 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   // Without the 16 additional elements, all features of a sample could share the same cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
-  const size_t samples_offset = layout.add_array(features, stride),
-               max_distances_offset = layout.add_array(capacity, 1), distances_offset = layout.add_array(capacity, k),
-               indices_offset = layout.add_array(capacity, k),
-               queries_offset = layout.add_array(features, queries_per_pass);
+  const size_t samples_offset = layout.add_array(features, stride);
+  const size_t max_distances_offset = layout.add_array(capacity, 1);
+  const size_t distances_offset = layout.add_array(capacity, k);
+  const size_t indices_offset = layout.add_array(capacity, k);
+  const size_t queries_offset = layout.add_array(features, queries_per_pass);
   const auto bytes = checked_mul(layout.total_size, sizeof(float));
   constexpr size_t header_size = align_up(sizeof(neighbor_lists), size_t{64});
   const auto total_bytes = checked_add(bytes, header_size);
@@ -51,12 +54,19 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
 
   auto* const lists = new (memory) neighbor_lists;
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + header_size);
-  lists->capacity_ = capacity, lists->feature_count_ = features, lists->k_ = k, lists->feature_stride_ = stride;
-  lists->type_ = type, lists->parameters_ = copy_filter_parameters(parameters);
-  lists->samples_ = arrays + samples_offset, lists->max_distances_ = arrays + max_distances_offset,
+  lists->capacity_ = capacity;
+  lists->feature_count_ = features;
+  lists->k_ = k;
+  lists->feature_stride_ = stride;
+  lists->type_ = type;
+  lists->parameters_ = copy_filter_parameters(parameters);
+  lists->samples_ = arrays + samples_offset;
+  lists->max_distances_ = arrays + max_distances_offset;
   lists->distances_ = arrays + distances_offset;
-  lists->indices_ = reinterpret_cast<int32_t*>(arrays + indices_offset), lists->queries_ = arrays + queries_offset;
-  std::fill(lists->max_distances_, arrays + indices_offset, std::numeric_limits<float>::infinity());
+  lists->indices_ = reinterpret_cast<int32_t*>(arrays + indices_offset);
+  lists->queries_ = arrays + queries_offset;
+  std::fill_n(lists->max_distances_, capacity, std::numeric_limits<float>::infinity());
+  std::fill_n(lists->distances_, size_t{capacity} * k, std::numeric_limits<float>::infinity());
   std::fill_n(lists->indices_, size_t{capacity} * k, -1);
   return lists;
 }
@@ -77,8 +87,8 @@ int neighbor_lists::add_samples(uint32_t count, const void* data) {
       for (size_t f = 0; f < feature_count_; ++f)
         samples_[f * feature_stride_ + sample_count_ + i] = to_float(samples[i * feature_count_ + f]);
   };
-  type_ == VELTDataTypeFloat32 ? store_samples(static_cast<const float*>(data))
-                               : store_samples(static_cast<const half*>(data));
+  if (type_ == VELTDataTypeFloat32) store_samples(static_cast<const float*>(data));
+  else store_samples(static_cast<const half*>(data));
   sample_count_ += count;
   return 0;
 }
@@ -91,58 +101,85 @@ void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neigh
   float* const list_distances = distances_ + sample * k_;
   int32_t* const list_indices = indices_ + sample * k_;
   size_t i = k_ - 1;
-  for (; i > 0 && list_distances[i - 1] > distance; --i)
-    list_distances[i] = list_distances[i - 1], list_indices[i] = list_indices[i - 1];
-  list_distances[i] = distance, list_indices[i] = static_cast<int32_t>(neighbor);
+  for (; i > 0 && list_distances[i - 1] > distance; --i) {
+    list_distances[i] = list_distances[i - 1];
+    list_indices[i] = list_indices[i - 1];
+  }
+  list_distances[i] = distance;
+  list_indices[i] = static_cast<int32_t>(neighbor);
   max_distances_[sample] = list_distances[k_ - 1];
 }
 
-// Computes the distances between a chunk of samples and up to `queries_per_pass` new samples, the queries, from
-// `first_query` on. Then inserts the queries into the lists of the chunk's samples, and the chunk's samples into the
-// lists of the queries. Samples in the chunk that are new themselves only get neighbors when they are queries.
-void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t first_query) {
-  const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
-  const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
-               previously_compared_count =
-                   compared_sample_count_ > first_sample ? std::min(count, compared_sample_count_ - first_sample) : 0,
-               padded_count = align_up(count, samples_per_block);
+// Copies the queries to `queries_`. If there are fewer than `queries_per_pass`, the last one is repeated.
+void neighbor_lists::load_queries(range queries) {
   for (size_t f = 0; f < feature_count_; ++f)
-    for (size_t q = 0; q < queries_per_pass; ++q)
-      queries_[f * queries_per_pass + q] = samples_[f * feature_stride_ + first_query + std::min(q, query_count - 1)];
-  float distances[queries_per_pass * chunk_size];
-  uint32_t found_indices[chunk_size];
-  const bool has_fp16_sums = type_ == VELTDataTypeFloat16 && feature_count_ <= max_fp16_sum_features;
-  const auto compute_distances = type_ == VELTDataTypeFloat32 ? kernels.fp32
-                                 : has_fp16_sums                ? kernels.fp16
-                                                              : kernels.fp16_fp32_sums;
-  compute_distances(samples_ + first_sample, feature_stride_, feature_count_, queries_, padded_count, distances);
+    for (size_t q = 0; q < queries_per_pass; ++q) {
+      const size_t query = std::min(queries.begin + q, queries.end - 1);
+      queries_[f * queries_per_pass + q] = samples_[f * feature_stride_ + query];
+    }
+}
+
+// Whether a list of these samples may still get a neighbor at a distance of more than 128.
+bool neighbor_lists::may_get_distant_neighbors(range samples) const {
+  return std::any_of(max_distances_ + samples.begin, max_distances_ + samples.end,
+                     [](float max_distance) { return max_distance > 128; });
+}
+
+// Returns the part of the chunk whose samples aren't new.
+static range find_compared_samples(range chunk, size_t compared_sample_count) {
+  return {chunk.begin, std::clamp(compared_sample_count, chunk.begin, chunk.end)};
+}
+
+// Returns the number of distances that are computed for each query. It includes some invalid ones at the end.
+static size_t count_padded_distances(range chunk) { return align_up(chunk.end - chunk.begin, samples_per_block); }
+
+// Computes the distances between the samples of a chunk and the queries in `queries_`, in one row for each query.
+void neighbor_lists::compute_distances(range chunk, range queries, float* distances) const {
+  const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
+  const size_t padded_count = count_padded_distances(chunk);
+  const auto compute = [&](distance_kernels::function* kernel, float* out) {
+    kernel(samples_ + chunk.begin, feature_stride_, feature_count_, queries_, padded_count, out);
+  };
+  if (type_ == VELTDataTypeFloat32) return compute(kernels.fp32, distances);
+  if (feature_count_ > max_fp16_sum_features) return compute(kernels.fp16_fp32_sums, distances);
+  compute(kernels.fp16, distances);
+
   // The fp16 sum of squares overflows at a distance of 256. Distances that are infinite because of this are computed
   // again with fp32 sums. This isn't necessary if all lists are full and only contain distances up to 128.
+  const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
+  if (!may_get_distant_neighbors(queries) && !may_get_distant_neighbors(compared_samples)) return;
   constexpr float infinity = std::numeric_limits<float>::infinity();
-  const auto accepts_distant_samples = [&](size_t first_in_range, size_t n) {
-    return std::any_of(max_distances_ + first_in_range, max_distances_ + first_in_range + n,
-                       [](float max_distance) { return max_distance > 128; });
-  };
-  if (has_fp16_sums &&
-      (accepts_distant_samples(first_query, query_count) ||
-       accepts_distant_samples(first_sample, previously_compared_count)) &&
-      std::count(distances, distances + query_count * padded_count, infinity) != 0) {
-    float fp32_sum_distances[queries_per_pass * chunk_size];
-    kernels.fp16_fp32_sums(samples_ + first_sample, feature_stride_, feature_count_, queries_, padded_count,
-                           fp32_sum_distances);
-    for (size_t i = 0; i < query_count * padded_count; ++i)
-      if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
-  }
-  for (size_t q = 0; q < query_count; ++q) {
-    const float* const query_distances = distances + q * padded_count;
-    const size_t changed_count = kernels.find_below_each(query_distances, max_distances_ + first_sample,
-                                                         previously_compared_count, found_indices);
-    for (size_t i = 0; i < changed_count; ++i)
-      insert_neighbor(first_sample + found_indices[i], query_distances[found_indices[i]], first_query + q);
+  float* const end = distances + (queries.end - queries.begin) * padded_count;
+  if (std::find(distances, end, infinity) == end) return;
+  float fp32_sum_distances[queries_per_pass * chunk_size];
+  compute(kernels.fp16_fp32_sums, fp32_sum_distances);
+  for (size_t i = 0; distances + i < end; ++i)
+    if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
+}
+
+// Compares a chunk of samples with the queries. Inserts the queries into the lists of the chunk's samples, and the
+// chunk's samples into the lists of the queries. Samples in the chunk that are new themselves only get neighbors when
+// they are queries.
+void neighbor_lists::compare_chunk(range chunk, range queries) {
+  load_queries(queries);
+  float distances[queries_per_pass * chunk_size];
+  compute_distances(chunk, queries, distances);
+
+  const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
+  const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
+  const float* query_distances = distances;
+  uint32_t found_indices[chunk_size];            // relative to the start of the chunk
+  for (size_t query = queries.begin; query < queries.end; ++query) {
+    const size_t changed_count =
+        kernels.find_below_each(query_distances, max_distances_ + chunk.begin,
+                                compared_samples.end - compared_samples.begin, found_indices);
+    for (const uint32_t i : std::span(found_indices, changed_count))
+      insert_neighbor(chunk.begin + i, query_distances[i], query);
     const size_t candidate_count =
-        kernels.find_below(query_distances, max_distances_[first_query + q], count, found_indices);
-    for (size_t i = 0; i < candidate_count; ++i)
-      insert_neighbor(first_query + q, query_distances[found_indices[i]], first_sample + found_indices[i]);
+        kernels.find_below(query_distances, max_distances_[query], chunk.end - chunk.begin, found_indices);
+    for (const uint32_t i : std::span(found_indices, candidate_count))
+      insert_neighbor(query, query_distances[i], chunk.begin + i);
+    query_distances += count_padded_distances(chunk);
   }
 }
 
@@ -150,9 +187,10 @@ void neighbor_lists::compare_chunk(size_t first_sample, size_t count, size_t fir
 // result doesn't depend on the number of updates.
 void neighbor_lists::update_lists() {
   if (compared_sample_count_ == sample_count_) return;
-  for (size_t first_in_chunk = 0; first_in_chunk < sample_count_; first_in_chunk += chunk_size)
-    for (size_t first_query = compared_sample_count_; first_query < sample_count_; first_query += queries_per_pass)
-      compare_chunk(first_in_chunk, std::min(chunk_size, sample_count_ - first_in_chunk), first_query);
+  for_each_subrange({0, sample_count_}, chunk_size, [&](range chunk) {
+    for_each_subrange({compared_sample_count_, sample_count_}, queries_per_pass,
+                      [&](range queries) { compare_chunk(chunk, queries); });
+  });
   compared_sample_count_ = sample_count_;
 }
 
@@ -163,8 +201,9 @@ int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distan
   if (sample >= 0 && static_cast<size_t>(sample) >= capacity_)
     return report_failure_with_errno("VELT KNN get indices: the sample is beyond the capacity");
   update_lists();
-  const size_t first_entry = sample < 0 ? 0 : static_cast<size_t>(sample) * k_,
-               entry_count = sample < 0 ? sample_count_ * k_ : k_;
+  const bool gets_all_lists = sample < 0;
+  const size_t first_entry = gets_all_lists ? 0 : static_cast<size_t>(sample) * k_;
+  const size_t entry_count = gets_all_lists ? sample_count_ * k_ : k_;
   if (indices) std::copy_n(indices_ + first_entry, entry_count, indices);
   if (!distances) return 0;
   if (type_ == VELTDataTypeFloat32)

@@ -1,6 +1,7 @@
 // Finds the k nearest neighbors of each sample in a set.
 #pragma once
 
+#include "foundation/loop_nest.h"
 #include "foundation/memory.h"
 
 #include <velt/nearest_neighbors.h>
@@ -25,7 +26,11 @@ class neighbor_lists {
  private:
   neighbor_lists() = default;
   void update_lists();
-  void compare_chunk(size_t first_sample, size_t count, size_t first_query);
+  // Arguments of these functions are ranges of sample indices. Queries are new samples, up to `queries_per_pass`.
+  void compare_chunk(range chunk, range queries);
+  void load_queries(range queries);
+  void compute_distances(range chunk, range queries, float* distances) const;
+  bool may_get_distant_neighbors(range samples) const;
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
   size_t capacity_, feature_count_, k_, feature_stride_;

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace velt {
 namespace {
@@ -22,15 +23,22 @@ struct vector_sets {
   VELTDataType type;
 };
 
+// Computes the dot products of all pairs, in one row for each x. Returns 0 on success, otherwise the error code of the
+// matrix product. If `workspace_size` isn't null, only stores the required size of the workspace there.
 int compute_dot_products(const vector_sets& sets, VELTDataType product_type, void* products, uint64_t* workspace_size,
                          void* workspace) {
   const uint64_t bytes_per_element = element_bytes(sets.type);
-  const gemm_operand vector_operand = {sets.type, sets.length * bytes_per_element,
-                                       static_cast<uint32_t>(bytes_per_element), 1};
+  const gemm_operand vector_operand = {.data_type = sets.type,
+                                       .row_bytes = sets.length * bytes_per_element,
+                                       .alignment = static_cast<uint32_t>(bytes_per_element),
+                                       .interleave = 1};
   gemm_arguments args;
   args.transpose_a = true;
-  args.m = sets.y_count, args.n = sets.x_count, args.k = sets.length;
-  args.a = args.b = vector_operand;
+  args.m = sets.y_count;
+  args.n = sets.x_count;
+  args.k = sets.length;
+  args.a = vector_operand;
+  args.b = vector_operand;
   args.a_data = {const_cast<void*>(sets.y), sets.y_count * vector_operand.row_bytes};
   args.b_data = {const_cast<void*>(sets.x), sets.x_count * vector_operand.row_bytes};
   args.c_type = product_type;
@@ -39,7 +47,8 @@ int compute_dot_products(const vector_sets& sets, VELTDataType product_type, voi
   args.workspace_size = workspace_size;
   // The matrix product expects the size of its workspace. Callers don't pass this size, but must have allocated as much
   // as an earlier call has returned, so any size is accepted.
-  args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};
+  constexpr uint64_t any_size = std::numeric_limits<uint64_t>::max();
+  args.workspace = {workspace, workspace ? any_size : 0};
   return internal_gemm(args);
 }
 
@@ -47,18 +56,54 @@ int compute_dot_products(const vector_sets& sets, VELTDataType product_type, voi
 // the squared lengths, which are replaced by the inverse lengths. `out` may alias `products`.
 void compute_cosines(const vector_sets& sets, const float* products, float* length_buffer, float* out) {
   for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) length_buffer[i] = 1 / std::sqrt(length_buffer[i]);
+  const float* const x_inverse_lengths = length_buffer;
   const float* const y_inverse_lengths = length_buffer + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * length_buffer[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * x_inverse_lengths[i];
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squared_lengths, float* out) {
   const auto distances_from_products = select_kernels_for_cpu(distance_table).compute_from_products;
-  const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
-  for (uint64_t i = 0; i < sets.x_count; ++i)
-    distances_from_products({.x = x + i * sets.length, .y = y, .length = sets.length, .count = sets.y_count,
-                           .products = products + i * sets.y_count, .x_square = squared_lengths[i],
-                           .y_squares = squared_lengths + sets.x_count}, out + i * sets.y_count);
+  const auto* const x = static_cast<const float*>(sets.x);
+  const auto* const y = static_cast<const float*>(sets.y);
+  for (uint64_t i = 0; i < sets.x_count; ++i) {
+    const product_distance_args args = {.x = x + i * sets.length,
+                                        .y = y,
+                                        .length = sets.length,
+                                        .count = sets.y_count,
+                                        .products = products + i * sets.y_count,
+                                        .x_square = squared_lengths[i],
+                                        .y_squares = squared_lengths + sets.x_count};
+    distances_from_products(args, out + i * sets.y_count);
+  }
+}
+
+// Cosines and distances are computed from dot products in the workspace, which are followed by the workspace of the
+// matrix product. The latter is reused for the squared lengths of all vectors.
+int query_workspace_size(const vector_sets& sets, uint64_t* workspace_size) {
+  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr))
+    return status;
+  const auto product_bytes = checked_mul(checked_mul(sets.x_count, sets.y_count), sizeof(float));
+  const auto length_bytes = checked_mul(checked_add(sets.x_count, sets.y_count), sizeof(float));
+  const auto total_bytes =
+      length_bytes ? checked_add(product_bytes, std::max(*length_bytes, *workspace_size)) : std::nullopt;
+  if (!total_bytes) return report_failure("VELT Compute Similarities: the workspace would be too large");
+  *workspace_size = *total_bytes;
+  return 0;
+}
+
+int compute_from_dot_products(const vector_sets& sets, VELTSimilarityFunction function, float* workspace, float* out) {
+  float* const products = workspace;
+  float* const scratch = products + sets.x_count * sets.y_count;
+  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
+  const auto sum_squares = select_kernels_for_cpu(optimizer_table).sum_squares;
+  const auto stride = static_cast<ptrdiff_t>(sets.length);
+  float* const squared_lengths = scratch;
+  sum_squares(squared_lengths, static_cast<const float*>(sets.x), sets.length, sets.x_count, stride);
+  sum_squares(squared_lengths + sets.x_count, static_cast<const float*>(sets.y), sets.length, sets.y_count, stride);
+  if (function == VELTSimilarityFunctionCosine) compute_cosines(sets, products, squared_lengths, out);
+  else compute_distances(sets, products, squared_lengths, out);
+  return 0;
 }
 
 }  // namespace
@@ -70,38 +115,19 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
                             const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
                             VELTDataType data_type, uint64_t* workspace_size, void* workspace) {
   const default_fp_environment fp_environment;
-  const vector_sets sets = {x_count, y_count, vector_length, x_data, y_data, data_type};
+  const vector_sets sets = {.x_count = x_count,
+                            .y_count = y_count,
+                            .length = vector_length,
+                            .x = x_data,
+                            .y = y_data,
+                            .type = data_type};
   if (similarity_function == VELTSimilarityFunctionDotProduct)
     return compute_dot_products(sets, data_type, similarities, workspace_size, workspace);
   if (similarity_function != VELTSimilarityFunctionCosine &&
       similarity_function != VELTSimilarityFunctionEuclideanDistance)
     return -1;
-
-  // The workspace contains the dot products, followed by the workspace of the matrix product. The latter is reused for
-  // the squared lengths of all vectors.
-  if (workspace_size) {
-    if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr))
-      return status;
-    const auto product_bytes = checked_mul(checked_mul(x_count, y_count), sizeof(float)),
-               length_bytes = checked_mul(checked_add(x_count, y_count), sizeof(float));
-    const auto size =
-        length_bytes ? checked_add(product_bytes, std::max(*length_bytes, *workspace_size)) : std::nullopt;
-    if (!size) return report_failure("VELT Compute Similarities: the workspace would be too large");
-    *workspace_size = *size;
-    return 0;
-  }
+  if (workspace_size) return query_workspace_size(sets, workspace_size);
   if (!workspace) return -1;
-  auto* const products = static_cast<float*>(workspace);
-  float* const scratch = products + x_count * y_count;
-  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
-  const auto sum_squares = select_kernels_for_cpu(optimizer_table).sum_squares;
-  const auto stride = static_cast<ptrdiff_t>(vector_length);
-  sum_squares(scratch, static_cast<const float*>(x_data), vector_length, x_count, stride);
-  sum_squares(scratch + x_count, static_cast<const float*>(y_data), vector_length, y_count, stride);
-  auto* const out = static_cast<float*>(similarities);
-  if (similarity_function == VELTSimilarityFunctionCosine)
-    compute_cosines(sets, products, scratch, out);
-  else
-    compute_distances(sets, products, scratch, out);
-  return 0;
+  return compute_from_dot_products(sets, similarity_function, static_cast<float*>(workspace),
+                                   static_cast<float*>(similarities));
 }
