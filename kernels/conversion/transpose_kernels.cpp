@@ -63,6 +63,15 @@ void transpose_8x8_floats(const std::byte* source, size_t source_stride, std::by
   for (size_t i = 0; i < 8; ++i) rows[i].store(reinterpret_cast<float*>(destination + i * destination_stride));
 }
 
+template <size_t ElementSize>
+void transpose_single_elements(size_t width, size_t height, const std::byte* source, size_t source_stride,
+                               std::byte* destination, size_t destination_stride) {
+  for (size_t x = 0; x < width; ++x)
+    for (size_t y = 0; y < height; ++y)
+      std::memcpy(destination + x * destination_stride + y * ElementSize, source + y * source_stride + x * ElementSize,
+                  ElementSize);
+}
+
 struct no_prefetch { void operator()(size_t, size_t) const {} };
 
 // Transposes a matrix in blocks of BlockSize x BlockSize elements, in registers. Calls prefetch_rows(y, BlockSize)
@@ -71,17 +80,14 @@ struct no_prefetch { void operator()(size_t, size_t) const {} };
 template <size_t ElementSize, size_t BlockSize = 16 / ElementSize, class F = no_prefetch>
 void transpose_in_register_blocks(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                   std::byte* destination, size_t destination_stride, F prefetch_rows = {}) {
+  // Elements of 4 bytes are transposed in blocks of 8 x 8 if the matrix is large enough, otherwise in blocks of 4 x 4.
   if constexpr (ElementSize == 4 && BlockSize == 4)
     if (width >= 8 && height >= 8)
       return transpose_in_register_blocks<4, 8>(width, height, source, source_stride, destination, destination_stride,
                                                 prefetch_rows);
-  if (width < BlockSize || height < BlockSize) {
-    for (size_t x = 0; x < width; ++x)
-      for (size_t y = 0; y < height; ++y)
-        std::memcpy(destination + x * destination_stride + y * ElementSize,
-                    source + y * source_stride + x * ElementSize, ElementSize);
-    return;
-  }
+  if (width < BlockSize || height < BlockSize)
+    return transpose_single_elements<ElementSize>(width, height, source, source_stride, destination,
+                                                  destination_stride);
   for (size_t next_y = 0; next_y < height; next_y += BlockSize) {
     const size_t y = std::min(next_y, height - BlockSize);
     prefetch_rows(y, BlockSize);
@@ -114,7 +120,7 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
 void stream_row_part(std::byte* destination, const std::byte* source, size_t byte_count, std::byte* pending_line,
                      bool is_first, bool is_last) {
   const size_t pending_bytes = reinterpret_cast<uintptr_t>(destination) % cache_line;
-  if (pending_bytes != 0) {
+  if (pending_bytes != 0) {                      // completes the cache line that the previous part has begun
     const size_t head_bytes = std::min(byte_count, cache_line - pending_bytes);
     if (is_first) {
       std::memcpy(destination, source, head_bytes);
@@ -153,9 +159,9 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
       for (size_t x = tile_begin; x < tile_end; x += block_width) {
         const size_t column_count = std::min(block_width, width - x), row_count = std::min(block_height, height - y);
         const std::byte* const source_block = source + y * source_stride + x * ElementSize;
-        // Prefetches the cache lines that are read after `prefetch_distance` more rows: those of this block, or those of
-        // the first rows of the next block. Each is the cache line with the last byte of the block's row. If blocks
-        // aren't aligned, the cache line before was already read for the previous block.
+        // Prefetches the rows that are read after `prefetch_distance` more rows, in this block or at the start of the
+        // next one. Only prefetches the cache line with the last byte of each row. If blocks aren't aligned, the cache
+        // line before was already read for the previous block.
         //
         // The lambda is always inlined, because the compiler drops calls of functions that only prefetch.
         const auto prefetch_rows = [&](size_t row, size_t rows) __attribute__((always_inline)) {

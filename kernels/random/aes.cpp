@@ -30,7 +30,7 @@ constexpr uint8_t sbox_affine_map(uint8_t x) {
   return static_cast<uint8_t>(x ^ std::rotl(x, 1) ^ std::rotl(x, 2) ^ std::rotl(x, 3) ^ std::rotl(x, 4) ^ 0x63);
 }
 
-// Computes the S-box of AES, which consists of the inverse in GF(2^8), followed by an affine map. The inverse of 0 is 0.
+// Computes the S-box of AES: the inverse in GF(2^8), followed by an affine map. The inverse of 0 is 0.
 constexpr std::array<uint8_t, 256> make_sbox() {
   std::array<uint8_t, 256> table{};
   table[0] = sbox_affine_map(0);

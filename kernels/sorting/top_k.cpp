@@ -107,6 +107,7 @@ struct strided_columns {
         element_size(element_bytes(v.data_type)) {
     if (data) data += offset * static_cast<ptrdiff_t>(element_size);
   }
+  std::byte* first_element(size_t column) const { return element_ptr(column, 0); }
   std::byte* element_ptr(size_t column, size_t position) const {
     const ptrdiff_t offset =
         static_cast<ptrdiff_t>(column) * column_stride + static_cast<ptrdiff_t>(position) * element_stride;
@@ -137,7 +138,9 @@ struct top_k_operands {
   size_t valid_count() const { return std::min(column_length(), result_count()); }
 };
 
-// Returns whether successive columns are adjacent in all operands, and no operand has gaps between its elements.
+// Returns whether successive columns are adjacent in all operands, and no operand has gaps between its elements. Such
+// columns are searched eight at once. In ascending order, this may exchange equal elements, so the results depend on
+// this condition.
 bool are_columns_adjacent(const top_k_operands& operands) {
   // The dimensions may be in any order.
   const auto has_no_gaps = [](const view& tensor) { return spanned_elements(tensor) == element_count(tensor); };
@@ -167,7 +170,7 @@ class column_searcher {
   // columns from there on. Result i of column `first_column + c` is positions()[i * number + c].
   size_t search_next_columns(const strided_columns& in, size_t first_column, size_t remaining_count) {
     if (remaining_count >= 8 && try_search_eight(in, first_column)) return 8;
-    search_.search_column(in.element_ptr(first_column, 0), in.element_stride);
+    search_.search_column(in.first_element(first_column), in.element_stride);
     return 1;
   }
   const uint32_t* positions() const { return search_.positions(); }
@@ -175,7 +178,7 @@ class column_searcher {
  private:
   bool try_search_eight(const strided_columns& in, size_t first_column) {
     if (search_.is_sort_faster() && column_length_ > max_transposed_length) return false;
-    const std::byte* const first_element = in.element_ptr(first_column, 0);
+    const std::byte* const first_element = in.first_element(first_column);
     if (are_columns_adjacent_) {
       search_.search_eight_columns(first_element, in.element_stride);
       return true;
@@ -201,6 +204,16 @@ class column_searcher {
   alignas(64) std::byte transposed_[8 * max_transposed_length * sizeof(float)];
 };
 
+// The columns of both results.
+struct result_columns {
+  strided_columns values, indices;
+
+  void write(size_t column, size_t result, const void* value, uint32_t position) const {
+    copy_element(values.element_ptr(column, result), value, values.element_size);
+    if (indices.data) copy_element(indices.element_ptr(column, result), &position, indices.element_size);
+  }
+};
+
 // Searches the columns in `column_range`. Returns false if an allocation fails.
 bool search_columns(const top_k_operands& operands, range column_range) {
   column_searcher searcher(operands);
@@ -210,23 +223,20 @@ bool search_columns(const top_k_operands& operands, range column_range) {
   for_each_inner_loop(operands.column_nest, column_range, [&](const auto& offsets, size_t column_count) {
     const auto [value_offset, index_offset, input_offset] = offsets;
     const strided_columns in(operands.input, input_offset, input_strides[0], operands.axis);
-    const strided_columns values(operands.values, value_offset, value_strides[0], operands.axis);
-    const strided_columns indices(operands.indices, index_offset, index_strides[0], operands.axis);
-    const auto write_result = [&](size_t column, size_t result, const void* value, uint32_t position) {
-      copy_element(values.element_ptr(column, result), value, values.element_size);
-      if (indices.data) copy_element(indices.element_ptr(column, result), &position, indices.element_size);
-    };
+    const result_columns results = {
+        .values = strided_columns(operands.values, value_offset, value_strides[0], operands.axis),
+        .indices = strided_columns(operands.indices, index_offset, index_strides[0], operands.axis)};
     for (size_t column = 0; column < column_count;) {
       const size_t searched_count = searcher.search_next_columns(in, column, column_count - column);
       const uint32_t* const positions = searcher.positions();
       for (size_t i = 0; i < valid_count; ++i)
         for (size_t c = 0; c < searched_count; ++c) {
           const uint32_t position = positions[i * searched_count + c];
-          write_result(column + c, i, in.element_ptr(column + c, position), position);
+          results.write(column + c, i, in.element_ptr(column + c, position), position);
         }
       constexpr uint32_t zero = 0;
       for (size_t i = valid_count; i < result_count; ++i)
-        for (size_t c = 0; c < searched_count; ++c) write_result(column + c, i, &zero, 0);
+        for (size_t c = 0; c < searched_count; ++c) results.write(column + c, i, &zero, 0);
       column += searched_count;
     }
   });

@@ -25,7 +25,7 @@ bool is_supported_sample_type(VELTDataType type) { return type == VELTDataTypeFl
 // the size overflows.
 struct array_layout {
   std::optional<size_t> total_size = 0;
-  size_t add_array(size_t rows, size_t columns) {
+  size_t add_array(size_t rows, size_t columns = 1) {
     const size_t array_offset = total_size.value_or(0);
     const auto size = checked_mul(rows, columns);
     total_size = total_size && size ? checked_add(array_offset, *size) : std::nullopt;
@@ -42,7 +42,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
   const size_t samples_offset = layout.add_array(features, stride);
-  const size_t max_distances_offset = layout.add_array(capacity, 1);
+  const size_t max_distances_offset = layout.add_array(capacity);
   const size_t distances_offset = layout.add_array(capacity, k);
   const size_t indices_offset = layout.add_array(capacity, k);
   const size_t queries_offset = layout.add_array(features, queries_per_pass);
