@@ -185,19 +185,15 @@ template <class Destination> constexpr scale_kernel get_scale_kernel() {
   else return copy_scaled_floats<Destination>;
 }
 
-template <class... Type> constexpr conversion_kernels make_table(type_list<Type...>) {
-  conversion_kernels table{};
-  const auto fill_row = [&]<class S>(std::type_identity<S>, size_t source_index) {
-    size_t destination_index = 0;
-    ((table.convert[source_index][destination_index++] = get_convert_kernel<S, Type>()), ...);
-  };
-  size_t type_index = 0;
-  (fill_row(std::type_identity<Type>{}, type_index++), ...);
-  type_index = 0;
-  ((table.quantize[type_index++] = quantize<Type>), ...);
-  type_index = 0;
-  ((table.scale[type_index++] = get_scale_kernel<Type>()), ...);
-  return table;
+template <class Source, class... Destination>
+constexpr kernels_by_type<convert_kernel> get_convert_kernels(type_list<Destination...>) {
+  return {get_convert_kernel<Source, Destination>()...};
+}
+
+template <class... Type> constexpr conversion_kernels make_table(type_list<Type...> types) {
+  return {.convert = {get_convert_kernels<Type>(types)...},
+          .quantize = {quantize<Type>...},
+          .scale = {get_scale_kernel<Type>()...}};
 }
 
 }  // namespace

@@ -364,13 +364,14 @@ template <size_t ElementSize> bool has_cache_conflicts(size_t width, size_t stri
 // Whether `transpose_through_buffer` is faster than `transpose_in_column_tiles`. The limits are measured.
 template <size_t ElementSize> bool needs_buffer(size_t width, size_t height, size_t destination_stride) {
   const size_t destination_row_bytes = height * ElementSize;
-  const bool have_rows_same_cache_set = destination_stride % 0x1000 == 0 && width > 12;
-  if (have_rows_same_cache_set && destination_row_bytes >= 256) return true;
-  const bool is_small = width * destination_row_bytes <= 0x4000;
-  if (is_small) return false;
+  // Rows that are a multiple of 4 KB apart map to the same set of L1, which has 12 cache lines.
+  const bool all_rows_share_cache_set = destination_stride % 0x1000 == 0 && width > 12;
+  if (all_rows_share_cache_set && destination_row_bytes >= 256) return true;
+  const bool is_small_matrix = width * destination_row_bytes <= 0x4000;
+  if (is_small_matrix) return false;
   if (ElementSize == 1) return true;
-  const bool share_rows_few_cache_sets = destination_stride % 512 == 0 && width > 8;
-  return share_rows_few_cache_sets || has_cache_conflicts<ElementSize>(width, destination_stride);
+  const bool rows_share_few_cache_sets = destination_stride % 512 == 0 && width > 8;
+  return rows_share_few_cache_sets || has_cache_conflicts<ElementSize>(width, destination_stride);
 }
 
 template <size_t ElementSize> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,

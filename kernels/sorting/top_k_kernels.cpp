@@ -243,8 +243,11 @@ template <class T, bool ascending> void select_eight_by_insertion(const top_k_co
 }
 
 template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
+  // The attribute keeps the code for many results apart from the short loop for few results, which took up to 12 %
+  // longer without it.
   if constexpr (!ascending)
-    if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;
+    if (args.k >= max_insertion_results) [[unlikely]]
+      if (select_eight_by_partition<T>(args)) return;
   select_eight_by_insertion<T, ascending>(args);
 }
 
