@@ -104,9 +104,9 @@ struct element_kernels {
 // normalized input.
 struct gradient_sums { float dy, dy_x_hat; };
 struct input_delta_args {
-  float* out;
-  const float *dy, *x_hat;
-  normalization_operand gamma, dy_sum, dy_x_hat_sum, inv_std_over_size, addend;
+  float* out = nullptr;
+  const float *dy = nullptr, *x_hat = nullptr;
+  normalization_operand gamma = {}, dy_sum = {}, dy_x_hat_sum = {}, inv_std_over_size = {}, addend = {};
 };
 struct gradient_kernels {
   // Returns the sums of dy * gamma and of dy * x_hat * gamma over n elements, where dy is the gradient of the result,

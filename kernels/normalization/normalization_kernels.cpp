@@ -14,18 +14,23 @@ namespace {
 template <class E, class Term>
 void accumulate_columns(float* sums, const void* data, size_t columns, size_t rows, ptrdiff_t stride, Term get_term) {
   const typename E::type* x = as_elements<E>(data);
-  const size_t max_rows = std::max<size_t>(8, 512 / columns);
-  for (size_t count; rows != 0; rows -= count, x += static_cast<ptrdiff_t>(count) * stride) {
-    count = std::min(max_rows, rows);
+  const size_t max_rows_per_pass = std::max<size_t>(8, 512 / columns);
+  while (rows != 0) {
+    const size_t row_count = std::min(max_rows_per_pass, rows);
     for (size_t column = 0; column < columns; column += 8) {
-      const bool is_full = columns - column >= 8;
+      const size_t remaining_columns = columns - column;
+      const bool is_full = remaining_columns >= 8;
       const typename E::type* block = x + column;
       lanes column_sums = lanes::load(sums + column);
-      for (size_t k = 0; k < count; ++k, block += stride)
-        column_sums = column_sums +
-                      get_term(is_full ? E::load(block) : E::load(partial_block(block, columns - column).raw), column);
+      for (size_t k = 0; k < row_count; ++k) {
+        const lanes elements = is_full ? E::load(block) : E::load(partial_block(block, remaining_columns).raw);
+        column_sums = column_sums + get_term(elements, column);
+        block += stride;
+      }
       column_sums.store(sums + column);
     }
+    x += static_cast<ptrdiff_t>(row_count) * stride;
+    rows -= row_count;
   }
 }
 
@@ -49,9 +54,11 @@ template <class E> float load_broadcast_operand(const normalization_operand& ope
 #endif
   return to_float(value);
 }
+// Returns the part of an operand that belongs to a run.
 template <class E> normalization_operand select_run(const normalization_operand& operand, size_t run) {
   if (!operand.data) return {};
-  return {as_elements<E>(operand.data) + static_cast<ptrdiff_t>(run) * operand.run_stride, operand.is_broadcast};
+  return {.data = as_elements<E>(operand.data) + static_cast<ptrdiff_t>(run) * operand.run_stride,
+          .is_broadcast = operand.is_broadcast};
 }
 
 template <class V> V normalize(V x, V mean, V inv_std) { return (x - mean) * inv_std; }
@@ -75,7 +82,8 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
     store_blocks<E>(out + i, compute_result(block, addend));
   };
   // The last block overlaps the previous one. It is loaded before the loop, because results may overwrite x.
-  const auto last_block = load_blocks<twice<lanes>>(x, n - 16), last_addend = load_blocks<twice<lanes>>(addend, n - 16);
+  const auto last_block = load_blocks<twice<lanes>>(x, n - 16);
+  const auto last_addend = load_blocks<twice<lanes>>(addend, n - 16);
   for (size_t i = 0; n - i > 16; i += 16)
     store_block(i, load_blocks<twice<lanes>>(x, i), load_blocks<twice<lanes>>(addend, i));
   store_block(n - 16, last_block, last_addend);
@@ -96,9 +104,10 @@ void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
        ++run, out += runs.out_stride, x.data += runs.x_stride, x_hat += runs.x_hat_stride) {
     // The default of beta and the addend is -0, because adding -0 changes no value.
     if (are_broadcast) {
-      const broadcast_operands operands{
-          load_broadcast_operand<Statistic>(runs.mean, run, 0), load_broadcast_operand<Statistic>(runs.inv_std, run, 1),
-          load_broadcast_operand<E>(runs.gamma, run, 1), load_broadcast_operand<E>(runs.beta, run, -0.0f)};
+      const broadcast_operands operands = {.mean = load_broadcast_operand<Statistic>(runs.mean, run, 0),
+                                           .inv_std = load_broadcast_operand<Statistic>(runs.inv_std, run, 1),
+                                           .gamma = load_broadcast_operand<E>(runs.gamma, run, 1),
+                                           .beta = load_broadcast_operand<E>(runs.beta, run, -0.0f)};
       const auto normalize_with_addend = [&](auto addend) {
         if (x_hat) normalize_run<E, true>(out, x_hat, x, n, operands, scale_and_add, addend);
         else normalize_run<E, false>(out, x_hat, x, n, operands, scale_and_add, addend);
@@ -108,10 +117,11 @@ void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
       else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
       continue;
     }
-    const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f),
-        inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
-    const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f), beta(select_run<E>(runs.beta, run), -0.0f),
-        addend(select_run<E>(runs.addend, run), -0.0f);
+    const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f);
+    const operand_reader<Statistic> inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
+    const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f);
+    const operand_reader<E> beta(select_run<E>(runs.beta, run), -0.0f);
+    const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
     const auto compute_x_hat = []<class V>(V x, V mean, V inv_std) { return normalize(x, mean, inv_std); };
     const auto compute_result = [=]<class V>(V x, V mean, V inv_std, V gamma, V beta, V addend) {
       return scale_and_add(normalize(x, mean, inv_std), gamma, beta, addend);
@@ -133,66 +143,93 @@ template <class E, class V> V round_bf16(V x) {
 }
 
 void compute_inverse_norms(float* norms, size_t n, const inverse_norm_settings& settings) {
-  transform_two_blocks<f32>(
-      norms, n,
-      [&]<class V>(V sum_of_squares) {
-        if (settings.rounds_each_step)
-          return V(1.0f) /
-                 sqrt((sum_of_squares * V(settings.inverse_count) + V(settings.epsilon)) + V(settings.root_epsilon));
-        const V inverse_root = V(1.0f) / sqrt(sum_of_squares);
-        return select(inverse_root <= V(0.0f), V(std::numeric_limits<float>::quiet_NaN()), inverse_root) *
-               V(settings.numerator);
-      },
-      contiguous_reader<f32>{norms});
+  const contiguous_reader<f32> sums_of_squares{norms};
+  if (settings.rounds_each_step) {
+    const auto compute_from_mean = [settings]<class V>(V sum) {
+      const V mean = sum * V(settings.inverse_count);
+      return V(1.0f) / sqrt((mean + V(settings.epsilon)) + V(settings.root_epsilon));
+    };
+    return transform_two_blocks<f32>(norms, n, compute_from_mean, sums_of_squares);
+  }
+  const auto compute_from_sum = [settings]<class V>(V sum) {
+    const V inverse_root = V(1.0f) / sqrt(sum);
+    const V nan(std::numeric_limits<float>::quiet_NaN());
+    return select(inverse_root <= V(0.0f), nan, inverse_root) * V(settings.numerator);
+  };
+  transform_two_blocks<f32>(norms, n, compute_from_sum, sums_of_squares);
+}
+
+template <class E> float round_scalar(float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; }
+
+// Multiplies each row by its inverse norm and the scale. get_result(x, inverse_norm, scale) computes a result.
+// `inverse_norm_factor` is multiplied by the inverse norms.
+template <class E, class F, class Scale>
+void scale_rows_by(const scale_rows_args& args, float inverse_norm_factor, F get_result, Scale scale) {
+  const auto* x = as_elements<E>(args.x);
+  auto* out = static_cast<typename E::type*>(args.out);
+  for (size_t k = 0; k < args.rows; ++k) {
+    const float inverse_norm = round_scalar<E>(round_scalar<E>(args.inverse_norms[k]) * inverse_norm_factor);
+    transform_two_blocks<E>(
+        out, args.n, [=]<class V>(V x, V scale) { return get_result(x, V(inverse_norm), scale); },
+        contiguous_reader<E>{x}, scale);
+    x += args.x_stride;
+    out += args.out_stride;
+  }
+}
+
+// Does the same for contiguous fp32 rows of up to `max_short_row_length` elements, sixteen rows at a time. `scales` has
+// a value for each element of a row.
+template <class F>
+void scale_short_rows(const scale_rows_args& args, float inverse_norm_factor, F get_result,
+                      const float (&scales)[max_short_row_length]) {
+  with_static_length(args.n, [&](auto n) {
+    for_each_sixteen_rows<n>(as_elements<f32>(args.x), args.rows, [&](size_t first_row, auto& x, size_t count) {
+      const sixteen_lanes inverse_norms =
+          sixteen_lanes::load(args.inverse_norms + first_row) * sixteen_lanes(inverse_norm_factor);
+      for (size_t k = 0; k < n; ++k) x[k] = get_result(x[k], inverse_norms, sixteen_lanes(scales[k]));
+      store_columns_as_rows(static_cast<float*>(args.out) + first_row * n, x, count);
+    });
+  });
 }
 
 template <class E> void scale_rows(const scale_rows_args& args) {
-  const auto round_scalar = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
-  const auto normalize_and_scale = [norm_before_scale = args.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
+  const auto get_result = [norm_before_scale = args.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
     return norm_before_scale ? round_bf16<E>(x * inverse_norm) * scale : round_bf16<E>(x * scale) * inverse_norm;
   };
-  const float broadcast_scale = args.scale.is_broadcast ? load_broadcast_operand<E>(args.scale, 0, 1) : 1;
+  constexpr size_t single_run = 0;
+  const float single_scale = args.scale.is_broadcast ? load_broadcast_operand<E>(args.scale, single_run, 1) : 1;
+  // If x isn't multiplied by the inverse norm first, a single scale is multiplied by the inverse norms instead of x.
   const bool merges_scale = args.scale.is_broadcast && !args.norm_before_scale;
-  const auto scale_all_rows = [&](auto scale) {
-    const auto* x = as_elements<E>(args.x);
-    auto* out = static_cast<typename E::type*>(args.out);
-    for (size_t k = 0; k < args.rows; ++k, x += args.x_stride, out += args.out_stride) {
-      const float inverse_norm = merges_scale ? round_scalar(round_scalar(args.inverse_norms[k]) * broadcast_scale)
-                                              : round_scalar(args.inverse_norms[k]);
-      transform_two_blocks<E>(
-          out, args.n, [=]<class V>(V x, V scale) { return normalize_and_scale(x, V(inverse_norm), scale); },
-          contiguous_reader<E>{x}, scale);
+  const float inverse_norm_factor = merges_scale ? single_scale : 1;
+  if constexpr (std::is_same_v<E, f32>) {
+    const auto n = static_cast<ptrdiff_t>(args.n);
+    const bool has_short_rows = args.n <= max_short_row_length && args.x_stride == n && args.out_stride == n;
+    if (has_short_rows) {
+      float scales[max_short_row_length];
+      operand_reader<E>(args.scale, 1.0f).load(0, args.n).store(scales);
+      if (merges_scale) std::ranges::fill(scales, 1.0f);
+      return scale_short_rows(args, inverse_norm_factor, get_result, scales);
     }
-  };
-  if constexpr (std::is_same_v<E, f32>)
-    if (args.n <= max_short_row_length && args.x_stride == static_cast<ptrdiff_t>(args.n) &&
-        args.out_stride == args.x_stride) {
-      float scale[8];
-      operand_reader<E>(args.scale, 1.0f).load(0, args.n).store(scale);
-      if (merges_scale) std::fill_n(scale, 8, 1.0f);
-      return with_static_length(args.n, [&](auto n) {
-        for_each_sixteen_rows<n>(as_elements<E>(args.x), args.rows, [&](size_t first_row, auto& x, size_t count) {
-          const sixteen_lanes inverse_norms = sixteen_lanes::load(args.inverse_norms + first_row) *
-                                              sixteen_lanes(merges_scale ? broadcast_scale : 1.0f);
-          for (size_t k = 0; k < n; ++k) x[k] = normalize_and_scale(x[k], inverse_norms, sixteen_lanes(scale[k]));
-          store_columns_as_rows(static_cast<float*>(args.out) + first_row * n, x, count);
-        });
-      });
-    }
-  if (args.scale.is_broadcast) scale_all_rows(single_value_reader{merges_scale ? 1 : broadcast_scale});
-  else scale_all_rows(contiguous_reader<E>{as_elements<E>(args.scale.data)});
+  }
+  if (args.scale.is_broadcast)
+    scale_rows_by<E>(args, inverse_norm_factor, get_result, single_value_reader{merges_scale ? 1 : single_scale});
+  else
+    scale_rows_by<E>(args, inverse_norm_factor, get_result, contiguous_reader<E>{as_elements<E>(args.scale.data)});
 }
 
 template <class E>
 void apply_local_response(void* out, const void* x, const float* sums, size_t n, float alpha, float inverse_size,
                           float k, float beta) {
+  // Multiplies x by compute_power(base), which is base ^ -beta.
   const auto apply_with_power = [&](auto compute_power) {
     const auto compute_result = [=](lanes x, lanes sum) {
-      return x * E::round(compute_power((sum * lanes(alpha)) * lanes(inverse_size) + lanes(k)));
+      const lanes base = (sum * lanes(alpha)) * lanes(inverse_size) + lanes(k);
+      return x * E::round(compute_power(base));
     };
     transform_blocks<E>(static_cast<typename E::type*>(out), n, compute_result, contiguous_reader<E>{as_elements<E>(x)},
                         contiguous_reader<f32>{sums});
   };
+  // For the usual values of beta, roots are faster than a power.
   const auto inverse_root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
   if (beta == 0.75f) apply_with_power([=](lanes base) { return inverse_root(base) * sqrt(inverse_root(base)); });
   else if (beta == 0.5f) apply_with_power(inverse_root);
@@ -212,13 +249,15 @@ gradient_sums sum_gradients(const float* dy, const float* x_hat, const normaliza
   twice<lanes> dy_sums(0.0f), dy_x_hat_sums(0.0f);
   size_t i = 0;
   for (; n - i >= 16; i += 16) {
-    const auto dy_block = load_blocks<twice<lanes>>(dy_reader, i),
-               x_hat_block = load_blocks<twice<lanes>>(x_hat_reader, i), gamma_block = gamma_reader.load_pair(i);
+    const auto dy_block = load_blocks<twice<lanes>>(dy_reader, i);
+    const auto x_hat_block = load_blocks<twice<lanes>>(x_hat_reader, i);
+    const auto gamma_block = gamma_reader.load_pair(i);
     dy_sums = dy_sums + get_dy_term(dy_block, gamma_block);
     dy_x_hat_sums = dy_x_hat_sums + get_dy_x_hat_term(dy_block, x_hat_block, gamma_block);
   }
-  return {add_remaining_elements(dy_sums, i, n, get_dy_term, dy_reader, gamma_reader),
-          add_remaining_elements(dy_x_hat_sums, i, n, get_dy_x_hat_term, dy_reader, x_hat_reader, gamma_reader)};
+  return {.dy = add_remaining_elements(dy_sums, i, n, get_dy_term, dy_reader, gamma_reader),
+          .dy_x_hat =
+              add_remaining_elements(dy_x_hat_sums, i, n, get_dy_x_hat_term, dy_reader, x_hat_reader, gamma_reader)};
 }
 
 void accumulate_gradients(float* dy_sums, float* dy_x_hat_sums, const float* dy, const float* x_hat, size_t n) {
@@ -242,19 +281,28 @@ void compute_input_delta(const input_delta_args& args, float group_size, size_t 
 }
 
 template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalize_rows_args&)) {
-  return {sum_rows<E>, sum_columns<E>, scale_rows<E>, normalize_rows, apply_local_response<E>};
+  return {.sum_rows = sum_rows<E>,
+          .sum_columns = sum_columns<E>,
+          .scale_rows = scale_rows<E>,
+          .normalize_rows = normalize_rows,
+          .apply_local_response = apply_local_response<E>};
 }
+
+constexpr bool rounds_twice = true;
 
 }  // namespace
 
-constinit const normalization_kernels normalizations = {make_kernels<f32>(normalize_rows<f32>),
-                                                        make_kernels<f16>(normalize_rows<f16>),
-                                                        make_kernels<b16>(nullptr),
-                                                        normalize_clamped_runs<f32, f32>,
-                                                        normalize_clamped_runs<f16, f32>,
-                                                        normalize_clamped_runs<f16, f32, true>,
-                                                        normalize_clamped_runs<f16, f16>,
-                                                        compute_inverse_norms,
-                                                        {sum_gradients, accumulate_gradients, compute_input_delta}};
+constinit const normalization_kernels normalizations = {
+    .fp32 = make_kernels<f32>(normalize_rows<f32>),
+    .fp16 = make_kernels<f16>(normalize_rows<f16>),
+    .bf16 = make_kernels<b16>(nullptr),
+    .normalize_fp32 = normalize_clamped_runs<f32, f32>,
+    .normalize_fp16 = normalize_clamped_runs<f16, f32>,
+    .normalize_fp16_rounding_twice = normalize_clamped_runs<f16, f32, rounds_twice>,
+    .normalize_fp16_with_fp16_statistics = normalize_clamped_runs<f16, f16>,
+    .compute_inverse_norms = compute_inverse_norms,
+    .gradients = {.sum_gradients = sum_gradients,
+                  .accumulate_gradients = accumulate_gradients,
+                  .compute_input_delta = compute_input_delta}};
 
 }  // namespace velt::VELT_ISA
