@@ -31,11 +31,15 @@ class float_tensor {
   }
   float* fp32_ptr(ptrdiff_t index) const { return static_cast<float*>(descriptor_.data) + index; }
 
+  // Returns n elements from `index` on. They are converted to `buffer`, unless the tensor is fp32.
   const float* read_as_fp32(ptrdiff_t index, size_t n, fp32_buffer& buffer) const {
     if (is_fp32()) return fp32_ptr(index);
-    if (element_size() != 0)
+    const bool has_whole_bytes = element_size() != 0;
+    if (has_whole_bytes) {
       convert_descriptor_elements(buffer, type_descriptor(VELTDataTypeFloat32), element_ptr(index), descriptor_, n);
-    else for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(descriptor_, static_cast<size_t>(index) + i);
+    } else {
+      for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(descriptor_, static_cast<size_t>(index) + i);
+    }
     return buffer;
   }
   float read_as_fp32(ptrdiff_t index) const {
@@ -46,9 +50,11 @@ class float_tensor {
   // `buffer`.
   float* result_buffer(ptrdiff_t index, fp32_buffer& buffer) const { return is_fp32() ? fp32_ptr(index) : buffer; }
   void write_fp32(ptrdiff_t index, size_t n, const float* values) const {
+    const bool has_whole_bytes = element_size() != 0;
     if (is_fp32()) {
-      if (values != fp32_ptr(index)) std::copy_n(values, n, fp32_ptr(index));
-    } else if (element_size() != 0) {
+      const bool are_in_place = values == fp32_ptr(index);
+      if (!are_in_place) std::copy_n(values, n, fp32_ptr(index));
+    } else if (has_whole_bytes) {
       convert_descriptor_elements(element_ptr(index), descriptor_, values, type_descriptor(VELTDataTypeFloat32), n);
     } else {
       for (size_t i = 0; i < n; ++i) ndarray_set_float(descriptor_, static_cast<size_t>(index) + i, values[i]);

@@ -14,6 +14,15 @@
 
 namespace velt {
 
+struct norm_group_options {
+  // With at least four columns, adds row i to partial sum i % 4. Exception: the last of five columns is summed in
+  // order.
+  bool four_partial_sums = false;
+  // Whether groups may be summed together as columns. Otherwise, each group is summed separately, whatever the memory
+  // layout is.
+  bool allow_columns = true;
+};
+
 // The groups of a normalization, with loop nests over N operands. Sums are computed from the elements of operand 0.
 template <size_t N> class norm_groups {
  public:
@@ -26,14 +35,13 @@ template <size_t N> class norm_groups {
   struct group_chunk { offsets offset; size_t group_count; range runs; };
 
   norm_groups() = default;
-  // Plans the groups of a normalization. Bit k of `group_axes` is set if groups extend along dimension k. If
-  // `allow_columns` is false, each group is summed separately, whatever the memory layout is.
-  norm_groups(const std::array<view, N>& operands, uint32_t group_axes, bool four_partial_sums = false,
-              bool allow_columns = true)
+  // Plans the groups of a normalization. Bit k of `group_axes` is set if groups extend along dimension k.
+  norm_groups(const std::array<view, N>& operands, uint32_t group_axes, norm_group_options options = {})
       : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), group_size_(plan_.reduced_nest.run_count()),
-        is_broadcast_(plan_.split_off_reduced_run()), four_partial_sums_(four_partial_sums) {
-    groups_are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.group_nest.rank != 0 &&
-                          plan_.group_nest.stride[0][0] == 1;
+        is_broadcast_(plan_.split_off_reduced_run()), four_partial_sums_(options.four_partial_sums) {
+    const bool has_contiguous_elements = plan_.reduced_nest.run_length != 1;
+    const bool are_groups_adjacent = plan_.group_nest.rank != 0 && plan_.group_nest.stride[0][0] == 1;
+    groups_are_columns_ = options.allow_columns && !has_contiguous_elements && are_groups_adjacent;
     if (groups_are_columns_) is_broadcast_ = plan_.split_off_group_run();
   }
 
@@ -43,24 +51,13 @@ template <size_t N> class norm_groups {
                                                          // groups are columns, one element of each group.
 
   // Calls process_chunk(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the
-  // cache, unless `unlimited_chunks` is true.
-  template <class F> void for_each_group_chunk(size_t threads, F&& process_chunk, bool unlimited_chunks = false) const {
-    if (group_size_ == 0 || plan_.group_nest.run_count() == 0) return;
-    const size_t max_groups_per_chunk = unlimited_chunks ? ~size_t{0} : this->choose_groups_per_chunk();
-    const loop_nest<N>& groups = plan_.group_nest;
-    work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
-    if (has_multiple_runs_per_group())
-      split.runs_per_chunk = std::max(split.runs_per_chunk, 0x400 / plan_.reduced_nest.run_length);
-    for_each_chunk(split, groups.run_length, threads, [&](range runs, size_t column, size_t count) {
-      if (groups_are_columns_)
-        for_each_run(groups, runs, [&](const offsets& row_offset, size_t) {
-          split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, process_chunk);
-        });
-      else
-        for_each_inner_loop(groups, runs, [&](const offsets& group_offset, size_t group_count) {
-          split_into_chunks(group_offset, group_count, max_groups_per_chunk, process_chunk);
-        });
-    });
+  // cache.
+  template <class F> void for_each_group_chunk(size_t threads, F&& process_chunk) const {
+    if (group_size_ != 0) for_each_chunk_up_to(choose_groups_per_chunk(), threads, process_chunk);
+  }
+  // Does the same with chunks of any size, for kernels that process the groups one by one.
+  template <class F> void for_each_unlimited_group_chunk(size_t threads, F&& process_chunk) const {
+    if (group_size_ != 0) for_each_chunk_up_to(~size_t{0}, threads, process_chunk);
   }
 
   // Computes the sum of each group or, if `means` isn't null, the sum of squared distances from the mean of the group.
@@ -69,24 +66,8 @@ template <size_t N> class norm_groups {
   template <class Elements>
   [[gnu::always_inline]] void sum_groups(const Elements& input, const group_chunk& chunk, const float* means,
                                          float* sums, float initial_value = 0) const {
-    if (!groups_are_columns_) {
-      std::fill_n(sums, chunk.group_count, initial_value);
-      const auto add_runs = [&](range runs) {
-        const group_chunk subchunk{chunk.offset, chunk.group_count, runs};
-        visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t run_count) {
-          input.sum_rows(sums, offset[0], n, run_count, stride[0], means);
-        });
-      };
-      if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
-      double totals[max_groups];
-      return precise_sums(sums, chunk.group_count, totals).sum_in_parts(chunk.runs, 1024, add_runs);
-    }
-    // Kernels update blocks of 8 sums, so the unused sums of the last block must be cleared, too.
-    std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
-    const size_t begin = chunk.runs.begin;
-    accumulate_sums(sums, chunk.group_count, chunk.runs.end - begin, [&](range rows) {
-      sum_columns(input, chunk, means, sums, {begin + rows.begin, begin + rows.end});
-    });
+    if (groups_are_columns_) sum_groups_together(input, chunk, means, sums);
+    else sum_groups_separately(input, chunk, means, sums, initial_value);
   }
 
   // Calls process_run(offsets, n, group) for each run of n contiguous elements of a group. If groups are columns, which
@@ -103,18 +84,22 @@ template <size_t N> class norm_groups {
   // group. `strides` has the stride of these runs in each operand.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& process_runs) const {
     offsets strides{};
-    for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.group_nest.stride[i][0];
-    visit_runs_of_first_group(chunk, [&](const offsets& offset, size_t n) {
-      process_runs(offset, std::as_const(strides), groups_are_columns_ ? chunk.group_count : n,
-                   groups_are_columns_ ? 1 : chunk.group_count);
+    if (!groups_are_columns_)
+      for (size_t i = 0; i < N; ++i) strides[i] = plan_.group_nest.stride[i][0];
+    const size_t run_count = groups_are_columns_ ? 1 : chunk.group_count;
+    visit_runs_of_first_group(chunk, [&](const offsets& offset, size_t run_length) {
+      const size_t n = groups_are_columns_ ? chunk.group_count : run_length;
+      process_runs(offset, std::as_const(strides), n, run_count);
     });
   }
   // Whether `visit_runs_by_group` is faster than `visit_run_batches`. With a single group, it is faster for short runs.
   // With several groups, two more conditions must hold: elements need a conversion, and the runs of a group are closer
   // to each other than to those of the next group, as in a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
-    return has_multiple_runs_per_group() && run_length() <= 512 &&
-           (chunk.group_count == 1 || (needs_conversion && plan_.reduced_nest.stride[0][0] < group_stride(0)));
+    constexpr size_t max_short_run_length = 512;         // in elements
+    if (!has_multiple_runs_per_group() || run_length() > max_short_run_length) return false;
+    const bool are_runs_of_group_closest = plan_.reduced_nest.stride[0][0] < group_stride(0);
+    return chunk.group_count == 1 || (needs_conversion && are_runs_of_group_closest);
   }
   // Calls process_runs(offsets, strides, n, run_count, group) for several runs of the same group at a time. Each run
   // has n elements.
@@ -147,6 +132,7 @@ template <size_t N> class norm_groups {
 
   // Whether an operand has a single value for all elements of a run.
   bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
+  const std::array<bool, N>& is_broadcast() const { return is_broadcast_; }
   // Whether the mean and the variance each have a single value for all elements of a run.
   bool has_broadcast_statistics() const { return !groups_are_columns_; }
 
@@ -160,10 +146,42 @@ template <size_t N> class norm_groups {
   // have several runs, only one run of each group has to stay there, because adjacent runs of many groups are read
   // together.
   size_t choose_groups_per_chunk() const {
+    constexpr size_t max_interleaved_elements = 0x10000, max_separate_elements = 4096;
     if (has_multiple_runs_per_group())
-      return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
-    if (!groups_are_columns_) return std::clamp<size_t>(4096 / group_size_, 1, 256);
-    return std::clamp<size_t>(0x10000 / group_size_ / 64 * 64, 256, max_groups);
+      return std::clamp<size_t>(max_interleaved_elements / plan_.reduced_nest.run_length, 1, max_groups);
+    if (!groups_are_columns_) return std::clamp<size_t>(max_separate_elements / group_size_, 1, 256);
+    const size_t columns = max_interleaved_elements / group_size_;
+    return std::clamp<size_t>(columns / 64 * 64, 256, max_groups);
+  }
+
+  // Calls process_chunk(group_chunk) for chunks of up to `max_groups_per_chunk` groups. Groups must not be empty.
+  template <class F> void for_each_chunk_up_to(size_t max_groups_per_chunk, size_t threads, F& process_chunk) const {
+    const loop_nest<N>& groups = plan_.group_nest;
+    if (groups.run_count() == 0) return;
+    work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
+    if (has_multiple_runs_per_group()) {
+      constexpr size_t min_adjacent_elements = 0x400;    // in the adjacent runs of the groups of a chunk
+      split.runs_per_chunk = std::max(split.runs_per_chunk, min_adjacent_elements / plan_.reduced_nest.run_length);
+    }
+    for_each_chunk(split, groups.run_length, threads, [&](range runs, size_t column, size_t count) {
+      if (groups_are_columns_)
+        for_each_run(groups, runs, [&](const offsets& row_offset, size_t) {
+          split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, process_chunk);
+        });
+      else
+        for_each_inner_loop(groups, runs, [&](const offsets& group_offset, size_t group_count) {
+          split_into_chunks(group_offset, group_count, max_groups_per_chunk, process_chunk);
+        });
+    });
+  }
+  // Calls process_chunk(group_chunk) for chunks of `group_count` adjacent groups, the first of which is at `offset`.
+  template <class F>
+  void split_into_chunks(const offsets& offset, size_t group_count, size_t max_groups_per_chunk,
+                         F& process_chunk) const {
+    for (size_t first_group = 0; first_group < group_count; first_group += max_groups_per_chunk)
+      process_chunk(group_chunk{.offset = advance_groups(offset, first_group),
+                                .group_count = std::min(max_groups_per_chunk, group_count - first_group),
+                                .runs = all_runs(plan_.reduced_nest)});
   }
 
   // Calls process_run(offsets, n) for each run of the chunk's first group, in order.
@@ -177,51 +195,86 @@ template <size_t N> class norm_groups {
   }
   // Returns the offsets of the group that follows `count` groups later.
   offsets advance_groups(offsets offset, size_t count) const {
-    for (size_t i = 0; i < N; ++i)
-      if (groups_are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
-      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.group_nest.stride[i][0];
+    if (count == 0) return offset;
+    const auto group_distance = static_cast<ptrdiff_t>(count);
+    for (size_t i = 0; i < N; ++i) {
+      if (!groups_are_columns_) offset[i] += group_distance * plan_.group_nest.stride[i][0];
+      else if (!is_broadcast_[i]) offset[i] += group_distance;
+    }
     return offset;
   }
-  template <class F>
-  void split_into_chunks(const offsets& offset, size_t group_count, size_t max_groups_per_chunk,
-                         F& process_chunk) const {
-    for (size_t first_group = 0; first_group < group_count; first_group += max_groups_per_chunk)
-      process_chunk(group_chunk{advance_groups(offset, first_group),
-                                std::min(max_groups_per_chunk, group_count - first_group),
-                                all_runs(plan_.reduced_nest)});
+
+  template <class Elements>
+  [[gnu::always_inline]] void sum_groups_separately(const Elements& input, const group_chunk& chunk,
+                                                    const float* means, float* sums, float initial_value) const {
+    std::fill_n(sums, chunk.group_count, initial_value);
+    const auto add_runs = [&](range runs) {
+      const group_chunk subchunk = {.offset = chunk.offset, .group_count = chunk.group_count, .runs = runs};
+      visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t run_count) {
+        input.sum_rows(sums, offset[0], n, run_count, stride[0], means);
+      });
+    };
+    if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
+    constexpr size_t runs_per_partial_sum = 1024;
+    double totals[max_groups];
+    precise_sums(sums, chunk.group_count, totals).sum_in_parts(chunk.runs, runs_per_partial_sum, add_runs);
   }
 
-  // Adds the rows to `sums` in order. With `four_partial_sums` and at least four columns, adds row i to partial sum i %
-  // 4 instead. Exception: the last of five columns is always summed in order. (Five columns are never split into
-  // chunks.)
+  // Sums groups that are columns.
   template <class Elements>
-  void sum_columns(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
-                   range row_range) const {
-    const size_t row_length = plan_.group_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
-                                                                                     ? 0
-                                                                                 : row_length == 5 ? 4
-                                                                                                   : chunk.group_count;
+  [[gnu::always_inline]] void sum_groups_together(const Elements& input, const group_chunk& chunk, const float* means,
+                                                  float* sums) const {
+    // Kernels update blocks of 8 sums, so the unused sums of the last block must be cleared, too.
+    std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
+    const size_t first_row = chunk.runs.begin;
+    accumulate_sums(sums, chunk.group_count, chunk.runs.end - first_row, [&](range rows) {
+      add_rows(input, chunk, means, sums, {first_row + rows.begin, first_row + rows.end});
+    });
+  }
+
+  // Returns how many of the chunk's columns are summed in four partial sums. The other columns are summed in order.
+  size_t count_interleaved_columns(const group_chunk& chunk) const {
+    const size_t column_count = plan_.group_nest.run_length;
+    if (!four_partial_sums_ || column_count < 4) return 0;
+    // Five columns are never split into chunks.
+    return column_count == 5 ? 4 : chunk.group_count;
+  }
+
+  // Adds the rows in `row_range` to `sums`, in the order that `norm_group_options::four_partial_sums` describes.
+  template <class Elements>
+  void add_rows(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
+                range row_range) const {
+    const size_t interleaved_columns = count_interleaved_columns(chunk);
+    const size_t ordered_columns = chunk.group_count - interleaved_columns;
     const ptrdiff_t stride = plan_.reduced_nest.rank ? plan_.reduced_nest.stride[0][0] : 0;
     for_each_inner_loop(plan_.reduced_nest, row_range, [&](const offsets& row_offset, size_t rows) {
-      ptrdiff_t row_begin = chunk.offset[0] + row_offset[0];
+      ptrdiff_t offset = chunk.offset[0] + row_offset[0];
       if (interleaved_columns != 0 && rows >= 4) {
-        alignas(64) float partial_sums[4][max_groups];
-        for (ptrdiff_t k = 0; k < 4; ++k) {
-          std::fill_n(partial_sums[k], (interleaved_columns + 7) / 8 * 8, 0.0f);
-          input.sum_columns(partial_sums[k], row_begin + k * stride, interleaved_columns, rows / 4, 4 * stride,
-                            means);
-        }
-        for (size_t c = 0; c < interleaved_columns; ++c)
-          sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
-        if (interleaved_columns < chunk.group_count)
-          input.sum_columns(sums + interleaved_columns, row_begin + static_cast<ptrdiff_t>(interleaved_columns),
-                            chunk.group_count - interleaved_columns, rows / 4 * 4, stride,
-                            means ? means + interleaved_columns : nullptr);
-        row_begin += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
-        rows %= 4;
+        const size_t interleaved_rows = rows / 4 * 4;
+        add_rows_to_four_sums(input, offset, interleaved_columns, interleaved_rows, stride, means, sums);
+        if (ordered_columns != 0)
+          input.sum_columns(sums + interleaved_columns, offset + static_cast<ptrdiff_t>(interleaved_columns),
+                            ordered_columns, interleaved_rows, stride, means ? means + interleaved_columns : nullptr);
+        offset += static_cast<ptrdiff_t>(interleaved_rows) * stride;
+        rows -= interleaved_rows;
       }
-      if (rows) input.sum_columns(sums, row_begin, chunk.group_count, rows, stride, means);
+      if (rows != 0) input.sum_columns(sums, offset, chunk.group_count, rows, stride, means);
     });
+  }
+
+  // Adds row i of each column to partial sum i % 4, and then the partial sums to `sums`. The number of rows must be a
+  // multiple of 4.
+  template <class Elements>
+  static void add_rows_to_four_sums(const Elements& input, ptrdiff_t offset, size_t columns, size_t rows,
+                                    ptrdiff_t stride, const float* means, float* sums) {
+    const size_t padded_columns = (columns + 7) / 8 * 8;         // kernels update blocks of 8 sums
+    alignas(64) float partial_sums[4][max_groups];
+    for (ptrdiff_t k = 0; k < 4; ++k) {
+      std::fill_n(partial_sums[k], padded_columns, 0.0f);
+      input.sum_columns(partial_sums[k], offset + k * stride, columns, rows / 4, 4 * stride, means);
+    }
+    for (size_t c = 0; c < columns; ++c)
+      sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
   }
 
   axis_plan<N> plan_;

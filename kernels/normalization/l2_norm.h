@@ -25,7 +25,7 @@ struct spatial_norm {
 // summed along dimension k. All tensors have the sizes of x. The scale has stride 0 in dimensions where it is constant.
 using l2_norm_plan = norm_groups<3>;
 inline l2_norm_plan plan_l2_norm(const view& x, const view& out, const view& scale, uint32_t group_axes) {
-  return {{x, out, scale}, group_axes, false, false};
+  return {{x, out, scale}, group_axes, {.allow_columns = false}};
 }
 // Stores the L2 normalization of x in `out`. If `scale` is null, the scale is 1.
 void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& plan, VELTDataType type, const void* x,

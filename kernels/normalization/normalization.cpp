@@ -31,6 +31,22 @@ float find_clamp_bound(const VELTActivation& activation) {
 constinit const normalization_layer no_layer;
 using group_chunk = normalized_groups::group_chunk;
 
+// One value for each `norm_operand`: its offset or stride in elements, or whether it has a single value for each run.
+using operand_offsets = normalized_groups::offsets;
+using operand_flags = std::array<bool, norm_operands>;
+
+// Several runs of n elements, with a constant stride. Run k begins at offset[i] + k * stride[i] in operand i. This is
+// true for all operands except the statistics, which have their own `run_stride`.
+struct strided_runs {
+  const operand_offsets &offset, &stride;
+  const operand_flags& is_broadcast;
+  size_t n, run_count;
+  size_t first_run = 0;                        // calls process the runs from `first_run` on
+
+  // Returns the offset of the first run in an operand.
+  ptrdiff_t get_offset(norm_operand i) const { return offset[i] + static_cast<ptrdiff_t>(first_run) * stride[i]; }
+};
+
 // Writes the results of runs whose statistics are known: normalizes, applies the activation, and adds the addend.
 class result_writer {
  public:
@@ -43,86 +59,92 @@ class result_writer {
       : activation_(settings.activation), type_(settings.type), element_size_(element_bytes(settings.type)),
         statistic_size_(statistics_match_operand_type ? element_size_ : sizeof(float)),
         upper_bound_(statistics_match_operand_type && !data[norm_addend] ? find_clamp_bound(settings.activation) : 0),
-        kernel_(kernel), data_(data),
-        is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
-                      exceeds_caches(element_count * element_size_, 0)),
+        kernel_(kernel), data_(data), is_streaming_(should_stream_results(settings, data, element_count)),
         stream_kernel_(select_kernels_for_cpu(stream_bytes)), layer_(layer),
         needs_conversion_(layer.needs_conversion()) {
-    if (upper_bound_ > 0) activation_ = {};
+    const bool is_activation_applied_by_kernel = upper_bound_ > 0;
+    if (is_activation_applied_by_kernel) activation_ = {};
   }
 
-  // Writes `run_count` runs of n elements. `stride` has the stride of the runs in each operand except the statistics,
-  // which have their own `run_stride`.
-  template <class Offsets, class IsBroadcast>
-  void write_runs(Offsets offset, const Offsets& stride, const IsBroadcast& is_broadcast, normalization_operand mean,
-                  normalization_operand inv_std, size_t n, size_t run_count) const {
-    const auto make_operand = [&](size_t i) {
-      return normalization_operand{offset_ptr(data_[i], offset[i], element_size_), is_broadcast(i), stride[i]};
+  // Whether results are written with non-temporal stores, unless runs are short.
+  static bool should_stream_results(const normalization& settings, const normalization_data& data,
+                                    size_t element_count) {
+    const bool is_in_place = data[norm_out] == data[norm_x] || data[norm_out] == data[norm_addend];
+    constexpr size_t all_cores = 0;
+    return settings.threads != 1 && !is_in_place &&
+           exceeds_caches(element_count * element_bytes(settings.type), all_cores);
+  }
+
+  // Writes the results of all runs. Always inlined, because a call for each short run would take noticeable time.
+  [[gnu::always_inline]] void write_runs(strided_runs runs, const normalization_operand& mean,
+                                         const normalization_operand& inv_std) const {
+    const operand_offsets& stride = runs.stride;
+    const auto make_operand = [&](norm_operand i) -> normalization_operand {
+      return {.data = operand_ptr(runs, i), .is_broadcast = runs.is_broadcast[i], .run_stride = stride[i]};
     };
-    const size_t runs_per_call = is_finished_by_kernel(n) ? run_count
-                                 : needs_conversion_  ? runs_per_conversion(stride, n)
-                                                          : 1;
-    for (size_t count; run_count != 0; run_count -= count) {
-      count = std::min(run_count, runs_per_call);
-      normalize_runs_args args{
-          offset_ptr(data_[norm_out], offset[norm_out], element_size_), make_operand(norm_x).data, mean, inv_std,
-          make_operand(norm_gamma), make_operand(norm_beta), make_operand(norm_addend), upper_bound_, count,
-          stride[norm_out], stride[norm_x], offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_),
-          stride[norm_x_hat]};
-      needs_conversion_ ? write_converted(offset, stride, is_broadcast, args, n) : write_unconverted(args, n);
-      const auto written = static_cast<ptrdiff_t>(count);
-      for (size_t i = 0; i < offset.size(); ++i) offset[i] += written * stride[i];
-      for (normalization_operand* statistic : {&mean, &inv_std})
-        statistic->data = offset_ptr(statistic->data, written * statistic->run_stride, statistic_size_);
+    const auto make_statistic = [&](const normalization_operand& statistic) -> normalization_operand {
+      const ptrdiff_t offset = static_cast<ptrdiff_t>(runs.first_run) * statistic.run_stride;
+      return {.data = offset_ptr(statistic.data, offset, statistic_size_),
+              .is_broadcast = statistic.is_broadcast,
+              .run_stride = statistic.run_stride};
+    };
+    const size_t total_runs = runs.run_count;
+    const size_t max_runs_per_call = choose_runs_per_call(runs);
+    for (; runs.first_run < total_runs; runs.first_run += runs.run_count) {
+      runs.run_count = std::min(total_runs - runs.first_run, max_runs_per_call);
+      normalize_runs_args args = {.out = operand_ptr(runs, norm_out),
+                                  .x = operand_ptr(runs, norm_x),
+                                  .mean = make_statistic(mean),
+                                  .inv_std = make_statistic(inv_std),
+                                  .gamma = make_operand(norm_gamma),
+                                  .beta = make_operand(norm_beta),
+                                  .addend = make_operand(norm_addend),
+                                  .upper_bound = upper_bound_,
+                                  .run_count = runs.run_count,
+                                  .out_stride = stride[norm_out],
+                                  .x_stride = stride[norm_x],
+                                  .x_hat = operand_ptr(runs, norm_x_hat),
+                                  .x_hat_stride = stride[norm_x_hat]};
+      if (needs_conversion_) write_converted(runs, args);
+      else write_unconverted(args, runs.n);
     }
   }
-  // Writes a run whose elements need no conversion. Supports several runs only if `is_finished_by_kernel` returns true.
-  void write_unconverted(const normalize_runs_args& args, size_t n) const {
-    // Passes on `args` instead of a copy, which would take noticeable time for small planes.
-    if (is_finished_by_kernel(n)) return kernel_(args, n);
-    normalize_runs_args block_args = args;
-    const bool should_stream = this->should_stream(n);
-    for (size_t first_element = 0, count; first_element < n; first_element += count) {
-      count = std::min(elements_to_cache_line(block_args.out), n - first_element);
-      alignas(64) std::byte results[block_bytes];
-      void* const out = std::exchange(block_args.out, should_stream ? results : block_args.out);
-      compute_block(block_args, count);
-      if (should_stream) stream_kernel_(static_cast<std::byte*>(out), results, count * element_size_);
-      block_args.out = out;
-      advance_elements(block_args, count);
-    }
-  }
+
   // Combines short rows into long runs, by packing the operands. `is_broadcast` tells which operands have a single
   // value for each row.
-  void write_packed_rows(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& is_broadcast,
+  void write_packed_rows(const loop_nest<norm_operands>& nest, const operand_flags& is_broadcast,
                          const normalization_data& data, range rows) const {
-    const size_t row_length = nest.run_length;
-    // If the length of a call affects only the speed, each call gets a multiple of 16 rows, so that all operands stay
-    // aligned.
-    constexpr size_t max_elements = input_packer::max_elements;
-    const size_t elements_per_call =
-        is_finished_by_kernel(max_elements) ? max_elements / (16 * row_length) * (16 * row_length) : max_elements;
     input_packer inputs[norm_operands];
-    for (size_t i = 0; i < norm_operands; ++i)
-      if (data[i])
-        inputs[i].set_input(nest, i, is_broadcast[i], data[i],
-                            i == norm_mean || i == norm_inv_std ? statistic_size_ : element_size_);
-    for (size_t first_element = rows.begin * row_length, n; first_element < rows.end * row_length; first_element += n) {
-      n = std::min(rows.end * row_length - first_element, elements_per_call);
-      const auto make_operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].get_packed_elements(first_element, n), false}
-                       : normalization_operand{};
-      };
-      write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first_element), element_size_),
-                         make_operand(norm_x).data, make_operand(norm_mean), make_operand(norm_inv_std),
-                         make_operand(norm_gamma), make_operand(norm_beta), make_operand(norm_addend), upper_bound_},
-                        n);
+    for (size_t i = 0; i < norm_operands; ++i) {
+      const bool is_statistic = i == norm_mean || i == norm_inv_std;
+      const size_t element_size = is_statistic ? statistic_size_ : element_size_;
+      if (data[i]) inputs[i].set_input(nest, i, is_broadcast[i], data[i], element_size);
     }
+    const size_t row_length = nest.run_length;
+    const range elements = {rows.begin * row_length, rows.end * row_length};
+    for_each_subrange(elements, choose_packed_elements_per_call(row_length), [&](range block) {
+      const size_t n = block.end - block.begin;
+      const auto pack_operand = [&](norm_operand i) -> normalization_operand {
+        if (!data[i]) return {};
+        return {.data = inputs[i].get_packed_elements(block.begin, n), .is_broadcast = false};
+      };
+      write_unconverted({.out = offset_ptr(data[norm_out], static_cast<ptrdiff_t>(block.begin), element_size_),
+                         .x = pack_operand(norm_x).data,
+                         .mean = pack_operand(norm_mean),
+                         .inv_std = pack_operand(norm_inv_std),
+                         .gamma = pack_operand(norm_gamma),
+                         .beta = pack_operand(norm_beta),
+                         .addend = pack_operand(norm_addend),
+                         .upper_bound = upper_bound_},
+                        n);
+    });
   }
   bool should_pack_rows(const loop_nest<norm_operands>& nest) const {
-    return has_short_runs(nest, 128 / element_size_) && nest.stride[norm_out] == nest.stride[norm_x] &&
-           !needs_conversion_ && !data_[norm_x_hat];
+    constexpr size_t max_short_row_bytes = 128;
+    return has_short_runs(nest, max_short_row_bytes / element_size_) &&
+           nest.stride[norm_out] == nest.stride[norm_x] && !needs_conversion_ && !data_[norm_x_hat];
   }
+
   // Whether the kernel writes the final results of runs with n elements: no activation, conversion or other step
   // follows.
   bool is_finished_by_kernel(size_t n) const {
@@ -142,6 +164,47 @@ class result_writer {
 
   bool should_stream(size_t n) const { return is_streaming_ && n * element_size_ >= min_stream_bytes; }
 
+  // Returns the address of the first run in an operand, or null if the operand is missing.
+  void* operand_ptr(const strided_runs& runs, norm_operand i) const {
+    return offset_ptr(data_[i], runs.get_offset(i), element_size_);
+  }
+
+  size_t choose_runs_per_call(const strided_runs& runs) const {
+    if (is_finished_by_kernel(runs.n)) return runs.run_count;
+    return needs_conversion_ ? count_runs_per_conversion(runs) : 1;
+  }
+  // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
+  // contiguous.
+  static size_t count_runs_per_conversion(const strided_runs& runs) {
+    const operand_offsets& stride = runs.stride;
+    const bool are_results_contiguous = stride[norm_out] == static_cast<ptrdiff_t>(runs.n);
+    if (runs.n > float_tensor::buffer_size || !are_results_contiguous) return 1;
+    const ptrdiff_t max_stride = std::max({stride[norm_out], stride[norm_x], stride[norm_gamma], stride[norm_beta]});
+    return (float_tensor::buffer_size - runs.n) / static_cast<size_t>(max_stride) + 1;
+  }
+  // Returns how many elements of packed rows are normalized in one call. If the length of a call affects only the
+  // speed, each call gets a multiple of 16 rows, so that all operands stay aligned.
+  size_t choose_packed_elements_per_call(size_t row_length) const {
+    constexpr size_t max_elements = input_packer::max_elements;
+    if (!is_finished_by_kernel(max_elements)) return max_elements;
+    const size_t elements_of_16_rows = 16 * row_length;
+    return max_elements / elements_of_16_rows * elements_of_16_rows;
+  }
+
+  // Writes a run whose elements need no conversion. Supports several runs only if `is_finished_by_kernel` returns true.
+  void write_unconverted(const normalize_runs_args& args, size_t n) const {
+    // Passes on `args` instead of a copy, which would take noticeable time for small planes.
+    if (is_finished_by_kernel(n)) return kernel_(args, n);
+    const bool should_stream = this->should_stream(n);
+    normalize_runs_args block_args = args;
+    for (size_t first_element = 0, count; first_element < n; first_element += count) {
+      count = std::min(elements_to_cache_line(block_args.out), n - first_element);
+      if (should_stream) stream_block(block_args, count);
+      else compute_block(block_args, count);
+      advance_elements(block_args, count);
+    }
+  }
+
   // Returns the length of a block that begins at `out` and ends at the end of a cache line, in elements.
   size_t elements_to_cache_line(const void* out) const {
     return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
@@ -157,55 +220,69 @@ class result_writer {
     for (void** operand : {&args.out, &args.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
   }
 
-  void compute_block(const normalize_runs_args& args, size_t n) const {
-    if (activation_.function == 0) return kernel_(args, n);
-    normalize_runs_args block_args = args;
-    const normalization_operand addend = std::exchange(block_args.addend, {});
-    kernel_(block_args, n);
-    apply_bias_and_activation(type_, block_args.out, block_args.out, activation_, n * block_args.run_count, 0);
-    const void* const inputs[] = {block_args.out, addend.data};
-    if (addend.data)
-      get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)
-          ->compute_elements[addend.is_broadcast ? 2 : 0](block_args.out, inputs, n);
+  // Computes a block of up to `block_bytes` bytes in a buffer, and copies it to the output with non-temporal stores.
+  void stream_block(normalize_runs_args args, size_t n) const {
+    alignas(64) std::byte results[block_bytes];
+    auto* const out = static_cast<std::byte*>(args.out);
+    args.out = results;
+    compute_block(args, n);
+    stream_kernel_(out, results, n * element_size_);
   }
 
-  // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
-  // contiguous.
-  template <class Offsets> static size_t runs_per_conversion(const Offsets& stride, size_t n) {
-    if (n > float_tensor::buffer_size || stride[norm_out] != static_cast<ptrdiff_t>(n)) return 1;
-    const ptrdiff_t max_stride = std::max({stride[norm_out], stride[norm_x], stride[norm_gamma], stride[norm_beta]});
-    return (float_tensor::buffer_size - n) / static_cast<size_t>(max_stride) + 1;
+  // Computes results that fit into the cache. Applies the activation before the addend is added.
+  void compute_block(const normalize_runs_args& args, size_t n) const {
+    if (activation_.function == 0) return kernel_(args, n);
+    normalize_runs_args args_without_addend = args;
+    args_without_addend.addend = {};
+    kernel_(args_without_addend, n);
+    constexpr float no_bias = 0;
+    apply_bias_and_activation(type_, args.out, args.out, activation_, n * args.run_count, no_bias);
+    if (args.addend.data) add_addend(args.out, args.addend, n);
   }
-  // Writes tensors whose elements aren't fp32. Converts operands and results in blocks.
-  template <class Offsets, class IsBroadcast>
-  void write_converted(const Offsets& offset, const Offsets& stride, const IsBroadcast& is_broadcast,
-                       normalize_runs_args args, size_t n) const {
+  void add_addend(void* out, const normalization_operand& addend, size_t n) const {
+    const arithmetic_kernel& add = *get_binary_arithmetic_kernel(type_, VELTArithmeticAdd);
+    constexpr size_t no_broadcast = 0, second_input_is_broadcast = 1 << 1;
+    const void* const inputs[] = {out, addend.data};
+    add.compute_elements[addend.is_broadcast ? second_input_is_broadcast : no_broadcast](out, inputs, n);
+  }
+
+  // Writes tensors whose elements aren't fp32. Converts operands and results in blocks. Advances `args` to the end of
+  // the runs.
+  void write_converted(const strided_runs& runs, normalize_runs_args& args) const {
+    for_each_subrange({0, runs.n}, float_tensor::buffer_size, [&](range elements) {
+      write_converted_block(runs, elements, args);
+      advance_elements(args, elements.end - elements.begin);
+    });
+  }
+  // Writes the elements in a range of each run.
+  void write_converted_block(const strided_runs& runs, range elements, normalize_runs_args args) const {
     const auto& [x, out, gamma, beta] = layer_.values;
-    const size_t following_runs = args.run_count - 1;
-    for (size_t first_element = 0, count; first_element < n; first_element += count) {
-      count = std::min(n - first_element, float_tensor::buffer_size);
-      const auto block_offset = [&](size_t i) {
-        return offset[i] + static_cast<ptrdiff_t>(is_broadcast(i) ? 0 : first_element);
-      };
-      const auto read_operand = [&](const float_tensor& values, size_t i, size_t length,
-                                    float_tensor::fp32_buffer& buffer) {
-        return values.read_as_fp32(block_offset(i), following_runs * static_cast<size_t>(stride[i]) + length, buffer);
-      };
-      const auto make_operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
-        return !values ? normalization_operand{}
-                       : normalization_operand{read_operand(values, i, is_broadcast(i) ? 1 : count, buffer),
-                                               is_broadcast(i), stride[i]};
-      };
-      float_tensor::fp32_buffer x_buffer, out_buffer, gamma_buffer, beta_buffer;
-      normalize_runs_args block_args = args;
-      block_args.out = out.result_buffer(block_offset(norm_out), out_buffer),
-      block_args.x = read_operand(x, norm_x, count, x_buffer);
-      block_args.gamma = make_operand(gamma, norm_gamma, gamma_buffer),
-      block_args.beta = make_operand(beta, norm_beta, beta_buffer);
-      compute_block(block_args, count);
-      out.write_fp32(block_offset(norm_out), count * args.run_count, static_cast<const float*>(block_args.out));
-      advance_elements(args, count);
-    }
+    const size_t n = elements.end - elements.begin;
+    const auto get_offset = [&](norm_operand i) {
+      return runs.get_offset(i) + (runs.is_broadcast[i] ? 0 : static_cast<ptrdiff_t>(elements.begin));
+    };
+    // Converts `length` elements of each run, and the elements between the runs.
+    const auto read_runs = [&](const float_tensor& values, norm_operand i, size_t length,
+                               float_tensor::fp32_buffer& buffer) {
+      const size_t last_run_offset = (runs.run_count - 1) * static_cast<size_t>(runs.stride[i]);
+      return values.read_as_fp32(get_offset(i), last_run_offset + length, buffer);
+    };
+    const auto read_parameter = [&](const float_tensor& values, norm_operand i,
+                                    float_tensor::fp32_buffer& buffer) -> normalization_operand {
+      if (!values) return {};
+      const size_t length = runs.is_broadcast[i] ? 1 : n;
+      return {.data = read_runs(values, i, length, buffer),
+              .is_broadcast = runs.is_broadcast[i],
+              .run_stride = runs.stride[i]};
+    };
+    float_tensor::fp32_buffer x_buffer, out_buffer, gamma_buffer, beta_buffer;
+    float* const results = out.result_buffer(get_offset(norm_out), out_buffer);
+    args.out = results;
+    args.x = read_runs(x, norm_x, n, x_buffer);
+    args.gamma = read_parameter(gamma, norm_gamma, gamma_buffer);
+    args.beta = read_parameter(beta, norm_beta, beta_buffer);
+    compute_block(args, n);
+    out.write_fp32(get_offset(norm_out), n * runs.run_count, results);
   }
 
   VELTActivation activation_;
@@ -220,92 +297,186 @@ class result_writer {
   const bool needs_conversion_;
 };
 
-// Normalizes groups that are contiguous rows. The only supported activations are those that clamp.
+// --- Groups that are contiguous rows --------------------------------------------------------------------
+
+// Whether `normalize_contiguous_rows` supports a normalization. It applies no activations except those that clamp.
+bool can_normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
+                                   const normalization_data& data, const normalization_layer& layer) {
+  const bool share_gamma_and_beta = groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0;
+  const bool is_activation_supported =
+      settings.activation.function == 0 || find_clamp_bound(settings.activation) > 0;
+  const bool is_training = data[norm_x_hat] && data[norm_inv_std];
+  const bool has_moving_statistics = layer.moving_mean || layer.moving_variance;
+  return groups.are_groups_contiguous() && share_gamma_and_beta && !data[norm_addend] && is_activation_supported &&
+         !layer.needs_conversion() && !is_training && !has_moving_statistics;
+}
+
 void normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
                                const normalization_data& data, const group_statistics& statistics) {
   const auto normalize_rows = find_normalization_kernels(settings.type)->normalize_rows;
   const size_t element_size = element_bytes(settings.type);
-  const bool is_streaming = settings.threads != 1 && data[norm_out] != data[norm_x] &&
-                            exceeds_caches(groups.element_count() * element_size, 0);
-  const auto normalize_chunk = [&](const group_chunk& chunk) {
-    const auto operand_ptr = [&](size_t i) { return offset_ptr(data[i], chunk.offset[i], element_size); };
-    normalize_rows({operand_ptr(norm_out), operand_ptr(norm_x), groups.group_stride(norm_out),
-                    groups.group_stride(norm_x), chunk.group_count, groups.group_size(),
-                    {operand_ptr(norm_gamma), groups.is_broadcast(norm_gamma)},
-                    {operand_ptr(norm_beta), groups.is_broadcast(norm_beta)}, statistics, is_streaming,
-                    find_clamp_bound(settings.activation)});
-  };
-  groups.for_each_group_chunk(settings.threads, normalize_chunk, true);
+  const bool is_streaming = result_writer::should_stream_results(settings, data, groups.element_count());
+  groups.for_each_unlimited_group_chunk(settings.threads, [&](const group_chunk& chunk) {
+    const auto operand_ptr = [&](norm_operand i) { return offset_ptr(data[i], chunk.offset[i], element_size); };
+    normalize_rows(
+        {.out = operand_ptr(norm_out),
+         .x = operand_ptr(norm_x),
+         .out_stride = groups.group_stride(norm_out),
+         .x_stride = groups.group_stride(norm_x),
+         .rows = chunk.group_count,
+         .n = groups.group_size(),
+         .gamma = {.data = operand_ptr(norm_gamma), .is_broadcast = groups.is_broadcast(norm_gamma)},
+         .beta = {.data = operand_ptr(norm_beta), .is_broadcast = groups.is_broadcast(norm_beta)},
+         .statistics = statistics,
+         .is_streaming = is_streaming,
+         .upper_bound = find_clamp_bound(settings.activation)});
+  });
 }
 
-// Corrects inaccurate means. If values are close to each other but far from 0, the rounding errors of a long fp32 sum
-// exceed the differences between the values. The sum of squared distances from a pivot depends on the distance between
-// pivot and mean, so the sums for two pivots determine the mean. Returns false if all means were accurate.
-[[gnu::noinline]] bool refine_means(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
-                                    const group_statistics& statistics, const float* variances, float* means) {
-  const auto is_imprecise = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
-  size_t first_imprecise = 0;
-  while (first_imprecise < chunk.group_count && !is_imprecise(first_imprecise)) ++first_imprecise;
-  if (first_imprecise == chunk.group_count) return false;
-  alignas(64) float pivots[normalized_groups::max_groups] = {}, pivot_squares[normalized_groups::max_groups];
-  for (size_t i = 0; i < chunk.group_count; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
-  groups.sum_groups(x, chunk, pivots, pivot_squares);
-  for (size_t i = first_imprecise; i < chunk.group_count; ++i) {
-    const double pivot_distance = double{pivots[i]} - double{means[i]},
-                 correction =
-                     (double{variances[i]} / statistics.variance_weight - pivot_squares[i]) * statistics.mean_weight;
-    if (is_imprecise(i) && pivot_distance > 0)
-      means[i] += static_cast<float>((pivot_distance + correction / pivot_distance) / 2);
+// --- Statistics -----------------------------------------------------------------------------------------
+
+// Computes the means and variances of the groups in a chunk from the elements of x.
+struct statistics_calculator {
+  const normalized_groups& groups;
+  const group_chunk& chunk;
+  const input_elements& x;
+  const group_statistics statistics;           // not a reference, because results could alias it
+
+  void compute_means(float* means) const {
+    groups.sum_groups(x, chunk, nullptr, means);
+    for (size_t i = 0; i < chunk.group_count; ++i) means[i] = statistics.mean_from_sum(means[i]);
   }
-  return true;
+  // Always inlined, because the compiler would otherwise warn that `means` is uninitialized.
+  [[gnu::always_inline]] void compute_variances(const float* means, float* variances) const {
+    groups.sum_groups(x, chunk, means, variances);
+    for (size_t i = 0; i < chunk.group_count; ++i) variances[i] = statistics.variance_from_squares(variances[i]);
+  }
+
+  // Corrects inaccurate means, and then computes the variances again. If values are close to each other but far from 0,
+  // the rounding errors of a long fp32 sum exceed the differences between the values. The sum of squared distances from
+  // a pivot depends on the distance between pivot and mean, so the sums for two pivots determine the mean.
+  [[gnu::noinline]] void refine(float* means, float* variances) const {
+    const auto is_imprecise = [=](size_t i) {
+      constexpr float max_precise_ratio = 0x1p16f;       // of the squared mean to the variance
+      return variances[i] > 0 && means[i] * means[i] > max_precise_ratio * variances[i];
+    };
+    size_t first_imprecise = 0;
+    while (first_imprecise < chunk.group_count && !is_imprecise(first_imprecise)) ++first_imprecise;
+    if (first_imprecise == chunk.group_count) return;
+    alignas(64) float pivots[normalized_groups::max_groups] = {}, pivot_squares[normalized_groups::max_groups];
+    for (size_t i = 0; i < chunk.group_count; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
+    groups.sum_groups(x, chunk, pivots, pivot_squares);
+    for (size_t i = first_imprecise; i < chunk.group_count; ++i) {
+      const double pivot_distance = double{pivots[i]} - double{means[i]};
+      const double mean_squares = double{variances[i]} / statistics.variance_weight;
+      const double correction = (mean_squares - pivot_squares[i]) * statistics.mean_weight;
+      if (is_imprecise(i) && pivot_distance > 0)
+        means[i] += static_cast<float>((pivot_distance + correction / pivot_distance) / 2);
+    }
+    compute_variances(means, variances);
+  }
+};
+
+// Adds the statistics of a chunk to the moving statistics: moving = moving * momentum + value * (1 - momentum).
+void update_moving_statistics(const normalized_groups& groups, const group_chunk& chunk,
+                              const normalization_layer& layer, const float* means, const float* variances) {
+  const auto update = [&](float* moving_statistic, const float* values, float weight) {
+    for (size_t i = 0; i < chunk.group_count; ++i) {
+      float& moving = moving_statistic[groups.group_offsets(chunk, i)[norm_mean]];
+      moving = moving * layer.momentum + values[i] * weight;
+    }
+  };
+  const float new_weight = 1 - layer.momentum;
+  const auto count = static_cast<float>(groups.group_size());
+  const float bessel_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
+  if (layer.moving_mean) update(layer.moving_mean, means, new_weight);
+  if (layer.moving_variance) update(layer.moving_variance, variances, new_weight * bessel_correction);
 }
 
 // Computes the mean and 1 / standard deviation of each group in a chunk, from x or from the moving statistics. In
-// training, also updates the moving statistics, and stores 1 / (standard deviation * group size) in `stored_inv_stds`.
-// `inv_stds` holds the variances until the last step.
-void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
-                        const group_statistics& statistics, const normalization_layer& layer, float* stored_inv_stds,
-                        float* means, float* inv_stds) {
-  const auto for_each_group = [&](auto&& process_group) {
-    for (size_t i = 0; i < chunk.group_count; ++i) process_group(i);
+// training, also updates the moving statistics, and stores 1 / (standard deviation * group size) in `stored_inv_stds`,
+// which is null otherwise.
+void compute_statistics(const statistics_calculator& calculator, const normalization_layer& layer,
+                        float* stored_inv_stds, float* means, float* inv_stds) {
+  const normalized_groups& groups = calculator.groups;
+  const group_chunk& chunk = calculator.chunk;
+  const group_statistics statistics = calculator.statistics;
+  const auto copy_moving_statistic = [&](const float* moving_statistic, float* values) {
+    for (size_t i = 0; i < chunk.group_count; ++i)
+      values[i] = moving_statistic[groups.group_offsets(chunk, i)[norm_mean]];
   };
-  const auto operand_offset = [&](size_t i, norm_operand operand) { return groups.group_offsets(chunk, i)[operand]; };
-  float *const moving_mean = layer.moving_mean, *const moving_variance = layer.moving_variance;
-  if (stored_inv_stds || !moving_mean) {
-    groups.sum_groups(x, chunk, nullptr, means);
-    for_each_group([&](size_t i) { means[i] = statistics.mean_from_sum(means[i]); });
+  const bool is_training = stored_inv_stds != nullptr;
+  const bool uses_moving_mean = !is_training && layer.moving_mean;
+  const bool uses_moving_variance = !is_training && layer.moving_variance;
+  float* const variances = inv_stds;           // replaced by the inverse standard deviations below
+
+  if (uses_moving_mean) copy_moving_statistic(layer.moving_mean, means);
+  else calculator.compute_means(means);
+
+  if (uses_moving_variance) {
+    copy_moving_statistic(layer.moving_variance, variances);
   } else {
-    for_each_group([&](size_t i) { means[i] = moving_mean[operand_offset(i, norm_mean)]; });
+    constexpr size_t max_always_precise_size = 64;       // the fp32 sums of smaller groups are accurate enough
+    calculator.compute_variances(means, variances);
+    if (!uses_moving_mean && groups.group_size() > max_always_precise_size) calculator.refine(means, variances);
   }
-  if (stored_inv_stds || !moving_variance) {
-    const auto compute_variances = [&] {
-      groups.sum_groups(x, chunk, means, inv_stds);
-      for_each_group([&](size_t i) { inv_stds[i] = statistics.variance_from_squares(inv_stds[i]); });
-    };
-    compute_variances();
-    if ((stored_inv_stds || !moving_mean) && groups.group_size() > 64 &&
-        refine_means(groups, chunk, x, statistics, inv_stds, means))
-      compute_variances();
-  } else {
-    for_each_group([&](size_t i) { inv_stds[i] = moving_variance[operand_offset(i, norm_mean)]; });
-  }
-  if (stored_inv_stds) {
-    const auto count = static_cast<float>(groups.group_size());
-    const float new_weight = 1 - layer.momentum, bias_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
-    const auto update_moving_statistic = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
-    if (moving_mean)
-      for_each_group(
-          [&](size_t i) { update_moving_statistic(moving_mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
-    if (moving_variance)
-      for_each_group([&](size_t i) {
-        update_moving_statistic(moving_variance[operand_offset(i, norm_mean)],
-                                inv_stds[i] * (new_weight * bias_correction));
+
+  if (is_training) update_moving_statistics(groups, chunk, layer, means, variances);
+  for (size_t i = 0; i < chunk.group_count; ++i) inv_stds[i] = statistics.inv_std_from_variance(variances[i]);
+  if (!is_training) return;
+  for (size_t i = 0; i < chunk.group_count; ++i)
+    stored_inv_stds[groups.group_offsets(chunk, i)[norm_inv_std]] = inv_stds[i] * statistics.mean_weight;
+}
+
+// --- Groups of any layout -------------------------------------------------------------------------------
+
+// The statistics of the groups in a chunk, one value for each group.
+struct chunk_statistics { const float *means, *inv_stds; };
+
+// Writes the results of a chunk whose groups are columns, and so few that rows are packed into longer runs.
+void write_packed_chunk(const result_writer& writer, const normalized_groups& groups, const group_chunk& chunk,
+                        const normalization_data& data, size_t element_size, chunk_statistics statistics) {
+  const loop_nest<norm_operands> nest = groups.make_row_nest(chunk);
+  operand_flags is_broadcast = groups.is_broadcast();
+  is_broadcast[norm_mean] = false;
+  is_broadcast[norm_inv_std] = false;
+  normalization_data chunk_data;
+  for (size_t i = 0; i < norm_operands; ++i) chunk_data[i] = offset_ptr(data[i], chunk.offset[i], element_size);
+  chunk_data[norm_mean] = const_cast<float*>(statistics.means);
+  chunk_data[norm_inv_std] = const_cast<float*>(statistics.inv_stds);
+  writer.write_packed_rows(nest, is_broadcast, chunk_data, all_runs(nest));
+}
+
+// Writes the results of a chunk, several runs of the same group at a time.
+void write_chunk_by_group(const result_writer& writer, const normalized_groups& groups, const group_chunk& chunk,
+                          chunk_statistics statistics) {
+  groups.visit_runs_by_group(
+      chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count, size_t group) {
+        writer.write_runs({offset, stride, groups.is_broadcast(), n, run_count}, {.data = statistics.means + group},
+                          {.data = statistics.inv_stds + group});
       });
-  }
-  for_each_group([&](size_t i) { inv_stds[i] = statistics.inv_std_from_variance(inv_stds[i]); });
-  if (stored_inv_stds)
-    for_each_group(
-        [&](size_t i) { stored_inv_stds[operand_offset(i, norm_inv_std)] = inv_stds[i] * statistics.mean_weight; });
+}
+
+// Writes the results of a chunk, one run of each group at a time.
+void write_chunk_in_batches(const result_writer& writer, const normalized_groups& groups, const group_chunk& chunk,
+                            chunk_statistics statistics) {
+  const bool is_broadcast = groups.has_broadcast_statistics();
+  const normalization_operand mean = {.data = statistics.means, .is_broadcast = is_broadcast, .run_stride = 1};
+  const normalization_operand inv_std = {.data = statistics.inv_stds, .is_broadcast = is_broadcast, .run_stride = 1};
+  groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
+    writer.write_runs({offset, stride, groups.is_broadcast(), n, run_count}, mean, inv_std);
+  });
+}
+
+normalize_runs_kernel find_kernel_with_fp32_statistics(const normalization& settings) {
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
+  if (settings.type == VELTDataTypeFloat32) return kernels.normalize_fp32;
+  return settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
+}
+
+normalize_runs_kernel find_kernel_with_same_statistics_type(VELTDataType type) {
+  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
+  return type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
 }
 
 }  // namespace
@@ -313,53 +484,31 @@ void compute_statistics(const normalized_groups& groups, const group_chunk& chun
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer) {
   const float inverse_group_size = 1 / static_cast<float>(groups.group_size());
-  const group_statistics statistics{
-      inverse_group_size, settings.unbiased ? 1 / static_cast<float>(groups.group_size() - 1) : inverse_group_size,
-      settings.epsilon, settings.adds_epsilon_to_deviation};
-  float* const stored_inv_stds = data[norm_x_hat] ? static_cast<float*>(data[norm_inv_std]) : nullptr;
-  if (groups.are_groups_contiguous() && groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0 &&
-      !data[norm_addend] && (settings.activation.function == 0 || find_clamp_bound(settings.activation) > 0) &&
-      !layer.needs_conversion() && !stored_inv_stds && !layer.moving_mean && !layer.moving_variance)
+  const group_statistics statistics = {
+      .mean_weight = inverse_group_size,
+      .variance_weight = settings.unbiased ? 1 / static_cast<float>(groups.group_size() - 1) : inverse_group_size,
+      .epsilon = settings.epsilon,
+      .adds_epsilon_to_deviation = settings.adds_epsilon_to_deviation};
+  if (can_normalize_contiguous_rows(settings, groups, data, layer))
     return normalize_contiguous_rows(settings, groups, data, statistics);
 
-  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
   const bool is_fp32 = settings.type == VELTDataTypeFloat32;
-  const normalize_runs_kernel normalize_fp16 =
-      settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
-  const result_writer writer(settings, data, groups.element_count(), is_fp32 ? kernels.normalize_fp32 : normalize_fp16,
+  const result_writer writer(settings, data, groups.element_count(), find_kernel_with_fp32_statistics(settings),
                              is_fp32, layer);
+  float* const stored_inv_stds = data[norm_x_hat] ? static_cast<float*>(data[norm_inv_std]) : nullptr;
   const float_tensor& layer_x = layer.values[norm_x];
   const float_tensor in = layer_x ? layer_x : float_tensor(type_descriptor(settings.type), data[norm_x]);
   const input_elements x(in);
   groups.for_each_group_chunk(settings.threads, [&](const group_chunk& chunk) {
     alignas(64) float means[normalized_groups::max_groups], inv_stds[normalized_groups::max_groups];
-    compute_statistics(groups, chunk, x, statistics, layer, stored_inv_stds, means, inv_stds);
-    const bool broadcasts_statistics = groups.has_broadcast_statistics();
-    if (!broadcasts_statistics && writer.should_pack_rows(groups.make_row_nest(chunk))) {
-      const loop_nest<norm_operands> nest = groups.make_row_nest(chunk);
-      normalization_data chunk_data = data;
-      std::array<bool, norm_operands> is_broadcast{};
-      for (size_t i = 0; i < norm_operands; ++i)
-        chunk_data[i] = offset_ptr(data[i], chunk.offset[i], element_bytes(settings.type)),
-        is_broadcast[i] = groups.is_broadcast(i);
-      chunk_data[norm_mean] = means, chunk_data[norm_inv_std] = inv_stds,
-      is_broadcast[norm_mean] = is_broadcast[norm_inv_std] = false;
-      writer.write_packed_rows(nest, is_broadcast, chunk_data, all_runs(nest));
-      return writer.fence_streaming_stores();
-    }
-    if (groups.should_visit_by_group(chunk, layer.needs_conversion()))
-      groups.visit_runs_by_group(chunk,
-                                 [&](const auto& offset, const auto& stride, size_t n, size_t run_count, size_t group) {
-                                   writer.write_runs(
-                                       offset, stride, [&](size_t i) { return groups.is_broadcast(i); },
-                                       {means + group}, {inv_stds + group}, n, run_count);
-                                 });
+    compute_statistics({groups, chunk, x, statistics}, layer, stored_inv_stds, means, inv_stds);
+    const bool groups_are_columns = !groups.has_broadcast_statistics();
+    if (groups_are_columns && writer.should_pack_rows(groups.make_row_nest(chunk)))
+      write_packed_chunk(writer, groups, chunk, data, element_bytes(settings.type), {means, inv_stds});
+    else if (groups.should_visit_by_group(chunk, layer.needs_conversion()))
+      write_chunk_by_group(writer, groups, chunk, {means, inv_stds});
     else
-      groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
-        writer.write_runs(
-            offset, stride, [&](size_t i) { return groups.is_broadcast(i); }, {means, broadcasts_statistics, 1},
-            {inv_stds, broadcasts_statistics, 1}, n, run_count);
-      });
+      write_chunk_in_batches(writer, groups, chunk, {means, inv_stds});
     writer.fence_streaming_stores();
   });
 }
@@ -370,11 +519,16 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
 void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t group_axes) {
   normalization_data data;
   std::ranges::transform(tensors, data.begin(), &view::data);
-  normalize(settings, {tensors, group_axes, settings.four_partial_sums}, data);
+  const normalized_groups groups(tensors, group_axes, {.four_partial_sums = settings.four_partial_sums});
+  normalize(settings, groups, data);
 }
 
+// --- With statistics that the caller provides -----------------------------------------------------------
+
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
-  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).group_nest, {}, {}};
+  constexpr uint32_t no_reduced_axes = 0;
+  normalization_plan plan = {
+      .nest = plan_axes<norm_operands>(tensors, no_reduced_axes, innermost_axis::last).group_nest, .split = {}};
   plan.is_broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
@@ -387,55 +541,73 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
   if (plan.element_count() == 0) return;
-  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
-  const normalize_runs_kernel kernel =
-      settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
-  const result_writer writer(settings, data, plan.element_count(), kernel, true);
+  constexpr bool statistics_match_operand_type = true;
+  const result_writer writer(settings, data, plan.element_count(),
+                             find_kernel_with_same_statistics_type(settings.type), statistics_match_operand_type);
   const loop_nest<norm_operands>& nest = plan.nest;
-  const std::array<bool, norm_operands>& is_broadcast = plan.is_broadcast;
-  const size_t element_size = element_bytes(settings.type);
+  const operand_flags& is_broadcast = plan.is_broadcast;
   // If gamma, beta and the statistics have a single value for each run, short runs needn't be packed into longer ones.
   // Packing is still faster for runs of up to 8 elements, which hardly fill a register.
-  const bool writes_single_runs = nest.run_length > 8 && writer.is_finished_by_kernel(nest.run_length) &&
-                                  is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
-                                  is_broadcast[norm_inv_std];
+  const bool are_parameters_broadcast = is_broadcast[norm_gamma] && is_broadcast[norm_beta] &&
+                                        is_broadcast[norm_mean] && is_broadcast[norm_inv_std];
+  const bool writes_single_runs =
+      nest.run_length > 8 && writer.is_finished_by_kernel(nest.run_length) && are_parameters_broadcast;
   if (!writes_single_runs && writer.should_pack_rows(nest)) {
     work_split split = refine_split(plan.split, nest.run_length);
     split.run_chunk_length = nest.run_length;
-    return for_each_chunk(split, nest.run_length, 0, [&](range rows, size_t, size_t) {
+    constexpr size_t all_threads = 0;
+    return for_each_chunk(split, nest.run_length, all_threads, [&](range rows, size_t, size_t) {
       writer.write_packed_rows(nest, is_broadcast, data, rows);
       writer.fence_streaming_stores();
     });
   }
+  const size_t element_size = element_bytes(settings.type);
   parallel_inner_loops(plan, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
-    const auto make_statistic = [&](size_t i) {
-      return normalization_operand{offset_ptr(data[i], offset[i], element_size), is_broadcast[i], stride[i]};
+    const auto make_statistic = [&](norm_operand i) -> normalization_operand {
+      return {.data = offset_ptr(data[i], offset[i], element_size),
+              .is_broadcast = is_broadcast[i],
+              .run_stride = stride[i]};
     };
-    writer.write_runs(
-        offset, stride, [&](size_t i) { return is_broadcast[i]; }, make_statistic(norm_mean),
-        make_statistic(norm_inv_std), n, run_count);
+    writer.write_runs({offset, stride, is_broadcast, n, run_count}, make_statistic(norm_mean),
+                      make_statistic(norm_inv_std));
     writer.fence_streaming_stores();
   });
 }
 
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
-  const normalization_kernels& kernels = select_kernels_for_cpu(normalizations);
-  const auto kernel =
-      type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
-  const float upper_bound = find_clamp_bound(activation);
+  const auto kernel = find_kernel_with_same_statistics_type(type);
   const size_t element_size = element_bytes(type);
-  const auto make_channel_operand = [&](const void* values) {
-    return normalization_operand{offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), true, 1};
+  const auto make_channel_operand = [&](const void* values) -> normalization_operand {
+    return {.data = offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), .run_stride = 1};
   };
-  kernel({x, x, make_channel_operand(mean), make_channel_operand(inv_std), make_channel_operand(gamma),
-          make_channel_operand(beta), {offset_ptr(addend, offset, element_size), !addend, plane_stride}, upper_bound,
-          channel_count, plane_stride, plane_stride},
+  const float upper_bound = find_clamp_bound(activation);
+  kernel({.out = x,
+          .x = x,
+          .mean = make_channel_operand(mean),
+          .inv_std = make_channel_operand(inv_std),
+          .gamma = make_channel_operand(gamma),
+          .beta = make_channel_operand(beta),
+          .addend = {.data = offset_ptr(addend, offset, element_size),
+                     .is_broadcast = !addend,
+                     .run_stride = plane_stride},
+          .upper_bound = upper_bound,
+          .run_count = channel_count,
+          .out_stride = plane_stride,
+          .x_stride = plane_stride},
          n);
-  if (activation.function == 0 || upper_bound > 0) return;
-  if (plane_stride == static_cast<ptrdiff_t>(n)) n *= std::exchange(channel_count, 1);
-  for (size_t i = 0; i < channel_count; ++i, x = offset_ptr(x, plane_stride, element_size))
-    apply_bias_and_activation(type, x, x, activation, n, 0);
+  const bool is_activation_applied_by_kernel = upper_bound > 0;
+  if (activation.function == 0 || is_activation_applied_by_kernel) return;
+  const bool are_planes_contiguous = plane_stride == static_cast<ptrdiff_t>(n);
+  if (are_planes_contiguous) {
+    n *= channel_count;
+    channel_count = 1;
+  }
+  constexpr float no_bias = 0;
+  for (size_t i = 0; i < channel_count; ++i) {
+    apply_bias_and_activation(type, x, x, activation, n, no_bias);
+    x = offset_ptr(x, plane_stride, element_size);
+  }
 }
 
 }  // namespace velt

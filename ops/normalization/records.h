@@ -82,16 +82,24 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
+// The number of required inputs. Most normalizations only need x. Batch normalizations also need the mean and 1 /
+// standard deviation.
+inline constexpr size_t norm_required_inputs = 1, batch_norm_required_inputs = 3;
+
 // The numbers of a normalization's optional inputs, or 0 if an input is missing. They follow the required inputs. Gamma
 // and beta are either both there or both missing. Epsilon is an input if the stored epsilon is negative.
 struct norm_input_indices { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
 constexpr norm_input_indices find_norm_input_indices(size_t count, size_t required_count, bool has_epsilon) {
-  const size_t optional_count = count - required_count - has_epsilon;
+  const size_t min_count = required_count + (has_epsilon ? 1 : 0);
+  const size_t optional_count = count - min_count;       // gamma and beta, the addend, or all three
   norm_input_indices inputs;
   size_t next_index = required_count;
-  if (optional_count >= 2) inputs.beta = next_index++, inputs.gamma = next_index++;
+  if (optional_count >= 2) {
+    inputs.beta = next_index++;
+    inputs.gamma = next_index++;
+  }
   if (has_epsilon) inputs.epsilon = next_index++;
-  if (optional_count % 2) inputs.addend = next_index;
+  if (optional_count % 2 == 1) inputs.addend = next_index;
   return inputs;
 }
 
