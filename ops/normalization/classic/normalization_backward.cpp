@@ -6,13 +6,13 @@
 #include "ops/activation/classic/activation_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"
 
-#include <optional>
-
 namespace velt {
 namespace {
 
 // --- Gradients ------------------------------------------------------------------------------------------------
 
+// The operands of the loop nests. `parameter_index` is for gamma and beta, and `statistic_index` for the cached 1 /
+// (deviation * n).
 enum operand : size_t {
   out_delta_index,
   out_index,
@@ -27,9 +27,16 @@ using group_chunk = image_groups::group_chunk;
 using offsets = image_groups::offsets;
 
 struct deltas {
-  float_tensor out, in, beta, gamma;
-  size_t out_stride, in_stride;
-  bool accumulate;
+  float_tensor out, in, beta, gamma;           // tensors without data aren't computed
+  size_t out_stride, in_stride;                // of the images in the batch
+  bool accumulate;                             // whether the gradient of the input is added to its old values
+};
+
+// A part of a run of contiguous elements, converted to fp32.
+struct gradient_block {
+  const offsets& run_offset;                   // of the run in each operand
+  size_t first_element, n;                     // the elements in the run that belong to the block
+  const float *gradient, *x_hat;               // the gradient before the activation, and the normalized input
 };
 
 // Computes the gradients of the input, beta and gamma, in fp32 and block by block. The gradient of the input is
@@ -47,24 +54,30 @@ class backward_pass {
         images_(make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.out_stride)),
         views_{images_, make_images_view(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
                make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.in_stride),
-               make_index_view(images_, ~0u), make_index_view(images_, gamma_and_beta_dimensions(filter)),
+               make_index_view(images_, all_dimensions), make_index_view(images_, gamma_and_beta_dimensions(filter)),
                make_index_view(images_, ~normalized_dimensions(filter))} {}
 
   void compute_deltas() const {
-    const uint32_t all_dimensions = (1u << norm_rank) - 1, normalized_axes = normalized_dimensions(filter_),
-                   parameter_sum_axes = all_dimensions & ~gamma_and_beta_dimensions(filter_);
-    if (deltas_.in && (deltas_.beta || deltas_.gamma) && filter_.type == filter_type::instance_normalization) {
-      const image_groups channel_groups = make_groups(parameter_sum_axes);
-      const size_t plane_size = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
-      if (channel_groups.has_broadcast_statistics() && channel_groups.run_length() == plane_size &&
-          plane_size <= float_tensor::buffer_size)
-        return compute_plane_deltas(channel_groups);
+    const uint32_t normalized_axes = normalized_dimensions(filter_);
+    const uint32_t parameter_sum_axes = all_dimensions & ~gamma_and_beta_dimensions(filter_);
+    const bool needs_parameter_deltas = deltas_.beta || deltas_.gamma;
+    if (!deltas_.in) {
+      if (needs_parameter_deltas) compute_parameter_deltas(make_groups(parameter_sum_axes));
+      return;
     }
-    if (!deltas_.in || normalized_axes != parameter_sum_axes) compute_parameter_deltas(make_groups(parameter_sum_axes));
-    if (deltas_.in) compute_input_deltas(make_groups(normalized_axes), normalized_axes == parameter_sum_axes);
+    if (needs_parameter_deltas && filter_.type == filter_type::instance_normalization) {
+      const image_groups channel_groups = make_groups(parameter_sum_axes);
+      if (are_runs_small_planes(channel_groups)) return compute_plane_deltas(channel_groups);
+    }
+    // If the same elements are summed for the input as for gamma and beta, the sums are only computed once.
+    const bool shares_sums = normalized_axes == parameter_sum_axes;
+    if (needs_parameter_deltas && !shares_sums) compute_parameter_deltas(make_groups(parameter_sum_axes));
+    compute_input_deltas(make_groups(normalized_axes), shares_sums);
   }
 
  private:
+  static constexpr uint32_t all_dimensions = (1u << norm_rank) - 1;
+
   static VELTNDArrayDescriptor make_contiguous(VELTNDArrayDescriptor image) {
     image.stride[1] = image.size[0];
     image.stride[2] = image.size[0] * image.size[1];
@@ -73,84 +86,101 @@ class backward_pass {
   image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
   size_t threads() const { return layer_thread_count(filter_.parameters); }
 
-  // Splits a run of contiguous elements into blocks that fit into fp32 buffers. Calls visit_block(offsets, n,
-  // first_element, gradient, x_hat) for each block. `first_element` is the index of the block's first element in the
-  // run.
+  // Whether each run is a whole channel of an image, and fits into an fp32 buffer.
+  bool are_runs_small_planes(const image_groups& groups) const {
+    const size_t plane_size = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
+    return groups.has_broadcast_statistics() && groups.run_length() == plane_size &&
+           plane_size <= float_tensor::buffer_size;
+  }
+
+  // Splits a run of contiguous elements into blocks that fit into fp32 buffers. Calls visit_block(gradient_block) for
+  // each block.
   template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
-    for (size_t first_element = 0, count; first_element < n; first_element += count) {
-      count = std::min(n - first_element, float_tensor::buffer_size);
-      offsets offset = run_offset;
-      for (size_t i : {out_delta_index, out_index, in_delta_index, x_hat_index})
-        offset[i] += static_cast<ptrdiff_t>(first_element);
+    for_each_subrange({0, n}, float_tensor::buffer_size, [&](range elements) {
+      const size_t count = elements.end - elements.begin;
+      const auto get_offset = [&](operand i) { return run_offset[i] + static_cast<ptrdiff_t>(elements.begin); };
       float_tensor::fp32_buffer out_delta, out, activation_delta;
-      const float* gradient = deltas_.out.read_as_fp32(offset[out_delta_index], count, out_delta);
+      const float* gradient = deltas_.out.read_as_fp32(get_offset(out_delta_index), count, out_delta);
       if (filter_.layer.activation.function != 0) {
         apply_activation_backward(activation_,
-                                  {.out = out_.read_as_fp32(offset[out_index], count, out),
+                                  {.out = out_.read_as_fp32(get_offset(out_index), count, out),
                                    .out_delta = gradient,
                                    .in_delta = activation_delta},
                                   count);
         gradient = activation_delta;
       }
-      visit_block(offset, count, first_element, gradient, filter_.x_hat + offset[x_hat_index]);
-    }
+      visit_block(gradient_block{.run_offset = run_offset,
+                                 .first_element = elements.begin,
+                                 .n = count,
+                                 .gradient = gradient,
+                                 .x_hat = filter_.x_hat + get_offset(x_hat_index)});
+    });
   }
 
+  // Two sums for each group of elements that are normalized together.
   struct group_sums {
     alignas(64) float gradient[image_groups::max_groups], gradient_times_x_hat[image_groups::max_groups];
+
+    void add(size_t group, gradient_sums block_sums) {
+      gradient[group] += block_sums.dy;
+      gradient_times_x_hat[group] += block_sums.dy_x_hat;
+    }
   };
 
-  // Computes two sums for each group of elements that are normalized together. Calls add_run(offsets, n, group) for
-  // each run of contiguous elements, which adds the run to `sums`. If there are many runs, totals are kept in double
-  // precision.
+  // Computes the sums of each group. Calls add_run(offsets, n, group) for each run of contiguous elements, which adds
+  // the run to `sums`. If there are many runs, totals are kept in double precision.
   template <class F>
   static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                                     const F& add_run) {
-    std::fill_n(sums.gradient, (chunk.group_count + 7) / 8 * 8, 0.0f);
-    std::fill_n(sums.gradient_times_x_hat, (chunk.group_count + 7) / 8 * 8, 0.0f);
-    const bool has_many_runs = chunk.runs.end > max_fp32_terms;
-    double totals[2][image_groups::max_groups];
-    std::optional<precise_sums> precise_gradients, precise_products;
-    if (has_many_runs)
-      precise_gradients.emplace(sums.gradient, chunk.group_count, totals[0]),
-          precise_products.emplace(sums.gradient_times_x_hat, chunk.group_count, totals[1]);
-    for_each_subrange(chunk.runs, has_many_runs ? 1024 : chunk.runs.end, [&](range runs) {
-      groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
-      if (has_many_runs) precise_gradients->add_sums_to_totals(), precise_products->add_sums_to_totals();
+    const size_t padded_group_count = (chunk.group_count + 7) / 8 * 8;           // kernels update blocks of 8 sums
+    std::fill_n(sums.gradient, padded_group_count, 0.0f);
+    std::fill_n(sums.gradient_times_x_hat, padded_group_count, 0.0f);
+    const auto add_runs = [&](range runs) {
+      groups.visit_runs({.offset = chunk.offset, .group_count = chunk.group_count, .runs = runs}, add_run);
+    };
+    if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
+
+    constexpr size_t runs_per_partial_sum = 1024;
+    double gradient_totals[image_groups::max_groups], product_totals[image_groups::max_groups];
+    const precise_sums precise_gradients(sums.gradient, chunk.group_count, gradient_totals);
+    const precise_sums precise_products(sums.gradient_times_x_hat, chunk.group_count, product_totals);
+    for_each_subrange(chunk.runs, runs_per_partial_sum, [&](range runs) {
+      add_runs(runs);
+      precise_gradients.add_sums_to_totals();
+      precise_products.add_sums_to_totals();
     });
-    if (has_many_runs) precise_gradients->store_totals(), precise_products->store_totals();
+    precise_gradients.store_totals();
+    precise_products.store_totals();
   }
 
   // Computes two sums for each group: the sum of the gradients, and the sum of the gradients times the normalized
   // input. If gamma varies within groups, `multiplies_by_gamma` must be set, and each term is multiplied by its gamma.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
+    const auto add_block = [&](const gradient_block& block, size_t group) {
+      if (!groups.has_broadcast_statistics())
+        return kernels_.accumulate_gradients(sums.gradient + block.first_element,
+                                             sums.gradient_times_x_hat + block.first_element, block.gradient,
+                                             block.x_hat, block.n);
+      float_tensor::fp32_buffer buffer;
+      const normalization_operand gamma =
+          multiplies_by_gamma ? load_gamma(groups, block, buffer) : normalization_operand{};
+      sums.add(group, kernels_.sum_gradients(block.gradient, block.x_hat, gamma, block.n));
+    };
     accumulate_group_sums(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
-      for_each_fp32_block(
-          run_offset, n,
-          [&](const offsets&, size_t count, size_t first_element, const float* gradient, const float* x_hat) {
-            if (!groups.has_broadcast_statistics())
-              return kernels_.accumulate_gradients(sums.gradient + first_element,
-                                                   sums.gradient_times_x_hat + first_element, gradient, x_hat, count);
-            float_tensor::fp32_buffer buffer;
-            const normalization_operand gamma = multiplies_by_gamma
-                                                    ? load_gamma(groups, run_offset, first_element, count, buffer)
-                                                    : normalization_operand{};
-            const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, gamma, count);
-            sums.gradient[group] += gradient_sum;
-            sums.gradient_times_x_hat[group] += product_sum;
-          });
+      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { add_block(block, group); });
     });
   }
 
-  normalization_operand load_gamma(const image_groups& groups, const offsets& run_offset, size_t first_element,
-                                   size_t n, float_tensor::fp32_buffer& buffer) const {
+  // Returns gamma for a block, or an operand without data if the layer has none.
+  normalization_operand load_gamma(const image_groups& groups, const gradient_block& block,
+                                   float_tensor::fp32_buffer& buffer) const {
     if (!gamma_) return {};
     const bool is_broadcast = groups.is_broadcast(parameter_index);
-    return {
-        gamma_.read_as_fp32(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first_element)),
-                            is_broadcast ? 1 : n, buffer),
-        is_broadcast};
+    const size_t first_element = is_broadcast ? 0 : block.first_element;
+    const size_t element_count = is_broadcast ? 1 : block.n;
+    const ptrdiff_t offset = block.run_offset[parameter_index] + static_cast<ptrdiff_t>(first_element);
+    return {.data = gamma_.read_as_fp32(offset, element_count, buffer), .is_broadcast = is_broadcast};
   }
 
   // Writes the gradients of beta and gamma for a chunk of groups. Each group belongs to one element of these
@@ -162,10 +192,10 @@ class backward_pass {
   }
 
   void compute_parameter_deltas(const image_groups& groups) const {
-    if (!deltas_.beta && !deltas_.gamma) return;
+    constexpr bool multiplies_by_gamma = false;
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
-      sum_gradients(groups, chunk, false, sums);
+      sum_gradients(groups, chunk, multiplies_by_gamma, sums);
       write_parameter_deltas(chunk, sums);
     });
   }
@@ -175,39 +205,45 @@ class backward_pass {
     // element.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
-    const auto group_size = static_cast<float>(groups.group_size());
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
       sum_gradients(groups, chunk, gamma_varies, sums);
       if (writes_parameter_deltas) write_parameter_deltas(chunk, sums);
-      alignas(64) float gradient_scales[image_groups::max_groups];
-      for (size_t i = 0; i < chunk.group_count; ++i) {
-        const offsets group_offset = groups.group_offsets(chunk, i);
-        gradient_scales[i] = filter_.inverse_variance[group_offset[statistic_index]];
-        if (gamma_varies || !gamma_) continue;
-        const float gamma = gamma_.read_as_fp32(group_offset[parameter_index]);
-        sums.gradient[i] *= gamma;
-        sums.gradient_times_x_hat[i] *= gamma;
-      }
-      groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
-        for_each_fp32_block(
-            run_offset, n,
-            [&](const offsets& offset, size_t count, size_t first_element, const float* gradient, const float* x_hat) {
-              const bool is_broadcast = groups.has_broadcast_statistics();
-              const size_t sum_index = is_broadcast ? group : first_element;
-              float_tensor::fp32_buffer gamma;
-              write_input_deltas(offset,
-                                 {nullptr,
-                                  gradient,
-                                  x_hat,
-                                  load_gamma(groups, run_offset, first_element, count, gamma),
-                                  {sums.gradient + sum_index, is_broadcast},
-                                  {sums.gradient_times_x_hat + sum_index, is_broadcast},
-                                  {gradient_scales + sum_index, is_broadcast},
-                                  {}},
-                                 group_size, count);
-            });
-      });
+      if (!gamma_varies && gamma_) multiply_by_gamma(groups, chunk, sums);
+      write_chunk_input_deltas(groups, chunk, sums);
+    });
+  }
+
+  // Multiplies the sums by gamma, which has a single value for each group.
+  void multiply_by_gamma(const image_groups& groups, const group_chunk& chunk, group_sums& sums) const {
+    for (size_t i = 0; i < chunk.group_count; ++i) {
+      const float gamma = gamma_.read_as_fp32(groups.group_offsets(chunk, i)[parameter_index]);
+      sums.gradient[i] *= gamma;
+      sums.gradient_times_x_hat[i] *= gamma;
+    }
+  }
+
+  void write_chunk_input_deltas(const image_groups& groups, const group_chunk& chunk, const group_sums& sums) const {
+    alignas(64) float gradient_scales[image_groups::max_groups];
+    for (size_t i = 0; i < chunk.group_count; ++i)
+      gradient_scales[i] = filter_.inverse_variance[groups.group_offsets(chunk, i)[statistic_index]];
+    const auto group_size = static_cast<float>(groups.group_size());
+    const bool is_broadcast = groups.has_broadcast_statistics();
+    const auto write_block = [&](const gradient_block& block, size_t group) {
+      // If sums aren't broadcast, each element of the block belongs to another group.
+      const size_t first_sum = is_broadcast ? group : block.first_element;
+      float_tensor::fp32_buffer gamma_buffer;
+      input_delta_args args = {
+          .dy = block.gradient,
+          .x_hat = block.x_hat,
+          .gamma = load_gamma(groups, block, gamma_buffer),
+          .dy_sum = {.data = sums.gradient + first_sum, .is_broadcast = is_broadcast},
+          .dy_x_hat_sum = {.data = sums.gradient_times_x_hat + first_sum, .is_broadcast = is_broadcast},
+          .inv_std_over_size = {.data = gradient_scales + first_sum, .is_broadcast = is_broadcast}};
+      write_input_deltas(block, args, group_size);
+    };
+    groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
+      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { write_block(block, group); });
     });
   }
 
@@ -218,38 +254,41 @@ class backward_pass {
     channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
       accumulate_group_sums(channel_groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t channel) {
-        for_each_fp32_block(run_offset, n,
-                            [&](const offsets& offset, size_t, size_t, const float* gradient, const float* x_hat) {
-                              const auto [gradient_sum, product_sum] = kernels_.sum_gradients(gradient, x_hat, {}, n);
-                              sums.gradient[channel] += gradient_sum;
-                              sums.gradient_times_x_hat[channel] += product_sum;
-                              const float gamma = gamma_ ? gamma_.read_as_fp32(offset[parameter_index]) : 1;
-                              // adding 0 converts -0 to 0, as in sums over several runs
-                              const float scaled_sums[] = {(0 + gradient_sum) * gamma, (0 + product_sum) * gamma};
-                              write_input_deltas(offset,
-                                                 {nullptr,
-                                                  gradient,
-                                                  x_hat,
-                                                  {&gamma},
-                                                  {&scaled_sums[0]},
-                                                  {&scaled_sums[1]},
-                                                  {filter_.inverse_variance + offset[statistic_index]},
-                                                  {}},
-                                                 static_cast<float>(n), n);
-                            });
+        for_each_fp32_block(run_offset, n, [&](const gradient_block& plane) {
+          static constexpr normalization_operand no_gamma;
+          const gradient_sums plane_sums = kernels_.sum_gradients(plane.gradient, plane.x_hat, no_gamma, plane.n);
+          sums.add(channel, plane_sums);
+          write_plane_input_deltas(plane, plane_sums);
+        });
       });
       write_parameter_deltas(chunk, sums);
     });
   }
+  void write_plane_input_deltas(const gradient_block& plane, gradient_sums plane_sums) const {
+    const float gamma = gamma_ ? gamma_.read_as_fp32(plane.run_offset[parameter_index]) : 1;
+    // adding 0 converts -0 to 0, as in sums over several runs
+    const float dy_sum = (0 + plane_sums.dy) * gamma;
+    const float dy_x_hat_sum = (0 + plane_sums.dy_x_hat) * gamma;
+    input_delta_args args = {
+        .dy = plane.gradient,
+        .x_hat = plane.x_hat,
+        .gamma = {.data = &gamma},
+        .dy_sum = {.data = &dy_sum},
+        .dy_x_hat_sum = {.data = &dy_x_hat_sum},
+        .inv_std_over_size = {.data = filter_.inverse_variance + plane.run_offset[statistic_index]}};
+    write_input_deltas(plane, args, static_cast<float>(plane.n));
+  }
 
-  // Writes the gradient of the input for `n` elements, or adds to the old gradient if the caller accumulates. Callers
-  // needn't set the fields `out` and `addend` of `args`.
-  void write_input_deltas(const offsets& offset, input_delta_args args, float group_size, size_t n) const {
+  // Writes the gradient of the input for a block, or adds to the old gradient if the caller accumulates. Sets the
+  // fields `out` and `addend` of `args`.
+  void write_input_deltas(const gradient_block& block, input_delta_args& args, float group_size) const {
+    const ptrdiff_t offset = block.run_offset[in_delta_index] + static_cast<ptrdiff_t>(block.first_element);
     float_tensor::fp32_buffer old_values, new_values;
-    args.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
-    if (deltas_.accumulate) args.addend = {deltas_.in.read_as_fp32(offset[in_delta_index], n, old_values), false};
-    kernels_.compute_input_delta(args, group_size, n);
-    deltas_.in.write_fp32(offset[in_delta_index], n, args.out);
+    args.out = deltas_.in.result_buffer(offset, new_values);
+    if (deltas_.accumulate)
+      args.addend = {.data = deltas_.in.read_as_fp32(offset, block.n, old_values), .is_broadcast = false};
+    kernels_.compute_input_delta(args, group_size, block.n);
+    deltas_.in.write_fp32(offset, block.n, args.out);
   }
 
   const normalization_filter& filter_;
@@ -258,7 +297,7 @@ class backward_pass {
   const float_tensor out_, gamma_;
   const gradient_kernels& kernels_;
   const view images_;
-  const std::array<view, operand_count> views_;
+  const std::array<view, operand_count> views_;                                // in the order of `operand`
 };
 
 // --- Arguments --------------------------------------------------------------------------------------------------
@@ -309,10 +348,32 @@ int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescr
                       const char* not_contiguous_message) {
   const VELTNDArrayDescriptor with_strides = ndarray_with_strides(delta);
   if (!ndarray_sizes_match(with_strides, image)) return report_backward_failure(sizes_message);
-  return element_count_if_packed(with_strides) == filter.sample_count() ? 0
-                                                                     : report_backward_failure(not_contiguous_message);
+  const bool is_contiguous = element_count_if_packed(with_strides) == filter.sample_count();
+  return is_contiguous ? 0 : report_backward_failure(not_contiguous_message);
 }
 
+// Returns 0 if the gradient of the activation can be computed from its output.
+int check_activation(const normalization_filter& filter, const filter_call& call) {
+  if (filter.layer.activation.function == 0) return 0;
+  if (!call.out) return report_backward_failure("cannot compute activation backward, output is NULL");
+  constexpr bool needs_alpha_delta = false;
+  if (activation_backward_needs_input(filter.layer.activation, needs_alpha_delta))
+    return report_backward_failure(
+        "Fusion of normalization with activation is unsupported for given activation function");
+  return 0;
+}
+
+int check_input_delta(const normalization_filter& filter, const VELTNDArrayDescriptor* delta) {
+  if (!delta) return 0;
+  if (!delta->data)
+    return report_backward_failure("cannot compute input delta because input delta data pointer is NULL");
+  return check_image_delta(filter, *delta, filter.layer.i_desc,
+                           "Error normalization input delta and input must have the same sizes",
+                           "in delta should be contiguous and same size as input size");
+}
+
+// Returns 0 if all arguments of a backward call are valid. Otherwise logs an error and returns -1. Keep the order of
+// the checks: callers rely on which error is reported first.
 int check_arguments(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,
                     const parameter_delta& beta, const parameter_delta& gamma) {
   if (check_delta_is_requested(beta) != 0 || check_delta_is_requested(gamma) != 0) return -1;
@@ -323,20 +384,7 @@ int check_arguments(const normalization_filter& filter, const filter_call& call,
   if (call.batch_size > filter.max_batch_size)
     return report_backward_failure(
         "batch_size is larger than that of the last forward call with training flag enabled");
-  if (filter.layer.activation.function != 0) {
-    if (!call.out) return report_backward_failure("cannot compute activation backward, output is NULL");
-    if (activation_backward_needs_input(filter.layer.activation, false))
-      return report_backward_failure(
-          "Fusion of normalization with activation is unsupported for given activation function");
-  }
-  if (gradients.in_delta) {
-    if (!gradients.in_delta->data)
-      return report_backward_failure("cannot compute input delta because input delta data pointer is NULL");
-    if (check_image_delta(filter, *gradients.in_delta, filter.layer.i_desc,
-                          "Error normalization input delta and input must have the same sizes",
-                          "in delta should be contiguous and same size as input size") != 0)
-      return -1;
-  }
+  if (check_activation(filter, call) != 0 || check_input_delta(filter, gradients.in_delta) != 0) return -1;
   if (check_parameter_delta(filter, beta) != 0 || check_parameter_delta(filter, gamma) != 0) return -1;
   if (!gradients.out_delta || !gradients.out_delta->data) return report_backward_failure("out delta data is NULL");
   for (const VELTNDArrayDescriptor* delta : {gradients.in_delta, gradients.out_delta, beta.delta, gamma.delta})
@@ -357,21 +405,28 @@ int normalization_filter_apply_backward_batch(const normalization_filter& filter
                                               const filter_gradients& gradients,
                                               const VELTNDArrayDescriptor* beta_delta,
                                               const VELTNDArrayDescriptor* gamma_delta) {
-  if (call.batch_size == 0 || (!gradients.in_delta && !beta_delta && !gamma_delta)) return 0;
-  const parameter_delta beta{"beta", beta_delta, filter.layer.beta_desc,
-                             "VELT Normalization Apply Backward: Error beta_delta descriptor must match the shape of "
-                             "input up to the normalizaton axis"},
-      gamma{"gamma", gamma_delta, filter.layer.gamma_desc,
-            "VELT Layer Normalization: Error gamma_delta descriptor must match the shape of input up to the "
-            "normalizaton axis"};
+  const bool needs_gradients = gradients.in_delta || beta_delta || gamma_delta;
+  if (call.batch_size == 0 || !needs_gradients) return 0;
+  const parameter_delta beta = {
+      .name = "beta",
+      .delta = beta_delta,
+      .parameter = filter.layer.beta_desc,
+      .shape_message = "VELT Normalization Apply Backward: Error beta_delta descriptor must match the shape of "
+                       "input up to the normalizaton axis"};
+  const parameter_delta gamma = {
+      .name = "gamma",
+      .delta = gamma_delta,
+      .parameter = filter.layer.gamma_desc,
+      .shape_message = "VELT Layer Normalization: Error gamma_delta descriptor must match the shape of input up to the "
+                       "normalizaton axis"};
   if (check_arguments(filter, call, gradients, beta, gamma) != 0) return -1;
-  const deltas float_gradients{make_float_tensor(gradients.out_delta),
-                               make_float_tensor(gradients.in_delta),
-                               make_float_tensor(beta_delta),
-                               make_float_tensor(gamma_delta),
-                               gradients.out_delta_stride,
-                               gradients.in_delta_stride,
-                               is_accumulated_gradient(gradients.in_delta)};
+  const deltas float_gradients = {.out = make_float_tensor(gradients.out_delta),
+                                  .in = make_float_tensor(gradients.in_delta),
+                                  .beta = make_float_tensor(beta_delta),
+                                  .gamma = make_float_tensor(gamma_delta),
+                                  .out_stride = gradients.out_delta_stride,
+                                  .in_stride = gradients.in_delta_stride,
+                                  .accumulate = is_accumulated_gradient(gradients.in_delta)};
   backward_pass(filter, call, float_gradients).compute_deltas();
   return 0;
 }

@@ -18,12 +18,16 @@ bool is_fusible(VELTActivationFunction function) { return is_layer_activation(fu
 
 // Sets missing fields of a descriptor to their defaults. Logs an error and returns false if the descriptor is invalid.
 bool fill_defaults_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
+  constexpr uint64_t size_overflow = ~uint64_t{0};
   ndarray_fill_default_strides(tensor);
-  return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
-          can_read_elements(tensor)) ||
-         report_failure<false>("VELT Normalization: %s isn't set properly", name);
+  const bool is_valid = validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != size_overflow &&
+                        can_read_elements(tensor);
+  if (!is_valid) return report_failure<false>("VELT Normalization: %s isn't set properly", name);
+  return true;
 }
 
+// These functions log an error and return false if a descriptor is invalid. They also set its missing fields. `name`
+// and `title` are the names of the tensor in messages.
 bool check_moving_statistic(VELTNDArrayDescriptor& statistic, const char* name) {
   if (!statistic.data) return true;
   if (statistic.data_type != VELTDataTypeFloat32)
@@ -31,11 +35,15 @@ bool check_moving_statistic(VELTNDArrayDescriptor& statistic, const char* name) 
   return fill_defaults_and_check(statistic, name);
 }
 
+bool check_parameter(VELTNDArrayDescriptor& parameter, const char* name) {
+  return !parameter.data || fill_defaults_and_check(parameter, name);
+}
 bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* title) {
   if (!fill_defaults_and_check(image, text<40>("%s descriptor", name).c_str())) return false;
   convert_vector_to_image(image);
-  return image.layout == VELTDataLayoutImageCHW ||
-         report_failure<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
+  if (image.layout != VELTDataLayoutImageCHW)
+    return report_failure<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
+  return true;
 }
 
 size_t image_elements(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
@@ -63,11 +71,14 @@ bool check_channel_parameters(const normalization_layer_parameters& layer) {
   const std::pair<const VELTNDArrayDescriptor&, const char*> tensors[] = {
       {layer.gamma_desc, "Gamma"}, {layer.beta_desc, "Beta"}, {layer.moving_mean_desc, "Moving Mean"},
       {layer.moving_variance_desc, "Moving Variance"}};
-  for (const auto& [tensor, name] : tensors)
-    if (tensor.data && (tensor.layout != VELTDataLayoutVector || tensor.size[0] != layer.i_desc.size[2] ||
-                        tensor.stride[0] != 1))
+  const size_t channels = layer.i_desc.size[2];
+  for (const auto& [tensor, name] : tensors) {
+    const bool has_value_per_channel =
+        tensor.layout == VELTDataLayoutVector && tensor.size[0] == channels && tensor.stride[0] == 1;
+    if (tensor.data && !has_value_per_channel)
       return report_failure<false>(
           "VELT Normalization: %s descriptor size[0] must be the same as number of input channels", name);
+  }
   return true;
 }
 
@@ -81,9 +92,19 @@ bool check_layer_norm_parameters(normalization_layer_parameters& layer) {
     return report_failure_with_errno<false>(
         "VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
         "normalizaton axis");
-  return is_valid(layer.beta_desc) || report_failure<false>(
-                                          "VELT Normalization: Beta descriptor must match the shape of input up to the "
-                                          "normalizaton axis");
+  if (!is_valid(layer.beta_desc))
+    return report_failure<false>(
+        "VELT Normalization: Beta descriptor must match the shape of input up to the "
+        "normalizaton axis");
+  return true;
+}
+
+bool check_groups(const normalization_layer_parameters& layer) {
+  const size_t channels = layer.i_desc.size[2];
+  if (layer.num_groups != 0 && channels % layer.num_groups == 0) return true;
+  return report_failure_with_errno<false>(
+      "VELT GroupNorm: Error The number of input channels must be divisible by the number of "
+      "groups.");
 }
 
 // Returns whether the parameters of a normalization layer are valid, and sets missing fields of its descriptors. Keep
@@ -99,17 +120,18 @@ bool check_and_complete_layer(fused_layer_kind type, normalization_layer_paramet
   if (type < VELTBatchNorm || type > VELTGroupNorm)
     return report_failure<false>("VELT Normalization Create: normalization type not supported");
   if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
-  if ((layer.gamma_desc.data && !fill_defaults_and_check(layer.gamma_desc, "Gamma descriptor")) ||
-      (layer.beta_desc.data && !fill_defaults_and_check(layer.beta_desc, "Beta descriptor")) ||
-      !check_and_match_sizes(layer.i_desc, layer.o_desc))
+  if (!check_parameter(layer.gamma_desc, "Gamma descriptor") || !check_parameter(layer.beta_desc, "Beta descriptor"))
     return false;
-  if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
-    return report_failure_with_errno<false>(
-        "VELT GroupNorm: Error The number of input channels must be divisible by the number of "
-        "groups.");
-  if (!(type == VELTLayerNorm ? check_layer_norm_parameters(layer) : check_channel_parameters(layer))) return false;
-  return (layer.momentum >= 0 && layer.momentum <= 1) ||
-         report_failure<false>("VELT Normalization: Error momentum must be between 0 and 1");
+  if (!check_and_match_sizes(layer.i_desc, layer.o_desc)) return false;
+  if (type == VELTGroupNorm && !check_groups(layer)) return false;
+  if (type == VELTLayerNorm) {
+    if (!check_layer_norm_parameters(layer)) return false;
+  } else if (!check_channel_parameters(layer)) {
+    return false;
+  }
+  const bool is_valid_momentum = layer.momentum >= 0 && layer.momentum <= 1;
+  if (!is_valid_momentum) return report_failure<false>("VELT Normalization: Error momentum must be between 0 and 1");
+  return true;
 }
 
 }  // namespace
@@ -126,8 +148,13 @@ bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VE
                                       size_t axis) {
   convert_vector_to_image(parameter);
   if (parameter.layout != input.layout) return false;
-  for (size_t i = 0, contiguous_stride = 1; i < 3 - axis; contiguous_stride *= parameter.size[i++])
+  // Descriptors begin with the last dimension.
+  const size_t normalized_axis_count = 3 - axis;
+  size_t contiguous_stride = 1;
+  for (size_t i = 0; i < normalized_axis_count; ++i) {
     if (parameter.size[i] != input.size[i] || parameter.stride[i] != contiguous_stride) return false;
+    contiguous_stride *= parameter.size[i];
+  }
   return true;
 }
 
@@ -144,11 +171,7 @@ normalization_filter* normalization_filter_create(fused_layer_kind type,
   if (!memory) return report_failure<nullptr>("VELT Normalization: filter memory allocation failed");
   return new (memory) normalization_filter{{filter_types[type - VELTBatchNorm]},
                                            layer,
-                                           parameters ? *parameters : filter_parameters{},
-                                           nullptr,
-                                           nullptr,
-                                           0,
-                                           false};
+                                           parameters ? *parameters : filter_parameters{}};
 }
 
 void normalization_filter_destroy(normalization_filter* filter) {
@@ -164,6 +187,7 @@ void normalization_filter_destroy(normalization_filter* filter) {
 // --- Shapes ---------------------------------------------------------------------------------------------------
 
 uint32_t normalized_dimensions(const normalization_filter& filter) {
+  // The dimensions of layer normalizations, for each value of `normalization_axis`.
   constexpr uint32_t axis_dimensions[] = {norm_width | norm_height | norm_channel, norm_width | norm_height,
                                           norm_width};
   switch (filter.type) {
@@ -182,13 +206,13 @@ view make_images_view(const normalization_filter& filter, const VELTNDArrayDescr
                       size_t batch_stride) {
   const bool has_groups = filter.type == filter_type::group_normalization;
   const size_t groups = has_groups ? filter.layer.num_groups : 1;
-  const size_t channels = has_groups ? image.size[2] / groups : image.size[2];
-  const auto row_stride = static_cast<ptrdiff_t>(image.stride[1]),
-             plane_stride = static_cast<ptrdiff_t>(image.stride[2]);
+  const size_t channels_per_group = image.size[2] / groups;
+  const auto row_stride = static_cast<ptrdiff_t>(image.stride[1]);
+  const auto plane_stride = static_cast<ptrdiff_t>(image.stride[2]);
+  const ptrdiff_t group_stride = plane_stride * static_cast<ptrdiff_t>(channels_per_group);
   return {.rank = norm_rank,
-          .size = {batch_size, groups, channels, image.size[1], image.size[0]},
-          .stride = {static_cast<ptrdiff_t>(batch_stride), plane_stride * static_cast<ptrdiff_t>(channels),
-                     plane_stride, row_stride, 1},
+          .size = {batch_size, groups, channels_per_group, image.size[1], image.size[0]},
+          .stride = {static_cast<ptrdiff_t>(batch_stride), group_stride, plane_stride, row_stride, 1},
           .data_type = image.data_type};
 }
 
@@ -205,8 +229,12 @@ view make_index_view(const view& images, uint32_t dimensions) {
 
 size_t normalization_filter::statistics_per_sample() const {
   if (type != filter_type::layer_normalization) return channels();
-  const size_t planes = layer.normalization_axis == 0 ? 1 : channels();
-  return layer.normalization_axis == 2 ? planes * layer.i_desc.size[1] : planes;
+  const size_t rows_per_channel = layer.i_desc.size[1];
+  switch (layer.normalization_axis) {
+    case 0: return 1;                                    // one for the whole image
+    case 1: return channels();
+    default: return channels() * rows_per_channel;
+  }
 }
 
 }  // namespace velt

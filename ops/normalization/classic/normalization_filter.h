@@ -17,9 +17,9 @@ struct normalization_filter : filter_record {
 
   // The cache of values that the gradients need. Calls in training mode write to it. It contains the normalized input,
   // and 1 / (deviation * n) for each mean, where n is the number of elements that the mean covers.
-  float *x_hat, *inverse_variance;
-  size_t max_batch_size;                 // number of images that fit into the cache
-  bool cache_is_client_owned;
+  float *x_hat = nullptr, *inverse_variance = nullptr;
+  size_t max_batch_size = 0;             // number of images that fit into the cache
+  bool cache_is_client_owned = false;
 
   bool has_beta() const { return layer.beta_desc.data != nullptr; }
   bool has_gamma() const { return layer.gamma_desc.data != nullptr; }
