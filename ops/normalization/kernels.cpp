@@ -5,6 +5,8 @@
 #include "ops/normalization/normalization_exec.h"
 #include "ops/normalization/records.h"
 
+#include <cmath>
+
 namespace velt {
 namespace {
 
@@ -16,20 +18,25 @@ bool is_supported_activation(const fused_activation& activation) {
 // output, except for epsilon, which is an input if `epsilon` is negative.
 bool has_valid_operands(const Operands& operands, const fused_activation& activation, float epsilon,
                         size_t required_inputs) {
-  const IR::SerializedTensor &out = operands.output(), &in = operands.input();
-  const VELTDataType type = operands.type_of(out);
+  constexpr size_t max_optional_inputs = 3;              // gamma, beta and the addend
   const bool has_epsilon = epsilon < 0;
-  if (operands.output_count() != 1 || operands.input_count() < required_inputs + has_epsilon ||
-      operands.input_count() > required_inputs + has_epsilon + 3)
+  const size_t min_inputs = required_inputs + (has_epsilon ? 1 : 0);
+  const size_t input_count = operands.input_count();
+  if (operands.output_count() != 1 || input_count < min_inputs || input_count > min_inputs + max_optional_inputs)
     return false;
-  if ((type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) || out.rank != in.rank || out.rank > max_rank ||
-      epsilon != epsilon || !is_supported_activation(activation))
-    return false;
-  const norm_input_indices inputs = find_norm_input_indices(operands.input_count(), required_inputs, has_epsilon);
-  for (size_t i = 0; i < operands.input_count(); ++i) {
-    const VELTDataType input_type = operands.type_of(operands.input(i));
+  const IR::SerializedTensor& out = operands.output();
+  const VELTDataType type = operands.type_of(out);
+  if (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16) return false;
+  if (out.rank != operands.input().rank || out.rank > max_rank) return false;
+  if (std::isnan(epsilon) || !is_supported_activation(activation)) return false;
+
+  const norm_input_indices inputs = find_norm_input_indices(input_count, required_inputs, has_epsilon);
+  for (size_t i = 0; i < input_count; ++i) {
+    const IR::SerializedTensor& input = operands.input(i);
     const bool is_epsilon = has_epsilon && i == inputs.epsilon;
-    if (operands.input(i).rank > max_rank || (is_epsilon ? !is_floating(input_type) : input_type != type)) return false;
+    const VELTDataType input_type = operands.type_of(input);
+    const bool has_valid_type = is_epsilon ? is_floating(input_type) : input_type == type;
+    if (input.rank > max_rank || !has_valid_type) return false;
   }
   return true;
 }
@@ -37,45 +44,62 @@ bool has_valid_operands(const Operands& operands, const fused_activation& activa
 }  // namespace
 
 bool is_valid_operation(const velt_graph_batchnorm_params& params, const Operands& operands) {
-  return has_valid_operands(operands, params.activation, 0, 3) && operands.output().rank >= 2;
+  constexpr float no_epsilon = 0;
+  return has_valid_operands(operands, params.activation, no_epsilon, batch_norm_required_inputs) &&
+         operands.output().rank >= 2;
 }
 
 bool is_valid_operation(const velt_graph_norm_params& params, const Operands& operands) {
-  return has_valid_operands(operands, params.activation, params.epsilon, 1) && operands.output().rank >= 2;
+  return has_valid_operands(operands, params.activation, params.epsilon, norm_required_inputs) &&
+         operands.output().rank >= 2;
 }
 
 bool is_valid_operation(const velt_graph_layernorm_params& params, const Operands& operands) {
-  return has_valid_operands(operands, params.activation, params.epsilon, 1) && params.axis <= operands.output().rank;
+  return has_valid_operands(operands, params.activation, params.epsilon, norm_required_inputs) &&
+         params.axis <= operands.output().rank;
 }
 
 bool is_valid_operation(const velt_graph_layernorm_v2_params& params, const Operands& operands) {
-  return has_valid_operands(operands, params.activation, params.epsilon, 1) &&
+  return has_valid_operands(operands, params.activation, params.epsilon, norm_required_inputs) &&
          params.axes_mask >> operands.output().rank == 0;
 }
 
 // Whether input and output have the same floating-point type and rank, and the operation has `input_count` inputs.
 static bool has_valid_l2_operands(const Operands& operands, size_t input_count) {
-  const VELTDataType type = operands.type_of(operands.output());
-  return operands.output_count() == 1 && operands.input_count() == input_count && is_floating(type) &&
-         operands.type_of(operands.input()) == type && operands.output().rank == operands.input().rank &&
-         operands.output().rank <= max_rank;
+  if (operands.output_count() != 1 || operands.input_count() != input_count) return false;
+  const IR::SerializedTensor& out = operands.output();
+  const VELTDataType type = operands.type_of(out);
+  return is_floating(type) && operands.type_of(operands.input()) == type && out.rank == operands.input().rank &&
+         out.rank <= max_rank;
+}
+
+static bool is_valid_l2_norm(const velt_graph_spatial_norm_params& params, const Operands& operands) {
+  const bool has_epsilon_input = params.epsilon < 0;
+  const size_t rank = operands.output().rank;
+  return has_valid_l2_operands(operands, has_epsilon_input ? 2 : 1) && rank >= 3 && params.axis == rank - 3;
+}
+
+static bool is_valid_rms_norm(const velt_graph_spatial_norm_params& params, const Operands& operands) {
+  if (params.epsilon < 0 || !has_valid_l2_operands(operands, 2)) return false;
+  const IR::SerializedTensor &out = operands.output(), &scale = operands.input(1);
+  return out.rank >= 1 && params.axis == out.rank - 1 && scale.rank <= max_rank &&
+         operands.type_of(scale) == operands.type_of(out);
 }
 
 bool is_valid_operation(const velt_graph_spatial_norm_params& params, const Operands& operands) {
-  const size_t rank = operands.output().rank;
-  const bool is_rms =
-      params.mode == spatial_norm_mode::rms_norm || params.mode == spatial_norm_mode::written_rms_norm;
-  if (!(params.epsilon == params.epsilon)) return false;
-  if (params.mode == spatial_norm_mode::l2_norm)
-    return has_valid_l2_operands(operands, params.epsilon < 0 ? 2 : 1) && rank >= 3 && params.axis == rank - 3;
-  return is_rms && params.epsilon >= 0 && has_valid_l2_operands(operands, 2) &&
-         rank >= 1 && params.axis == rank - 1 && operands.input(1).rank <= max_rank &&
-         operands.type_of(operands.input(1)) == operands.type_of(operands.output());
+  if (std::isnan(params.epsilon)) return false;
+  switch (params.mode) {
+    case spatial_norm_mode::l2_norm: return is_valid_l2_norm(params, operands);
+    case spatial_norm_mode::rms_norm:
+    case spatial_norm_mode::written_rms_norm: return is_valid_rms_norm(params, operands);
+    default: return false;
+  }
 }
 
 bool is_valid_operation(const velt_graph_local_response_norm_params& params, const Operands& operands) {
-  return has_valid_l2_operands(operands, operands.input_count() == 1 ? 1 : 4) && operands.output().rank >= 2 &&
-         params.size >= 1;
+  // Alpha, beta and k are either all inputs or all parameters.
+  const size_t input_count = operands.input_count() == 1 ? 1 : 4;
+  return has_valid_l2_operands(operands, input_count) && operands.output().rank >= 2 && params.size >= 1;
 }
 
 namespace {

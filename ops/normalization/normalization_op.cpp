@@ -72,26 +72,30 @@ int normalization::validate() {
 
 namespace {
 
-// The shapes of some inputs of an operation. Element i is null if the input doesn't exist.
-template <size_t N> struct input_shapes {
-  std::array<std::optional<QEF::shape>, N> shapes;
-
-  input_shapes(const Operation& op, const std::array<std::string_view, N>& names) {
-    for (size_t i = 0; i < N; ++i)
-      if (const Tensor* tensor = op.find_input(names[i])) shapes[i] = shape_of(*tensor);
+// The shape of an optional input of an operation.
+class optional_shape {
+ public:
+  optional_shape(const Operation& op, std::string_view input_name) {
+    if (const Tensor* tensor = op.find_input(input_name)) shape_ = shape_of(*tensor);
   }
-  const QEF::shape* operator[](size_t i) const { return shapes[i] ? &*shapes[i] : nullptr; }
+  // Returns null if the input doesn't exist.
+  const QEF::shape* get() const { return shape_ ? &*shape_ : nullptr; }
+
+ private:
+  std::optional<QEF::shape> shape_;
 };
 
 }  // namespace
 
 int normalization::check_shapes() const {
-  const input_shapes<5> shapes(*this, {"input", "gamma", "beta", "mean", "variance"});
+  const QEF::shape input_shape = shape_of(*input("input"));
+  const optional_shape gamma(*this, "gamma"), beta(*this, "beta");
   QEF::shape inferred_shape;
-  const std::string shape_error =
-      norm == norm_kind::batch
-          ? QEF::shape_rules::batch_norm(*shapes[0], *shapes[3], *shapes[4], shapes[1], shapes[2], inferred_shape)
-          : QEF::shape_rules::instance_norm(*shapes[0], shapes[1], shapes[2], inferred_shape);
+  std::string shape_error;
+  if (norm == norm_kind::batch)
+    shape_error = QEF::shape_rules::batch_norm(input_shape, shape_of(*input("mean")), shape_of(*input("variance")),
+                                               gamma.get(), beta.get(), inferred_shape);
+  else shape_error = QEF::shape_rules::instance_norm(input_shape, gamma.get(), beta.get(), inferred_shape);
   return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
@@ -104,24 +108,33 @@ bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const
 
 SupportedUnits normalization::supported_target_units() const {
   if (norm != norm_kind::channel_v2) return {};
+  constexpr uint32_t min_matrix_extension = 0x20000000;  // first version of the matrix extension that has a kernel
+  constexpr int64_t required_row_length = 128;
   const Tensor& out = *output("output");
-  const bool has_matrix_extension = get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000 &&
-                                    out.data_type == VELTDataTypeFloat16 && out.rank() && out.shape.back() == 128;
-  return {SupportedUnits::Default | (has_matrix_extension ? SupportedUnits::SME : 0u), true};
+  const bool has_matrix_extension = get_target_hardware(target_of(*this)).matrix_extension >= min_matrix_extension;
+  const bool has_kernel =
+      out.data_type == VELTDataTypeFloat16 && out.rank() != 0 && out.shape.back() == required_row_length;
+  uint32_t units = SupportedUnits::Default;
+  if (has_matrix_extension && has_kernel) units |= SupportedUnits::SME;
+  return {.unit_mask = units, .prefers_accelerator = true};
 }
 
 // --- Code generation ----------------------------------------------------------------------------------
 
 void normalization::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit unit) const {
   const bool uses_matrix_extension = norm == norm_kind::channel_v2 && unit == TargetUnit::SME;
-  call.kernel_id =
-      choose_kernel_id(*this, uses_matrix_extension ? matrix_extension_kernels : find_norm_kernels(norm).for_last_axes);
-  if (norm == norm_kind::batch) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
-  else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
+  const kernel_ids& ids = uses_matrix_extension ? matrix_extension_kernels : find_norm_kernels(norm).for_last_axes;
+  call.kernel_id = choose_kernel_id(*this, ids);
+  if (norm == norm_kind::batch)
+    call.set_parameters(velt_graph_batchnorm_params{.activation = fused_activation(activation)});
+  else
+    call.set_parameters(
+        velt_graph_norm_params{.epsilon = stored_epsilon(), .activation = fused_activation(activation)});
 }
 
 int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, 0, {"output"}, {"input"});
+  constexpr uint32_t id_is_set_later = 0;
+  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, id_is_set_later, {"output"}, {"input"});
   const auto add_input = [&](const char* name) {
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(ir_tensors.at(tensor));
   };
@@ -129,7 +142,9 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_te
   if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is already part of "rsqrtvar"
   add_input("addend");
   set_kernel_and_parameters(call, unit);
-  if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {
+  // The output may overwrite the memory of an input. Kernels over the channels don't support this.
+  const bool is_channel_norm = norm == norm_kind::channel || norm == norm_kind::channel_v2;
+  if (!is_channel_norm) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after_operation;
     const Tensor* addend = find_input("addend");
     if (addend && activation.function == 0 && has_same_type_and_layout(*addend, *output("output")))
@@ -144,28 +159,44 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_te
 std::string layer_norm::describe_axes() const { return ", axes=" + format_list(axes); }
 
 int layer_norm::check_shapes() const {
-  const input_shapes<3> shapes(*this, {"input", "gamma", "beta"});
+  const optional_shape gamma(*this, "gamma"), beta(*this, "beta");
   QEF::shape inferred_shape;
   const std::string shape_error =
-      QEF::shape_rules::layer_norm(*shapes[0], shapes[1], shapes[2], std::span<const uint64_t>(axes), inferred_shape);
+      QEF::shape_rules::layer_norm(shape_of(*input("input")), gamma.get(), beta.get(),
+                                   std::span<const uint64_t>(axes), inferred_shape);
   return check_inferred_shape(*this, shape_error, inferred_shape, *output("output"));
 }
 
 void layer_norm::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit) const {
+  const size_t first_axis = input("input")->rank() - axes.size();
+  const bool covers_last_axes = axes.empty() || axes.front() == first_axis;
+  if (covers_last_axes) set_kernel_for_last_axes(call, first_axis);
+  else set_kernel_for_any_axes(call);
+}
+
+void layer_norm::set_kernel_for_any_axes(IR::gen::Operation& call) const {
+  uint32_t axes_mask = 0;
+  for (const uint64_t axis : axes) axes_mask |= 1u << axis;
+  call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_any_axes);
+  call.set_parameters(velt_graph_layernorm_v2_params{
+      .axes_mask = axes_mask, .epsilon = stored_epsilon(), .activation = fused_activation(activation)});
+}
+
+void layer_norm::set_kernel_for_last_axes(IR::gen::Operation& call, size_t first_axis) const {
   const Tensor& in = *input("input");
-  const size_t first_axis = in.rank() - axes.size();
-  if (!axes.empty() && axes.front() != first_axis) {
-    velt_graph_layernorm_v2_params params{0, stored_epsilon(), fused_activation(activation)};
-    for (const uint64_t axis : axes) params.axes_mask |= 1u << axis;
-    call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_any_axes);
-    return call.set_parameters(params);
-  }
-  velt_graph_layernorm_params params{1, 1, static_cast<uint32_t>(first_axis), 0, 0, {}, stored_epsilon(),
-                                     fused_activation(activation)};
+  velt_graph_layernorm_params params = {.outer = 1,
+                                        .inner = 1,
+                                        .axis = static_cast<uint32_t>(first_axis),
+                                        .outer_dynamic = false,
+                                        .inner_dynamic = false,
+                                        .reserved = {},
+                                        .epsilon = stored_epsilon(),
+                                        .activation = fused_activation(activation)};
   for (size_t k = 0; k < in.rank(); ++k) {
-    const bool is_outer = k < first_axis, is_dynamic = in.shape[k] < 0;
-    (is_outer ? params.outer_dynamic : params.inner_dynamic) |= is_dynamic;
-    if (!is_dynamic) (is_outer ? params.outer : params.inner) *= static_cast<uint64_t>(in.shape[k]);
+    const bool is_outer = k < first_axis;
+    const bool is_dynamic = in.shape[k] < 0;
+    if (is_dynamic) (is_outer ? params.outer_dynamic : params.inner_dynamic) = true;
+    else (is_outer ? params.outer : params.inner) *= static_cast<uint64_t>(in.shape[k]);
   }
   call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_last_axes);
   call.set_parameters(params);

@@ -75,6 +75,8 @@ class layer_norm : public normalization {
 
  private:
   bool is_between_transposes() const;
+  void set_kernel_for_last_axes(IR::gen::Operation& call, size_t first_axis) const;
+  void set_kernel_for_any_axes(IR::gen::Operation& call) const;
 };
 
 }  // namespace velt::graph_compiler::op

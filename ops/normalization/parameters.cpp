@@ -28,14 +28,17 @@ void write_inverse_deviations(const ConstantDescriptor& output, const ConstantDe
   }
 }
 
+// Generates the constant that replaces the variance. Returns true, as generators do if they succeed.
 bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                  const GeneratorParams* params) {
   const double epsilon = static_cast<const epsilon_params*>(params)->value;
-  const bool is_fp16 = inputs[0].data_type == VELTDataTypeFloat16;
-  const auto write = output.data_type == VELTDataTypeFloat16
-                         ? (is_fp16 ? write_inverse_deviations<half, half> : write_inverse_deviations<half, float>)
-                         : (is_fp16 ? write_inverse_deviations<float, half> : write_inverse_deviations<float, float>);
-  write(output, inputs[0], epsilon);
+  const ConstantDescriptor& variance = inputs[0];
+  const auto write_as = [&]<class Out>(Out) {
+    if (variance.data_type == VELTDataTypeFloat16) write_inverse_deviations<Out, half>(output, variance, epsilon);
+    else write_inverse_deviations<Out, float>(output, variance, epsilon);
+  };
+  if (output.data_type == VELTDataTypeFloat16) write_as(half{});
+  else write_as(float{});
   return true;
 }
 
@@ -51,14 +54,18 @@ std::unique_ptr<TensorConstant> make_constant_like(const normalization& op, cons
 // Whether a tensor is constant, or constant folding may replace it by a constant later. Returns false if the tensor
 // depends on an input of the function. To save time, returns true once `remaining_visits` operations have been visited.
 bool may_become_constant(const Tensor& tensor, int& remaining_visits) {
-  if (tensor.is_constant() || --remaining_visits < 0) return true;
+  if (tensor.is_constant()) return true;
+  --remaining_visits;
+  if (remaining_visits < 0) return true;
   const Operation* producer = tensor.owner->unique_producer_of(&tensor);
-  if (!producer || producer->must_constexpr_replace()) return producer;
+  if (!producer) return false;
+  if (producer->must_constexpr_replace()) return true;
   return std::ranges::all_of(producer->inputs(),
                              [&](const auto& input) { return may_become_constant(*input.second, remaining_visits); });
 }
 
-// Logs an error and returns its code if a parameter of a normalization has to be converted, but isn't constant.
+// Logs an error and returns its code if a parameter of a normalization has to be converted, but isn't constant. Returns
+// 0 otherwise.
 template <class F> int check_parameter_types(const normalization& op, F&& is_constant) {
   const VELTDataType type = op.output("output")->data_type;
   for (const char* name : {"variance", "mean", "gamma", "beta"}) {
@@ -83,8 +90,8 @@ int normalization::validate_parameters() const {
 }
 
 int normalization::repack_data(TargetUnit) {
-  if (const int status = check_parameter_types(*this, [](const Tensor& tensor) { return tensor.is_constant(); }))
-    return -status;
+  const int status = check_parameter_types(*this, [](const Tensor& tensor) { return tensor.is_constant(); });
+  if (status != 0) return -status;
   if (norm == norm_kind::batch) replace_variance_by_inverse_deviation();
   for (const char* name : {"mean", "gamma", "beta"}) cast_parameter_to_output_type(name);
   return 0;
@@ -99,12 +106,13 @@ void normalization::replace_variance_by_inverse_deviation() {
 }
 
 void normalization::cast_parameter_to_output_type(const char* name) {
-  const Tensor *parameter = find_input(name), *out = output("output");
-  if (!parameter || parameter->data_type == out->data_type) return;
-  const std::string type(element_name(out->data_type));
-  auto cast = make_constant_like(*this, *parameter, "casted(" + parameter->name() + ", " + type + ")");
-  set_copy_generator(
-      *cast, {{static_cast<const TensorConstant*>(parameter), plan_static_copy(view_of(*cast), view_of(*parameter))}});
+  const Tensor* parameter = find_input(name);
+  const VELTDataType type = output("output")->data_type;
+  if (!parameter || parameter->data_type == type) return;
+  const std::string type_name(element_name(type));
+  auto cast = make_constant_like(*this, *parameter, "casted(" + parameter->name() + ", " + type_name + ")");
+  const auto copy = plan_static_copy(view_of(*cast), view_of(*parameter));
+  set_copy_generator(*cast, {{static_cast<const TensorConstant*>(parameter), copy}});
   set_input(name, owner->add_tensor(std::move(cast)));
 }
 

@@ -36,24 +36,36 @@ bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
 bool has_value_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
   const size_t leading_axis_count = x.rank() - parameter.rank();
-  for (size_t k = 0; k < parameter.rank(); ++k)
-    if (parameter.shape[k] != 1 && (k + leading_axis_count != 1 || parameter.shape[k] != x.shape[1])) return false;
+  for (size_t k = 0; k < parameter.rank(); ++k) {
+    const bool is_channel_axis = k + leading_axis_count == 1;
+    const bool has_all_channels = is_channel_axis && parameter.shape[k] == x.shape[1];
+    if (parameter.shape[k] != 1 && !has_all_channels) return false;
+  }
   return parameter.is_contiguous();
 }
 
+// Whether a constant is Bessel's correction for the standard deviation of n elements.
+bool is_bessel_correction(const Tensor& factor, int64_t element_count) {
+  const auto n = static_cast<double>(element_count);
+  return n > 1 && is_constant(factor, static_cast<float>(std::sqrt(n / (n - 1))));
+}
+
 bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
-  const Tensor &x = *match["input"], *gamma = match.find("gamma"), *beta = match.find("beta"),
-               *correction = match.find("bessel_correction_factor");
-  const auto n = static_cast<double>(x.shape[1]);
-  return result.shape == x.shape && result.data_type == x.data_type && x.data_type != VELTDataTypeBFloat16 &&
-         read_epsilon(match) && (!gamma || (has_value_per_channel(*gamma, x) && has_value_per_channel(*beta, x))) &&
-         (!correction || (n > 1 && is_constant(*correction, static_cast<float>(std::sqrt(n / (n - 1))))));
+  const Tensor& x = *match["input"];
+  if (result.shape != x.shape || result.data_type != x.data_type || x.data_type == VELTDataTypeBFloat16) return false;
+  const bool has_gamma_and_beta = match.find("gamma");
+  if (has_gamma_and_beta && !(has_value_per_channel(*match["gamma"], x) && has_value_per_channel(*match["beta"], x)))
+    return false;
+  const Tensor* correction = match.find("bessel_correction_factor");
+  if (correction && !is_bessel_correction(*correction, x.shape[1])) return false;
+  return read_epsilon(match).has_value();
 }
 
 // Returns a pattern for (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance +
 // epsilon), or sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
 PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_converted_to_fp16) {
-  const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
+  const auto x = make_any_pattern("input");
+  const auto epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer pattern) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.predicate = reduces_channels});
   };
@@ -62,16 +74,18 @@ PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_i
   };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
   const auto variance = channel_mean(produced_by("square", {{"input", cast_if(is_converted_to_fp16, centered)}}));
-  const auto deviation =
-      epsilon_in_sqrt
-          ? square_root(commutative_op("add", variance, epsilon))
-          : commutative_op("add", commutative_op("mul", square_root(variance),
-                                         make_constant_pattern("bessel_correction_factor")), epsilon);
+  const auto make_deviation = [&] {
+    if (epsilon_in_sqrt) return square_root(commutative_op("add", variance, epsilon));
+    const auto corrected =
+        commutative_op("mul", square_root(variance), make_constant_pattern("bessel_correction_factor"));
+    return commutative_op("add", corrected, epsilon);
+  };
+  const auto deviation = make_deviation();
   if (!has_gamma_and_beta)
     return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_channel_norm});
   const auto scaled = commutative_op("mul", centered, make_constant_pattern("gamma"));
-  return commutative_op("add", produced_by("real_div", {{"input0", scaled}, {"input1", deviation}}),
-                        make_constant_pattern("beta"), {.predicate = is_channel_norm});
+  const auto normalized = produced_by("real_div", {{"input0", scaled}, {"input1", deviation}});
+  return commutative_op("add", normalized, make_constant_pattern("beta"), {.predicate = is_channel_norm});
 }
 
 bool rewrite_channel_norm(const PatternMatchResult& match) {
@@ -89,13 +103,18 @@ bool rewrite_channel_norm(const PatternMatchResult& match) {
 // --- In fp16, with mean and variance in fp32 ---------------------------------------------------------
 
 bool is_layer_norm(const Tensor& result, PatternMatchResult& match) {
-  const auto *mean = producer_of<op::reduce>(match["mean"]), *variance = producer_of<op::reduce>(match["variance"]);
-  return match["input"]->data_type == VELTDataTypeFloat16 && result.data_type == VELTDataTypeFloat16 &&
-         is_floating(match["mean"]->data_type) && match["variance"]->data_type == VELTDataTypeFloat32 &&
-         mean->keep_dims && variance->keep_dims && mean->axes == variance->axes && read_epsilon(match) &&
-         match["epsilon"]->is_inline_constant() && result.shape == match["input"]->shape;
+  const Tensor &x = *match["input"], &mean = *match["mean"], &variance = *match["variance"];
+  if (x.data_type != VELTDataTypeFloat16 || result.data_type != VELTDataTypeFloat16) return false;
+  if (!is_floating(mean.data_type) || variance.data_type != VELTDataTypeFloat32) return false;
+  const auto* mean_op = producer_of<op::reduce>(&mean);
+  const auto* variance_op = producer_of<op::reduce>(&variance);
+  if (!mean_op->keep_dims || !variance_op->keep_dims || mean_op->axes != variance_op->axes) return false;
+  return read_epsilon(match) && match["epsilon"]->is_inline_constant() && result.shape == x.shape;
 }
 
+// Returns a pattern for (x - mean) / sqrt(variance + epsilon) in a model that casts some of the values to fp32. If
+// `is_converted_to_fp16`, the compiler has inserted the casts: only the squares, their mean and its root are fp32.
+// Otherwise the model casts x and the squares, and casts the centered values back.
 PatternPointer make_layer_norm_mixed_type_pattern(bool is_converted_to_fp16) {
   const auto mean = [](PatternPointer pattern, std::string_view name) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.name = name});
@@ -124,9 +143,12 @@ bool rewrite_layer_norm_mixed_type(const PatternMatchResult& match) {
 
 bool reduces_last_dimension(const Tensor& mean, PatternMatchResult&) {
   const auto* op = producer_of<op::reduce>(&mean);
-  const auto is_one = [](int64_t size) { return size == 1; };
-  return op && op->axes == std::vector{static_cast<int64_t>(op->input("input")->rank()) - 1} &&
-         (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
+  if (!op) return false;
+  const int64_t last_axis = static_cast<int64_t>(op->input("input")->rank()) - 1;
+  if (op->axes != std::vector{last_axis}) return false;
+  // The mean must also be broadcast along the rows if the reduction removes their dimension.
+  const bool has_single_element = std::ranges::all_of(mean.shape, [](int64_t size) { return size == 1; });
+  return op->keep_dims || has_single_element;
 }
 
 // Whether the scale of a normalization has a single value, or one value for each element of a row of x.
@@ -137,38 +159,48 @@ bool has_value_per_element(const Tensor& scale, const Tensor& x) {
 // The epsilons of an RMS normalization that a model expresses by several operations. `mean_epsilon` is added to the
 // mean by an operation of its own. `root_epsilon` is an attribute of the rsqrt operator.
 struct rms_epsilons { float mean_epsilon, root_epsilon; };
+// `mean_epsilon` is NaN if it isn't a non-negative constant.
 rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
-  return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,
-          producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon};
+  const float mean_epsilon = match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0;
+  return {.mean_epsilon = mean_epsilon,
+          .root_epsilon = producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon};
 }
 
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
-  const Tensor &x = *match["input"], &scale = *match["scale"], *epsilon = match.find("epsilon");
+  const Tensor &x = *match["input"], &scale = *match["scale"];
+  if (!has_value_per_element(scale, x) || scale.data_type != x.data_type) return false;
+  if (result.data_type != x.data_type || result.shape != x.shape) return false;
+
+  // Both epsilons must be stored in the model.
   const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
-  if (!has_value_per_element(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
-      result.shape != x.shape || !root || root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
-    return false;
+  if (!root || root->find_input("epsilon")) return false;
+  const Tensor* epsilon = match.find("epsilon");
+  if (epsilon && !epsilon->is_inline_constant()) return false;
   const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
-  return mean_epsilon + root_epsilon >= 0;
+  return mean_epsilon + root_epsilon >= 0;               // false for NaN
 }
 
 // Whether the fused RMS normalization returns the same bits as the operations that it replaces. This requires fp32.
 // Rows must also be so short that `reduce_mean` sums each row on a single thread, as the fused operation does.
 bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr int64_t min_parallel_row_length = 1 << 17;
-  return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
-         result.shape.back() < min_parallel_row_length;
+  if (!is_rms_norm(result, match) || result.data_type != VELTDataTypeFloat32) return false;
+  const int64_t row_length = result.shape.back();
+  return row_length > 0 && row_length < min_parallel_row_length;
 }
 
-// Returns a pattern for x * rsqrt(mean(x * x) + epsilon) * scale. If `adds_epsilon` is false, the pattern has no
-// epsilon.
-PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool is_converted_to_fp16, PatternPredicate predicate) {
+struct rms_norm_form {
+  bool adds_epsilon = true;                    // otherwise, the pattern has no epsilon
+  bool is_converted_to_fp16 = false;
+};
+
+// Returns a pattern for x * rsqrt(mean(x * x) + epsilon) * scale.
+PatternPointer make_rms_norm_pattern(rms_norm_form form, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
-  const auto mean =
-      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(is_converted_to_fp16, x)}})}},
-                  {.predicate = reduces_last_dimension});
-  const auto sum = adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
-  const auto root = cast_if(is_converted_to_fp16, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
+  const auto squares = produced_by("square", {{"input", cast_if(form.is_converted_to_fp16, x)}});
+  const auto mean = produced_by("reduce_mean", {{"input", squares}}, {.predicate = reduces_last_dimension});
+  const auto sum = form.adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
+  const auto root = cast_if(form.is_converted_to_fp16, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
   return commutative_op("mul", commutative_op("mul", x, root), make_constant_pattern("scale"),
                         {.predicate = predicate});
 }
@@ -185,7 +217,7 @@ bool replace_with_rms_norm(const PatternMatchResult& match, std::string_view nam
 }
 bool rewrite_rms_norm(const PatternMatchResult& match) {
   const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
-  return replace_with_rms_norm(match, "rms_norm", {mean_epsilon + root_epsilon, 0});
+  return replace_with_rms_norm(match, "rms_norm", {.mean_epsilon = mean_epsilon + root_epsilon, .root_epsilon = 0});
 }
 bool rewrite_written_rms_norm(const PatternMatchResult& match) {
   return replace_with_rms_norm(match, "written_rms_norm", read_rms_epsilons(match));
@@ -193,8 +225,14 @@ bool rewrite_written_rms_norm(const PatternMatchResult& match) {
 
 // Whether x is the square root of n, up to the rounding error of the type.
 bool is_square_root(float x, float n, VELTDataType type) {
-  const float tolerance = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
-  return std::fabs(x - std::sqrt(n)) <= tolerance * std::sqrt(n);
+  const auto get_relative_tolerance = [type] {
+    switch (type) {
+      case VELTDataTypeFloat32: return 0x1p-22f;
+      case VELTDataTypeFloat16: return 0x1p-10f;
+      default: return 0x1p-7f;                           // bf16
+    }
+  };
+  return std::fabs(x - std::sqrt(n)) <= get_relative_tolerance() * std::sqrt(n);
 }
 
 // Whether a scaled L2 normalization of the model can be replaced by an RMS normalization. The L2 normalization divides
@@ -202,14 +240,19 @@ bool is_square_root(float x, float n, VELTDataType type) {
 // is close to the bound. So the bound must be tiny, which makes this unlikely except for rows of zeros.
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr float max_length_bound = 1.02e-6f;   // 1e-6, with a margin for the rounding error of any type
-  const Tensor &x = *match["input"], &scale = *match["scale"];
-  const std::optional<float> length_bound = read_scalar_constant(match["bound"]),
-                             factor = read_scalar_constant(match["factor"]);
-  return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
-         match["bound"]->rank() == 0 && length_bound && *length_bound >= 0 && *length_bound <= max_length_bound &&
-         factor && is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
-         (scale.rank() == 0 || has_value_per_element(scale, x)) && scale.data_type == x.data_type &&
-         result.shape == x.shape;
+  const Tensor &x = *match["input"], &scale = *match["scale"], &bound = *match["bound"];
+  if (!producer_of<op::reduce>(match["length"])->keep_dims) return false;
+  if (!is_floating(x.data_type) || result.shape != x.shape) return false;
+
+  const std::optional<float> length_bound = read_scalar_constant(&bound);
+  if (bound.rank() != 0 || !length_bound) return false;
+  if (!(*length_bound >= 0 && *length_bound <= max_length_bound)) return false;
+
+  const std::optional<float> factor = read_scalar_constant(match["factor"]);
+  if (!factor || !is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type)) return false;
+
+  const bool has_valid_scale_shape = scale.rank() == 0 || has_value_per_element(scale, x);
+  return has_valid_scale_shape && scale.data_type == x.data_type;
 }
 
 // Returns a pattern for x / max(length, bound) * sqrt(n) * scale, where n is the number of elements in a row, and
@@ -220,14 +263,15 @@ PatternPointer make_scaled_l2_norm_pattern() {
       produced_by("reduce_l2_norm", {{"input", x}}, {.name = "length", .predicate = reduces_last_dimension});
   const auto clamped_length = commutative_op("maximum", length, make_constant_pattern("bound"));
   const auto unit_vector = produced_by("real_div", {{"input0", x}, {"input1", clamped_length}});
-  return commutative_op("mul", commutative_op("mul", unit_vector, make_constant_pattern("factor")),
-                        make_any_pattern("scale"), {.predicate = is_scaled_l2_norm});
+  const auto normalized = commutative_op("mul", unit_vector, make_constant_pattern("factor"));
+  return commutative_op("mul", normalized, make_any_pattern("scale"), {.predicate = is_scaled_l2_norm});
 }
 
 bool rewrite_scaled_l2_norm(const PatternMatchResult& match) {
   const float length_bound = *read_scalar_constant(match["bound"]);
+  const auto row_length = static_cast<float>(match["input"]->shape.back());
   return replace_with_rms_norm(match, "rms_norm",
-                               {length_bound * length_bound / static_cast<float>(match["input"]->shape.back()), 0});
+                               {.mean_epsilon = length_bound * length_bound / row_length, .root_epsilon = 0});
 }
 
 bool converts_to_narrower_type(const Function& function) { return function.options()->downconvert_mode != 0; }
@@ -238,21 +282,30 @@ bool is_always_enabled(const Function&) { return true; }
 Fusions normalization_fusions() {
   Fusions fusions;
   for (const bool is_converted_to_fp16 : {false, true}) {
-    const auto condition = is_converted_to_fp16 ? converts_to_narrower_type : is_always_enabled;
+    const auto is_enabled = is_converted_to_fp16 ? converts_to_narrower_type : is_always_enabled;
     for (const bool epsilon_in_sqrt : {false, true})
       for (const bool has_gamma_and_beta : {false, true})
-        fusions.push_back({make_channel_norm_pattern(has_gamma_and_beta, epsilon_in_sqrt, is_converted_to_fp16),
-                           rewrite_channel_norm, condition});
-    fusions.push_back(
-        {make_layer_norm_mixed_type_pattern(is_converted_to_fp16), rewrite_layer_norm_mixed_type, condition});
+        fusions.push_back(
+            {.pattern = make_channel_norm_pattern(has_gamma_and_beta, epsilon_in_sqrt, is_converted_to_fp16),
+             .rewrite = rewrite_channel_norm,
+             .is_enabled = is_enabled});
+    fusions.push_back({.pattern = make_layer_norm_mixed_type_pattern(is_converted_to_fp16),
+                       .rewrite = rewrite_layer_norm_mixed_type,
+                       .is_enabled = is_enabled});
   }
-  fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
-                     is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
-  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm, converts_to_narrower_type});
+  fusions.push_back(
+      {.pattern = make_rms_norm_pattern({}, is_rms_norm),
+       .rewrite = rewrite_rms_norm,
+       .is_enabled = is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  fusions.push_back({.pattern = make_rms_norm_pattern({.is_converted_to_fp16 = true}, is_rms_norm),
+                     .rewrite = rewrite_rms_norm,
+                     .is_enabled = converts_to_narrower_type});
   for (const bool adds_epsilon : {false, true})
-    fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, is_bit_identical_rms_norm), rewrite_written_rms_norm,
-                       is_not_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
-  fusions.push_back({make_scaled_l2_norm_pattern(), rewrite_scaled_l2_norm});
+    fusions.push_back(
+        {.pattern = make_rms_norm_pattern({.adds_epsilon = adds_epsilon}, is_bit_identical_rms_norm),
+         .rewrite = rewrite_written_rms_norm,
+         .is_enabled = is_not_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
+  fusions.push_back({.pattern = make_scaled_l2_norm_pattern(), .rewrite = rewrite_scaled_l2_norm});
   return fusions;
 }
 

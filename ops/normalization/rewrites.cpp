@@ -18,14 +18,17 @@ Operation* normalization::find_fusible_activation() const {
   auto* consumer = dynamic_cast<elementwise_activation*>(find_sole_user(&out));
   if (!consumer || consumer->has_parameter_inputs()) return nullptr;
   const Tensor& result = *consumer->output("output");
-  return result.is_contiguous() && result.shape == out.shape && result.data_type == out.data_type ? consumer : nullptr;
+  if (!result.is_contiguous() || result.shape != out.shape || result.data_type != out.data_type) return nullptr;
+  return consumer;
 }
 
+// Returns the addition of a tensor with the same static shape and type that can be fused into this normalization, or
+// null if there is none.
 Operation* normalization::find_fusible_addition() const {
   const Tensor& out = *output("output");
-  if (find_input("addend")) return nullptr;
+  if (find_input("addend") || out.has_dynamic_shape()) return nullptr;
   auto* consumer = dynamic_cast<binary_arithmetic*>(find_sole_user(&out));
-  if (!consumer || consumer->function != VELTArithmeticAdd || out.has_dynamic_shape()) return nullptr;
+  if (!consumer || consumer->function != VELTArithmeticAdd) return nullptr;
   for (const Tensor* tensor : {consumer->input("input0"), consumer->input("input1"), consumer->output("output")})
     if (tensor->shape != out.shape || tensor->data_type != out.data_type) return nullptr;
   return consumer;
@@ -38,8 +41,8 @@ bool normalization::apply_fusion() {
     return true;
   }
   if (const Operation* addition = find_fusible_addition()) {
-    Tensor* first = addition->input("input0");
-    set_input("addend", first == output("output") ? addition->input("input1") : first);
+    const bool is_first_operand = addition->input("input0") == output("output");
+    set_input("addend", addition->input(is_first_operand ? "input1" : "input0"));
     owner->take_over_output(addition->output("output"), this, "output");
     return true;
   }
@@ -72,19 +75,20 @@ std::vector<uint64_t> axes_before_transpose(const permute& transpose, const std:
 }  // namespace
 
 bool layer_norm::is_between_transposes() const {
-  const permute *first_transpose = as_transpose(owner->find_sole_producer(input("input"))),
-                *second_transpose = as_transpose(find_sole_user(output("output")));
-  if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
-      find_input("addend"))
-    return false;
+  if (find_input("addend")) return false;
+  const permute* first_transpose = as_transpose(owner->find_sole_producer(input("input")));
+  const permute* second_transpose = as_transpose(find_sole_user(output("output")));
+  if (!first_transpose || !second_transpose) return false;
+  if (!are_inverse(first_transpose->perm, second_transpose->perm)) return false;
   // Gamma and beta aren't transposed. If one of them exists, the axes must still be in ascending order without the
   // transposes. Otherwise, its values would be applied to the wrong elements.
-  return (!find_input("gamma") && !find_input("beta")) ||
-         std::ranges::is_sorted(axes_before_transpose(*first_transpose, axes));
+  const bool has_parameters = find_input("gamma") || find_input("beta");
+  return !has_parameters || std::ranges::is_sorted(axes_before_transpose(*first_transpose, axes));
 }
 
 bool layer_norm::apply_fusion() {
   if (normalization::apply_fusion()) return true;
+  // Otherwise, `find_fusion` has found transposes.
   const permute& first_transpose = *as_transpose(owner->find_sole_producer(input("input")));
   const Operation* second_transpose = find_sole_user(output("output"));
   axes = axes_before_transpose(first_transpose, axes);

@@ -9,10 +9,10 @@ namespace velt::graph_compiler::op {
 namespace {
 
 spatial_norm_mode find_mode_by_name(std::string_view name) {
-  return name == "l2_norm"            ? spatial_norm_mode::l2_norm
-         : name == "rms_norm"         ? spatial_norm_mode::rms_norm
-         : name == "written_rms_norm" ? spatial_norm_mode::written_rms_norm
-                                      : spatial_norm_mode::unspecified;
+  if (name == "l2_norm") return spatial_norm_mode::l2_norm;
+  if (name == "rms_norm") return spatial_norm_mode::rms_norm;
+  if (name == "written_rms_norm") return spatial_norm_mode::written_rms_norm;
+  return spatial_norm_mode::unspecified;
 }
 
 }  // namespace
@@ -22,8 +22,8 @@ spatial_norm_mode find_mode_by_name(std::string_view name) {
 spatial_norm::spatial_norm(std::string_view name) : mode(find_mode_by_name(name)) {}
 
 std::string spatial_norm::to_string() const {
-  return output("output")->name() + (mode == spatial_norm_mode::l2_norm ? " = l2_norm(" : " = rms_norm(") +
-         input("input")->name() + ")";
+  const char* const function_name = mode == spatial_norm_mode::l2_norm ? "l2_norm" : "rms_norm";
+  return output("output")->name() + " = " + function_name + "(" + input("input")->name() + ")";
 }
 
 int spatial_norm::validate() {
@@ -39,7 +39,8 @@ int spatial_norm::validate() {
 
 // A written_rms_norm must keep contiguous operands, because strided rows are summed in another order.
 bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const {
-  return (mode != spatial_norm_mode::written_rms_norm || view.is_contiguous()) && Operation::can_use_view(tensor, view);
+  if (mode == spatial_norm_mode::written_rms_norm && !view.is_contiguous()) return false;
+  return Operation::can_use_view(tensor, view);
 }
 
 int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
@@ -55,8 +56,12 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(ir_tensors.at(tensor));
   const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
-  const auto axis = static_cast<uint32_t>(rank - (is_rms ? 1 : 3));
-  set_kernel_params(call, *this, velt_graph_spatial_norm_params{mode, stored_epsilon, axis, root_epsilon});
+  const size_t normalized_axis_count = is_rms ? 1 : 3;
+  set_kernel_params(call, *this,
+                    velt_graph_spatial_norm_params{.mode = mode,
+                                                   .epsilon = stored_epsilon,
+                                                   .axis = static_cast<uint32_t>(rank - normalized_axis_count),
+                                                   .root_epsilon = root_epsilon});
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -84,7 +89,8 @@ int local_response_norm::generate_ir(IR::gen::Builder& builder, const TensorMap&
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_LOCAL_RESPONSE_NORM, {"output"}, {"input"});
   for (const char* parameter : {"alpha", "beta", "k"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(ir_tensors.at(tensor));
-  set_kernel_params(call, *this, velt_graph_local_response_norm_params{size, alpha, beta, k});
+  set_kernel_params(call, *this,
+                    velt_graph_local_response_norm_params{.size = size, .alpha = alpha, .beta = beta, .k = k});
   builder.add_operation(std::move(call));
   return 0;
 }
