@@ -32,43 +32,58 @@ template <class E> struct bounded_row {
 
   // Returns the elements from `index` on, one for each lane of V.
   template <class V> V load(int64_t index) const {
-    constexpr int64_t n = lane_count<V>;
 #ifdef __AVX512F__
-    if constexpr (std::is_same_v<V, lane_pair>) {
-      const auto mask =
-          static_cast<__mmask16>(static_cast<uint64_t>(index) <= 48 ? first_inside_mask >> index : inside_mask(index));
-      const __m512 outside_lanes = _mm512_set1_ps(outside_value);
-      if constexpr (std::is_same_v<E, f32>) {
-        return _mm512_mask_loadu_ps(outside_lanes, mask, data + index);
-      } else {
-        const __m256i raw = _mm256_maskz_loadu_epi16(mask, data + index);
-        T raw_elements[n];
-        _mm256_storeu_epi16(raw_elements, raw);
-        return _mm512_mask_mov_ps(outside_lanes, mask, E::load_pair(raw_elements).v);
-      }
-    }
+    if constexpr (std::is_same_v<V, lane_pair>) return load_masked_pair(index);
+    else return load_copy<V>(index);
 #elif defined(__AVX__)
-    if constexpr (std::is_same_v<E, f32> && n == 8) {
-      const lanes mask = and_not(mask_from_lane(end - index), mask_from_lane(first - index));
-      return select(mask, lanes{_mm256_maskload_ps(data + index, _mm256_castps_si256(mask.v))}, lanes(outside_value));
-    } else if constexpr (std::is_same_v<E, f32>) {
-      return {load<lanes>(index), load<lanes>(index + 8)};
-    }
+    if constexpr (!std::is_same_v<E, f32>) return load_copy<V>(index);
+    else if constexpr (std::is_same_v<V, lanes>) return load_masked(index);
+    else return {load_masked(index), load_masked(index + 8)};
+#else
+    return load_copy<V>(index);
 #endif
-    const int64_t inside_begin = std::clamp<int64_t>(first - index, 0, n),
-                  inside_end = std::clamp<int64_t>(end - index, inside_begin, n);
+  }
+
+ private:
+#ifdef __AVX512F__
+  lane_pair load_masked_pair(int64_t index) const {
+    // `first_inside_mask` has the sixteen bits from `index` on.
+    const bool has_mask = index >= 0 && index <= 64 - 16;
+    const auto is_inside = static_cast<__mmask16>(has_mask ? first_inside_mask >> index : inside_mask(index));
+    const __m512 outside_lanes = _mm512_set1_ps(outside_value);
+    if constexpr (std::is_same_v<E, f32>) {
+      return _mm512_mask_loadu_ps(outside_lanes, is_inside, data + index);
+    } else {
+      T elements[16];
+      _mm256_storeu_epi16(elements, _mm256_maskz_loadu_epi16(is_inside, data + index));
+      return _mm512_mask_mov_ps(outside_lanes, is_inside, E::load_pair(elements).v);
+    }
+  }
+#elif defined(__AVX__)
+  lanes load_masked(int64_t index) const {
+    const lanes is_inside = and_not(mask_from_lane(end - index), mask_from_lane(first - index));
+    const lanes elements = _mm256_maskload_ps(data + index, _mm256_castps_si256(is_inside.v));
+    return select(is_inside, elements, lanes(outside_value));
+  }
+#endif
+
+  // Copies the elements inside the row to a buffer, and loads them from there.
+  template <class V> V load_copy(int64_t index) const {
+    constexpr int64_t n = lane_count<V>;
+    const int64_t inside_begin = std::clamp<int64_t>(first - index, 0, n);
+    const int64_t inside_end = std::clamp<int64_t>(end - index, inside_begin, n);
     T elements[n];
     std::fill_n(elements, n, from_float<T>(outside_value));
     std::copy(data + index + inside_begin, data + index + inside_end, elements + inside_begin);
     return load_blocks<V>(contiguous_reader<E>{elements}, 0);
   }
 
- private:
-  uint64_t inside_mask(int64_t index) const {
-    const auto bits_below = [](int64_t n) {
-      return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1;
-    };
-    return bits_below(end - index) & ~bits_below(first - index);
+  // Returns a mask whose bit i is set if data[index + i] is inside the row.
+  uint64_t inside_mask(int64_t index) const { return bits_below(end - index) & ~bits_below(first - index); }
+  static uint64_t bits_below(int64_t n) {
+    if (n <= 0) return 0;
+    if (n >= 64) return ~uint64_t{0};
+    return (uint64_t{1} << n) - 1;
   }
 };
 
@@ -85,11 +100,13 @@ template <class Out, class V> void store_first_lanes(typename Out::type* out, co
     return _mm512_mask_storeu_ps(out, static_cast<__mmask16>((1u << n) - 1), x.v);
 #elif defined(__AVX__)
   if constexpr (std::is_same_v<V, twice<lanes>> && std::is_same_v<Out, f32>) {
-    const auto store = [n](float* p, int64_t offset, lanes part) {
-      _mm256_maskstore_ps(p + offset, _mm256_castps_si256(and_not(mask_from_lane(n - offset), mask_from_lane(0)).v),
-                          part.v);
+    const auto store_existing = [n](float* p, int64_t first_lane, lanes part) {
+      const lanes exists = and_not(mask_from_lane(n - first_lane), mask_from_lane(0));
+      _mm256_maskstore_ps(p + first_lane, _mm256_castps_si256(exists.v), part.v);
     };
-    return store(out, 0, x.lower()), store(out, 8, x.upper());
+    store_existing(out, 0, x.lower());
+    store_existing(out, 8, x.upper());
+    return;
   }
 #endif
   typename Out::type elements[lane_count<V>];

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 namespace velt::VELT_ISA {
@@ -130,12 +131,14 @@ struct f16 : sixteen_bits<f16, half> {
   // rare, and take a separate path.
   static lanes to_fp32(word_lanes x) {
     const int_lanes half_bits{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
-    const int_lanes magnitude_bits = half_bits & int_lanes(0x7fff), sign = (half_bits ^ magnitude_bits) << 16;
+    const int_lanes magnitude_bits = half_bits & int_lanes(0x7fff);
+    const int_lanes sign = (half_bits ^ magnitude_bits) << 16;
     // The bits of a half, shifted into the fields of a float, represent the value of the half times 2^-112. This also
     // holds for subnormals.
     const int_lanes finite_bits = bits_of(from_bits(magnitude_bits << 13) * lanes(0x1p112f));
-    const int_lanes infinity_bits = (magnitude_bits > int_lanes(0x7bff)) & int_lanes(0x7f800000);
-    const int_lanes quiet_bit = (magnitude_bits > int_lanes(0x7c00)) & int_lanes(0x400000);
+    constexpr int32_t largest_finite_half = 0x7bff, infinite_half = 0x7c00;
+    const int_lanes infinity_bits = (magnitude_bits > int_lanes(largest_finite_half)) & int_lanes(0x7f800000);
+    const int_lanes quiet_bit = (magnitude_bits > int_lanes(infinite_half)) & int_lanes(0x400000);
     return from_bits(finite_bits | infinity_bits | quiet_bit | sign);
   }
   static word_lanes from_fp32(lanes x) {
@@ -147,16 +150,23 @@ struct f16 : sixteen_bits<f16, half> {
   static int_lanes round_to_fp16_bits(lanes x) {
     // Values from 65520 on round to infinity. Larger values are clamped to 65536, which rounds to infinity, too.
     const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
-    const int_lanes magnitude_bits = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
-    const int_lanes subnormal_bits = bits_of(magnitude + lanes(0.5f)) - int_lanes(0x3f000000);
+    const int_lanes magnitude_bits = bits_of(magnitude);
+    const int_lanes sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
+    // The spacing of floats from 0.5 to 1 is that of subnormal halves, so adding 0.5 rounds to a subnormal half.
+    const int_lanes subnormal_bits = bits_of(magnitude + lanes(0.5f)) - int_lanes(std::bit_cast<int32_t>(0.5f));
+    // Rounds to nearest even: adds 0xfff, plus 1 if the lowest bit that remains is set. The exponent bias of fp16 is
+    // 112 less than that of fp32.
     const int_lanes lowest_kept_bit = shift_right_logical(magnitude_bits, 13) & int_lanes(1);
     const int_lanes normal_bits =
         shift_right_logical(magnitude_bits + int_lanes(0xfff - (112 << 23)) + lowest_kept_bit, 13);
-    return select(int_lanes(0x38800000) > magnitude_bits, subnormal_bits, normal_bits) | sign;
+    const int_lanes smallest_normal_bits(std::bit_cast<int32_t>(0x1p-14f));
+    return select(smallest_normal_bits > magnitude_bits, subnormal_bits, normal_bits) | sign;
   }
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
-    const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
-    const int_lanes nan_bits = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
+    const int_lanes bits = bits_of(x);
+    const int_lanes sign = shift_right_logical(bits, 16) & int_lanes(0x8000);
+    const int_lanes payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
+    const int_lanes nan_bits = payload | int_lanes(0x7e00) | sign;
     return to_words(select(bits_of(is_nan(x)), nan_bits, round_to_fp16_bits(x)));
   }
 #endif
@@ -187,7 +197,8 @@ struct b16 : sixteen_bits<b16, bf16> {
 
  private:
   static int_lanes round_to_bf16_bits(lanes x) {
-    const int_lanes bits = bits_of(x), lowest_kept_bit = shift_right_logical(bits, 16) & int_lanes(1);
+    const int_lanes bits = bits_of(x);
+    const int_lanes lowest_kept_bit = shift_right_logical(bits, 16) & int_lanes(1);
     return shift_right_logical(bits + int_lanes(0x7fff) + lowest_kept_bit, 16);
   }
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
@@ -204,8 +215,11 @@ struct b16 : sixteen_bits<b16, bf16> {
       return upper;
     }();
     __m512i rounded_a = round_pair_to_bf16(a), rounded_b = round_pair_to_bf16(b);
-    if (_mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q)) [[unlikely]]
-      rounded_a = restore_nan(a, rounded_a), rounded_b = restore_nan(b, rounded_b);
+    const bool has_nan = _mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q) != 0;
+    if (has_nan) [[unlikely]] {
+      rounded_a = restore_nan(a, rounded_a);
+      rounded_b = restore_nan(b, rounded_b);
+    }
     return _mm512_permutex2var_epi16(rounded_a, _mm512_loadu_si512(upper_indices.data()), rounded_b);
   }
   // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. The code subtracts the negative of this
@@ -213,16 +227,20 @@ struct b16 : sixteen_bits<b16, bf16> {
   // is even.
   static __m512i round_pair_to_bf16(lane_pair x) {
     constexpr int not_a_where_c_else_b = 0x4e;
-    const __m512i bits = _mm512_castps_si512(x.v), upper_half = _mm512_srli_epi32(bits, 16);
-    return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper_half, _mm512_set1_epi32(-0x8000),
-                                                            _mm512_set1_epi32(1), not_a_where_c_else_b));
+    const __m512i bits = _mm512_castps_si512(x.v);
+    const __m512i upper_half = _mm512_srli_epi32(bits, 16);
+    const __m512i minus_addend = _mm512_ternarylogic_epi32(upper_half, _mm512_set1_epi32(-0x8000),
+                                                           _mm512_set1_epi32(1), not_a_where_c_else_b);
+    return _mm512_sub_epi32(bits, minus_addend);
   }
+  // Replaces lanes of `rounded` by those of x where x is NaN, since rounding could turn a NaN into infinity or 0. Sets
+  // a bit of the payload if all of its upper bits are 0, or the result would be infinity.
   static __m512i restore_nan(lane_pair x, __m512i rounded) {
     const __m512i bits = _mm512_castps_si512(x.v);
-    const __mmask16 is_nan = _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q),
-                    is_payload_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
-    return _mm512_mask_or_epi32(_mm512_mask_mov_epi32(rounded, is_nan, bits), is_payload_lost, bits,
-                                _mm512_set1_epi32(0x10000));
+    const __mmask16 is_nan = _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q);
+    const __mmask16 is_payload_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
+    const __m512i with_nan = _mm512_mask_mov_epi32(rounded, is_nan, bits);
+    return _mm512_mask_or_epi32(with_nan, is_payload_lost, bits, _mm512_set1_epi32(0x10000));
   }
 #endif
 };

@@ -61,13 +61,14 @@ void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
 
 template <class V> constexpr size_t lane_count = sizeof(V) / sizeof(float);
 
+// Returns the elements from i on, one for each lane of V.
 template <class V, class In> V load_blocks(const In& in, size_t i) {
   if constexpr (std::is_same_v<V, lanes>) return in.load(i);
   else if constexpr (std::is_same_v<In, contiguous_reader<f32>>) return V::load(in.data + i);
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
-// Always inlined, since a function call would pass the blocks through memory.
+// Stores all lanes of x. Always inlined, since a function call would pass the blocks through memory.
 template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
@@ -96,12 +97,17 @@ template <class Element> struct padded_tail<contiguous_reader<Element>> {
   padded_tail(const padded_tail&) = delete;
 };
 
-// Prefetches elements 2 KB ahead, because the hardware prefetcher stops at the end of each page.
+// Prefetches the n elements that are 2 KB after element i, because the hardware prefetcher stops at the end of each
+// page.
 template <size_t n, class In> void prefetch_blocks(const In& in, size_t i) {
-  if constexpr (requires { in.data; })
-    for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 2048 / sizeof(*in.data) + k);
+  if constexpr (requires { in.data; }) {
+    constexpr size_t element_size = sizeof(*in.data);
+    constexpr size_t elements_per_cache_line = 64 / element_size, distance = 2048 / element_size;
+    for (size_t k = 0; k < n; k += elements_per_cache_line) __builtin_prefetch(in.data + i + distance + k);
+  }
 }
 
+// Processes lane_count<V> elements at a time. n must be a multiple of it.
 template <class V, class Out, class F, class... In>
 [[gnu::noinline, gnu::flatten]] void transform_full_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   for (size_t i = 0; i < n; i += lane_count<V>) {
@@ -129,6 +135,7 @@ void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... i
   transform_blocks<Out>(out + i, n - i, f, offset_reader<In>{in, i}...);
 }
 
+// Processes as many blocks at a time as fit into the registers. For functions of many steps.
 template <class Out, class F, class... In>
 void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;

@@ -10,7 +10,8 @@ namespace velt::VELT_ISA {
 #ifdef __AVX__
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
   const lanes lower = lower_halves(a, b), upper = upper_halves(a, b);
-  even = _mm256_shuffle_ps(lower.v, upper.v, 0x88), odd = _mm256_shuffle_ps(lower.v, upper.v, 0xdd);
+  even = _mm256_shuffle_ps(lower.v, upper.v, 0x88);
+  odd = _mm256_shuffle_ps(lower.v, upper.v, 0xdd);
 }
 #else
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
@@ -23,7 +24,8 @@ template <class V> inline void deinterleave(twice<V> a, twice<V> b, twice<V>& ev
   V evens[2], odds[2];
   deinterleave(a.lower(), a.upper(), evens[0], odds[0]);
   deinterleave(b.lower(), b.upper(), evens[1], odds[1]);
-  even = {evens[0], evens[1]}, odd = {odds[0], odds[1]};
+  even = {evens[0], evens[1]};
+  odd = {odds[0], odds[1]};
 }
 #ifdef __AVX512F__
 inline void deinterleave(lane_pair a, lane_pair b, lane_pair& even, lane_pair& odd) {
@@ -43,7 +45,8 @@ inline void interleave(lane_pair a, lane_pair b, lane_pair& first, lane_pair& se
 #elif defined(__AVX__)
 inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {
   const lanes lower = _mm256_unpacklo_ps(a.v, b.v), upper = _mm256_unpackhi_ps(a.v, b.v);
-  first = lower_halves(lower, upper), second = upper_halves(lower, upper);
+  first = lower_halves(lower, upper);
+  second = upper_halves(lower, upper);
 }
 #else
 inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {

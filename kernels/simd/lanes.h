@@ -224,10 +224,13 @@ inline int_lanes is_zero(const long_lanes& a) {
 #ifdef __AVX__
 // Returns table[i & 7] in each lane, for integers i from 0 to 11.
 inline lanes lookup(const float (&table)[8], lanes i) {
+  // Both halves of a register look up the same four entries. The instruction ignores all but two bits of an index.
   const __m256i index = _mm256_cvttps_epi32(i.v);
-  const __m256 low = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table)), index);
-  const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
-  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(high), lanes(low));
+  const __m256 lower_entries = _mm256_broadcast_ps(reinterpret_cast<const __m128*>(table));
+  const __m256 upper_entries = _mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4));
+  const lanes from_lower = _mm256_permutevar_ps(lower_entries, index);
+  const lanes from_upper = _mm256_permutevar_ps(upper_entries, index);
+  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), from_upper, from_lower);
 }
 // `float_with_bits` truncates x to an integer, and returns the float that has this integer as its bits.
 // `bits_as_integer_value` is the inverse function. The two allow arithmetic on exponents without integer registers.
@@ -241,16 +244,21 @@ inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.full_register()
 inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
 inline int_lanes round_to_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 #else
+// Returns entries[i & 3] in each lane.
+inline __m128 look_up_four(__m128 entries, __m128 i) {
+  // Shuffles bytes, because SSE can't shuffle floats by variable indices. Entry k has the bytes from 4 * k on.
+  const __m128i index = _mm_and_si128(_mm_cvttps_epi32(i), _mm_set1_epi32(3));
+  const __m128i first_bytes = _mm_mullo_epi32(index, _mm_set1_epi32(0x04040404));
+  const __m128i bytes = _mm_add_epi32(first_bytes, _mm_set1_epi32(0x03020100));
+  return _mm_castsi128_ps(_mm_shuffle_epi8(_mm_castps_si128(entries), bytes));
+}
 // Returns table[i & 7] in each lane, for integers i from 0 to 11.
 inline lanes lookup(const float (&table)[8], lanes i) {
-  const __m128i low = _mm_castps_si128(_mm_loadu_ps(table)), high = _mm_castps_si128(_mm_loadu_ps(table + 4));
-  const auto look_up_four = [](__m128i table, __m128 i) {
-    const __m128i index = _mm_and_si128(_mm_cvttps_epi32(i), _mm_set1_epi32(3));
-    const __m128i bytes = _mm_add_epi32(_mm_mullo_epi32(index, _mm_set1_epi32(0x04040404)), _mm_set1_epi32(0x03020100));
-    return _mm_castsi128_ps(_mm_shuffle_epi8(table, bytes));
-  };
-  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(look_up_four(high, i.lo), look_up_four(high, i.hi)),
-                lanes(look_up_four(low, i.lo), look_up_four(low, i.hi)));
+  const __m128 lower_entries = _mm_loadu_ps(table);
+  const __m128 upper_entries = _mm_loadu_ps(table + 4);
+  const lanes from_lower{look_up_four(lower_entries, i.lo), look_up_four(lower_entries, i.hi)};
+  const lanes from_upper{look_up_four(upper_entries, i.lo), look_up_four(upper_entries, i.hi)};
+  return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), from_upper, from_lower);
 }
 // `float_with_bits` truncates x to an integer, and returns the float that has this integer as its bits.
 // `bits_as_integer_value` is the inverse function. The two allow arithmetic on exponents without integer registers.

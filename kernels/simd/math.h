@@ -11,6 +11,7 @@
 #include "kernels/simd/reduction_table.h"
 #include "kernels/simd/twice.h"
 
+#include <algorithm>
 #include <bit>
 #include <initializer_list>
 #include <limits>
@@ -53,6 +54,11 @@ template <class V> inline V exponent(V x) { return bits_as_integer_value(x & V(i
 inline constexpr float ln2_high = 0.693359375f, ln2_low = -0.00021219444f;
 inline constexpr float log2_e = 1.442695f;
 
+// Bounds to which exponential functions clamp their arguments.
+inline constexpr float exp_overflow = 88.72284f;               // the smallest x for which e^x is infinity
+inline constexpr float exp_underflow = -103.27893f;            // here, `exp` returns the smallest subnormal
+inline constexpr float exp_floor_underflow = -87.336555f;      // the largest x for which `exp_floor` returns 0
+
 template <class V> inline V subtract_ln2(V x, V n) { return (x - n * V(ln2_high)) - n * V(ln2_low); }
 
 // Returns e^r - 1 for |r| up to ln 2.
@@ -66,20 +72,25 @@ template <class V> inline V expm1_polynomial(V r) {
 
 // Returns e^x. Results may be subnormal. -infinity and NaN return the smallest subnormal.
 template <class V> inline V exp(V x) {
-  x = min(max(x, V(-103.27893f)), V(88.72284f));
-  const V n = round_to_nearest(x * V(log2_e)), remainder = subtract_ln2(x, n);
-  // 2^n is a product of two factors. Only the multiplication by the second factor can return subnormals or infinity, so
-  // the result is rounded once.
+  x = min(max(x, V(exp_underflow)), V(exp_overflow));
+  const V n = round_to_nearest(x * V(log2_e));
+  const V remainder = subtract_ln2(x, n);
+  // 2^n is a product of two factors: 2^(n - 1) * 2 if x is positive, and 2^(n + 33) * 2^-33 otherwise. Only the
+  // multiplication by the second factor can return subnormals or infinity, so the result is rounded once.
   const V is_positive = x > V(0.0f);
-  const V power = float_with_bits(n * V(0x1p23f) + (V(160 * 0x1p23f) - (is_positive & V(34 * 0x1p23f))));
-  return (expm1_polynomial(remainder) + V(1.0f)) * power * select(is_positive, V(2.0f), V(0x1p-33f));
+  const V exponent_offset = V((127 + 33) * 0x1p23f) - (is_positive & V((33 + 1) * 0x1p23f));
+  const V first_factor = float_with_bits(n * V(0x1p23f) + exponent_offset);
+  const V second_factor = select(is_positive, V(2.0f), V(0x1p-33f));
+  return (expm1_polynomial(remainder) + V(1.0f)) * first_factor * second_factor;
 }
 
 // Returns e^x for x <= 0, in fewer steps than `exp`. Returns 0 for x <= -104, including -infinity, and NaN for NaN. x
 // is clamped to -110.9, where 2^(n + 33) is 0. With a bound of -104, the last product would underflow, which is slow.
 template <class V> inline V exp_nonpositive(V x) {
   x = max(V(-110.9f), x);
-  const V n = round_to_nearest(x * V(log2_e)), remainder = subtract_ln2(x, n), power = power_of_two(n, 33);
+  const V n = round_to_nearest(x * V(log2_e));
+  const V remainder = subtract_ln2(x, n);
+  const V power = power_of_two(n, 33);
   return (expm1_polynomial(remainder) + V(1.0f)) * power * V(0x1p-33f);
 }
 
@@ -94,20 +105,25 @@ template <class V> inline V exp_floor_clamped(V x) {
 }
 
 // Returns e^x. Results that would be subnormal are 0, and so is the result for NaN.
-template <class V> inline V exp_floor(V x) { return exp_floor_clamped(min(max(x, V(-87.336555f)), V(88.72284f))); }
+template <class V> inline V exp_floor(V x) {
+  return exp_floor_clamped(min(max(x, V(exp_floor_underflow)), V(exp_overflow)));
+}
 
 // Returns e^x - 1 for x up to 65. Returns -1 for NaN.
 template <class V> inline V expm1(V x) {
-  x = max(x, V(-103.27893f));
-  const V n = round_to_nearest(x * V(log2_e)), minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);
+  x = max(x, V(exp_underflow));
+  const V n = round_to_nearest(x * V(log2_e));
+  // If n is 0, e^x - 1 is the polynomial. Subtracting 1 from 1 + polynomial would cancel most of its bits.
+  const V minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);
   const V expm1_of_remainder = expm1_polynomial(subtract_ln2(x, n));
   return (expm1_of_remainder - minus_one_or_zero) * power_of_two(n, 33) * V(0x1p-33f) + minus_one_or_zero;
 }
 
 // Returns e^x - 1 for x >= 0, including infinity. Returns -1 for NaN.
 template <class V> inline V expm1_positive(V x) {
-  x = min(max(x, V(-80.0f)), V(88.72284f));
-  const V n = round_to_nearest(x * V(log2_e)), minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);
+  x = min(max(x, V(-80.0f)), V(exp_overflow));
+  const V n = round_to_nearest(x * V(log2_e));
+  const V minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);         // see `expm1`
   const V expm1_of_remainder = expm1_polynomial(subtract_ln2(x, n));
   return (expm1_of_remainder - minus_one_or_zero) * power_of_two(n, -1) * V(2.0f) + minus_one_or_zero;
 }
@@ -115,9 +131,11 @@ template <class V> inline V expm1_positive(V x) {
 // Returns 2^x, but 0 for NaN.
 template <class V> inline V exp2(V x) {
   x = min(max(x, V(-150.0f)), V(128.0f));
-  const V n = round_to_nearest(x), half_n = floor(n * V(0.5f));
+  const V n = round_to_nearest(x);
   const V exp2_fraction =
       horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
+  // Multiplies by 2^n in two steps, because `power_of_two` can't return 2^128 or subnormal powers.
+  const V half_n = floor(n * V(0.5f));
   return exp2_fraction * power_of_two(half_n) * power_of_two(n - half_n);
 }
 
@@ -125,10 +143,12 @@ template <class V> inline V exp2(V x) {
 template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
   // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_of_remainder).
-  const V n = round_to_nearest(x * V(-log2_e)), remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
+  const V n = round_to_nearest(x * V(-log2_e));
+  const V remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
   // Multiplies numerator and denominator of 1 / (1 + e^-x) by 2^(25 - n), so that neither overflows, and small results
   // are rounded only once.
-  const V numerator = float_with_bits(V(152 * 0x1p23f) - n * V(0x1p23f)), scale(0x1p25f);
+  const V scale(0x1p25f);
+  const V numerator = float_with_bits(V((127 + 25) * 0x1p23f) - n * V(0x1p23f));
   V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
   for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
     polynomial = value_barrier(V(coefficient) - polynomial * remainder);
@@ -141,9 +161,12 @@ template <class V> inline V sigmoid(V x) {
 // Returns ln(x) for positive normal numbers. Callers must handle all other arguments. For example, the result is -88.03
 // for 0, and 88.72 for infinity.
 template <class V> inline V log_of_normal(V x) {
-  const V significand = and_not(V(-infinity), x) | V(0.5f), is_small = significand < V(0.70710677f);
+  // x is (1 + f) * 2^binary_exponent, where 1 + f is from sqrt(0.5) to sqrt(2).
+  const V significand = and_not(V(-infinity), x) | V(0.5f);
+  const V is_small = significand < V(0.70710677f);
   const V binary_exponent = exponent(x) - (is_small & V(1.0f));
-  const V f = significand + (is_small & significand) - V(1.0f), f2 = f * f;
+  const V f = significand + (is_small & significand) - V(1.0f);
+  const V f2 = f * f;
   const V polynomial = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f,
                               0.20000714f, -0.24999994f, 0.3333333f);
   const V small_terms = binary_exponent * V(-0.00021219443f) + f * f2 * polynomial;
@@ -181,12 +204,16 @@ template <class V> inline V log2(V x) {
   const V is_subnormal = x < V(std::numeric_limits<float>::min());
   const V normal = select(is_subnormal, x * V(0x1p24f), x);
   V significand = and_not(V(-infinity), normal) | V(1.0f);
-  const V center_index = floor((significand - V(1.0f)) * V(8.0f) + V(0.5f)), is_last = center_index == V(8.0f);
+  const V center_index = floor((significand - V(1.0f)) * V(8.0f) + V(0.5f));
+  const V is_last = center_index == V(8.0f);
   const V binary_exponent =
       exponent(normal) - V(1.0f) + ((center_index >= V(4.0f)) & V(1.0f)) - (is_subnormal & V(24.0f));
   significand = significand - (is_last & (significand * V(0.5f)));
-  const V z = (significand - lookup(centers, center_index)) * lookup(inverses, center_index), z2 = z * z;
-  const V a = z * V(-0.7213467f) + V(1.442695f), b = z * V(-0.36167994f) + V(0.480908f);
+  // The significand is center * (1 + z). log2(1 + z) is a * z + b * z^3 + 0.285 * z^5.
+  const V z = (significand - lookup(centers, center_index)) * lookup(inverses, center_index);
+  const V z2 = z * z;
+  const V a = z * V(-0.7213467f) + V(1.442695f);
+  const V b = z * V(-0.36167994f) + V(0.480908f);
   V result = z * V(0.28523746f) * (z2 * z2) + (lookup(logarithms, center_index) + binary_exponent) + (b * z2 + a) * z;
   result = select(x == V(infinity), x, result);
   result = select(x == V(0.0f), V(-infinity), result);
@@ -195,27 +222,36 @@ template <class V> inline V log2(V x) {
 
 // --- Trigonometric functions ----------------------------------------------------------------------------------------
 
+// Adding and then subtracting this constant rounds a double to the nearest integer. After the addition, the lowest bits
+// are this integer.
+inline constexpr double integer_rounding_constant = 0x1.8p52;
+
 // Reduces x to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed if this
 // integer is odd.
 inline lanes reduce_angle(lanes x, double phase) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
-  if (mask_bits(abs(x) >= lanes(0x1p25f))) {
+  const lanes needs_other_rows = abs(x) >= lanes(0x1p25f);
+  if (mask_bits(needs_other_rows)) {
     int32_t bits[8];
     double hi_values[8], lo_values[8];
     bits_of(x).store(bits);
+    constexpr int first_half_exponent = (127 + 23) / 2;          // of row 0; each row is for two exponents
     for (int i = 0; i < 8; ++i) {
-      const int table_row = ((bits[i] >> 24) & 0x7f) - 75;
-      hi_values[i] = inverse_pi_table[table_row < 0 ? 0 : table_row].hi;
-      lo_values[i] = inverse_pi_table[table_row < 0 ? 0 : table_row].lo;
+      const int half_exponent = (bits[i] >> 24) & 0x7f;
+      const int table_row = std::max(half_exponent - first_half_exponent, 0);
+      hi_values[i] = inverse_pi_table[table_row].hi;
+      lo_values[i] = inverse_pi_table[table_row].lo;
     }
     hi = double_lanes::load(hi_values);
     lo = double_lanes::load(lo_values);
   }
-  const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(phase);
-  // The lowest bit of `rounded` is set if the integer nearest to `periods` is odd.
-  const double_lanes rounding_constant(0x1.8p52), rounded = periods + rounding_constant;
-  const lanes reduced = to_lanes((periods - (rounded - rounding_constant)) + lo * x64);
-  return reduced ^ from_bits(lower_bits(rounded) << 31);
+  const double_lanes x64 = to_double(x);
+  const double_lanes half_periods = hi * x64 + double_lanes(phase);
+  const double_lanes rounding_constant(integer_rounding_constant);
+  const double_lanes rounded = half_periods + rounding_constant;
+  const lanes reduced = to_lanes((half_periods - (rounded - rounding_constant)) + lo * x64);
+  const int_lanes sign_if_odd = lower_bits(rounded) << 31;
+  return reduced ^ from_bits(sign_if_odd);
 }
 
 // Returns sin(pi * w) for |w| up to 0.5.
@@ -235,8 +271,11 @@ inline lanes asin_polynomial(lanes z, lanes u) {
 
 inline constexpr float pi = 3.1415927f, half_pi = 1.5707964f, quarter_pi = 0.7853982f;
 
+// For |x| above 0.5, uses asin(|x|) = pi / 2 - 2 * asin(sqrt((1 - |x|) / 2)).
 inline lanes asin(lanes x) {
-  const lanes abs_x = abs(x), half_distance = abs_x * lanes(-0.5f) + lanes(0.5f), is_large = abs_x > lanes(0.5f);
+  const lanes abs_x = abs(x);
+  const lanes is_large = abs_x > lanes(0.5f);
+  const lanes half_distance = abs_x * lanes(-0.5f) + lanes(0.5f);
   const lanes abs_x_or_zero = (abs_x >= lanes(0.0001f)) & abs_x;
   const lanes asin_reduced = asin_polynomial(select(is_large, half_distance, abs_x_or_zero * abs_x_or_zero),
                                              select(is_large, sqrt(half_distance), abs_x));
@@ -246,20 +285,33 @@ inline lanes asin(lanes x) {
   return select(abs_x < lanes(1.0f), inner_result, boundary_result);
 }
 
+// Returns offset + asin_factor * asin(reduced):
+//   pi     - 2 * asin(sqrt((1 + x) / 2))   for x < -0.5
+//   pi / 2 -     asin(x)                   for x from -0.5 to 0.5
+//            2 * asin(sqrt((1 - x) / 2))   for x > 0.5
 inline lanes acos(lanes x) {
-  const lanes is_low = x < lanes(-0.5f), is_high = x > lanes(0.5f), is_outer = is_low | is_high;
-  const lanes reduced = select(is_outer, sqrt(select(is_low, x, -x) * lanes(0.5f) + lanes(0.5f)), x);
+  const lanes is_low = x < lanes(-0.5f);
+  const lanes is_high = x > lanes(0.5f);
+  const lanes is_outer = is_low | is_high;
+  const lanes minus_abs_x = select(is_low, x, -x);               // only for outer x
+  const lanes reduced = select(is_outer, sqrt(minus_abs_x * lanes(0.5f) + lanes(0.5f)), x);
   const lanes asin_factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
   const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
-  const lanes abs_reduced = abs(reduced), abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
+  const lanes abs_reduced = abs(reduced);
+  const lanes abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
   const lanes asin_reduced =
       asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
   return select(abs_reduced <= lanes(0.5f), asin_reduced, lanes(quiet_nan)) * asin_factor + offset;
 }
 
+// Returns offset + atan(reduced), with the sign of x:
+//   pi / 2 + atan(-1 / |x|)                  for |x| > 1 + sqrt(2)
+//   pi / 4 + atan((|x| - 1) / (|x| + 1))     for |x| > sqrt(2) - 1
+//            atan(|x|)                       for other x
 inline lanes atan(lanes x) {
-  const lanes abs_x = abs(x), is_far = abs_x > lanes(2.4142137f),
-              is_middle = and_not(is_far, abs_x > lanes(0.41421357f));
+  const lanes abs_x = abs(x);
+  const lanes is_far = abs_x > lanes(2.4142137f);
+  const lanes is_middle = and_not(is_far, abs_x > lanes(0.41421357f));
   const lanes numerator = select(is_far, lanes(-1.0f), abs_x + (is_middle & lanes(-1.0f)));
   const lanes reduced = numerator / select(is_far, abs_x, (is_middle & abs_x) + lanes(1.0f));
   const lanes offset = (is_far & lanes(half_pi)) | (is_middle & lanes(quarter_pi));
@@ -276,7 +328,8 @@ inline constexpr float max_exp_argument = 88.72283f;
 
 // Returns the hyperbolic sine of x, but -infinity for NaN.
 template <class V> inline V sinh(V x) {
-  const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
+  const V abs_x = abs(x);
+  const V is_large = abs_x > V(max_exp_argument);
   const V expm1_term = expm1_positive(abs_x * select(is_large, V(0.5f), V(1.0f)));
   V one_minus_exp_neg = expm1_term / (expm1_term + V(1.0f));
   one_minus_exp_neg = and_not(is_nan(one_minus_exp_neg), one_minus_exp_neg);
@@ -285,7 +338,8 @@ template <class V> inline V sinh(V x) {
 
 // Returns the hyperbolic cosine of x, but +infinity for NaN.
 template <class V> inline V cosh(V x) {
-  const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
+  const V abs_x = abs(x);
+  const V is_large = abs_x > V(max_exp_argument);
   const V exp_term = exp_floor(abs_x * select(is_large, V(0.5f), V(1.0f)));
   const V half_sum = exp_term * V(0.5f) + V(0.5f) / min(exp_term, V(0x1p124f));
   return select(is_large, exp_term, V(1.0f)) * half_sum;
@@ -293,11 +347,13 @@ template <class V> inline V cosh(V x) {
 
 // Returns (e^2|x| - 1) / (e^2|x| + 1) with the sign of x. Returns 1 with the sign of x for NaN.
 template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
-  const V abs_x = abs(x), twice_abs_x = min(abs_x + abs_x, V(max_exp_argument)),
-          exponent_value = twice_abs_x * V(log2_e);
-  const V n = to_nearest ? round_to_nearest(exponent_value) : truncate(exponent_value),
-          remainder = subtract_ln2(twice_abs_x, n);
-  const V minus_one_or_zero = (n != V(0.0f)) & V(-1.0f), power = power_of_two(n, -1);
+  const V abs_x = abs(x);
+  const V twice_abs_x = min(abs_x + abs_x, V(max_exp_argument));
+  const V log2_of_exp = twice_abs_x * V(log2_e);
+  const V n = to_nearest ? round_to_nearest(log2_of_exp) : truncate(log2_of_exp);
+  const V remainder = subtract_ln2(twice_abs_x, n);
+  const V minus_one_or_zero = (n != V(0.0f)) & V(-1.0f);         // see `expm1`
+  const V power = power_of_two(n, -1);
   const V half_expm1 = (expm1_polynomial(remainder) - minus_one_or_zero) * power;
   const V expm1_twice_abs_x = (half_expm1 + half_expm1) + minus_one_or_zero;
   return (expm1_twice_abs_x / (expm1_twice_abs_x + V(2.0f))) | sign_bit(x);
@@ -307,36 +363,45 @@ template <class V> inline V tanh(V x) { return tanh_with_rounding<false>(x); }
 // Returns tanh(x), for gradients of arithmetic functions. The last bits can differ from those of `tanh`.
 template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(x); }
 
-// Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of
-// 1500 or more, sqrt(u * u + 1) rounds to u, so asinh and acosh are ln(2 u).
+// From this x on, asinh(x) and acosh(x) are ln(2 x): the difference is less than half an ulp of the result.
+inline constexpr float min_plain_log_argument = 1500.0f;
+
+// Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set.
 template <class V> inline V log_with_ln2(V u, V adds_ln2) {
   const V result = select(u == V(infinity), u, log_of_normal(u));
   return select(adds_ln2, result + V(0.6931472f), result);
 }
 
 template <class V> inline V asinh(V x) {
-  const V abs_x = abs(x), is_moderate = abs_x < V(1500.0f);
-  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
+  const V abs_x = abs(x);
+  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x);
+  const V abs_x_squared = abs_x_or_zero * abs_x_or_zero;
   const V polynomial = horner(abs_x_squared, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * abs_x_squared;
   const V small_x_result = (polynomial + V(1.0f)) * abs_x;
-  const V large_x_result = log_with_ln2(select(is_moderate, sqrt(abs_x_squared + V(1.0f)) + abs_x, abs_x),
-                                        and_not(is_moderate, V(std::bit_cast<float>(~0u))));
+  const V is_moderate = abs_x < V(min_plain_log_argument);
+  const V log_argument = select(is_moderate, sqrt(abs_x_squared + V(1.0f)) + abs_x, abs_x);
+  const V all_bits_set(std::bit_cast<float>(~0u));
+  const V large_x_result = log_with_ln2(log_argument, and_not(is_moderate, all_bits_set));
   return select(abs_x >= V(0.5f), large_x_result, small_x_result) | sign_bit(x);
 }
 
 template <class V> inline V acosh(V x) {
   V x_minus_1 = x - V(1.0f);
   x_minus_1 = select(x_minus_1 < V(0.0f), V(quiet_nan), x_minus_1);
-  const V is_large = x_minus_1 >= V(0.5f), is_huge = x >= V(1500.0f);
+  const V is_large = x_minus_1 >= V(0.5f);
+  const V is_huge = x >= V(min_plain_log_argument);
   const V polynomial = horner(x_minus_1, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * x_minus_1;
   const V root = sqrt(select(is_large, x * x - V(1.0f), x_minus_1));
-  return select(is_large, log_with_ln2(select(is_huge, x, root + x), is_huge), (polynomial + V(1.4142135f)) * root);
+  const V large_x_result = log_with_ln2(select(is_huge, x, root + x), is_huge);
+  const V small_x_result = (polynomial + V(1.4142135f)) * root;
+  return select(is_large, large_x_result, small_x_result);
 }
 
 template <class V> inline V atanh(V x) {
   V abs_x = abs(x);
   abs_x = abs_x | ((abs_x > V(1.0f)) & V(quiet_nan));
-  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
+  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x);
+  const V abs_x_squared = abs_x_or_zero * abs_x_or_zero;
   const V small_x_result =
       horner(abs_x_squared, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * abs_x;
   const V ratio = (V(1.0f) + abs_x) / (V(1.0f) - abs_x);
@@ -363,7 +428,8 @@ template <class V> inline V erf(V x) { return V(1.0f) - erfc(x); }
 
 // Returns the error function of x. In contrast to `erf`, erf_odd(-x) always has the same bits as -erf_odd(x).
 template <class V> inline V erf_odd(V x) {
-  return (V(1.0f) - erfc_positive(abs(x), exp_floor_clamped(max(-(x * x), V(-87.336555f))))) | sign_bit(x);
+  const V gaussian = exp_floor_clamped(max(-(x * x), V(exp_floor_underflow)));
+  return (V(1.0f) - erfc_positive(abs(x), gaussian)) | sign_bit(x);
 }
 
 // --- Powers ---------------------------------------------------------------------------------------------------------
@@ -393,7 +459,9 @@ struct sixteen_bit_pow_polynomials {  // the relative error of 2.5e-7 suffices f
 
 // Returns log2(|x|) for finite x except 0, in double precision.
 template <class Polynomials> inline double_lanes log2_double(lanes x) {
-  const lanes abs_x = abs(x), is_subnormal = abs_x < lanes(std::numeric_limits<float>::min());
+  // |x| is significand * 2^binary_exponent, where the significand is from 0.875 to 1.75.
+  const lanes abs_x = abs(x);
+  const lanes is_subnormal = abs_x < lanes(std::numeric_limits<float>::min());
   const lanes normal = select(is_subnormal, abs_x * lanes(0x1p126f), abs_x);
   lanes significand = and_not(lanes(-infinity), normal) | lanes(1.0f);
   const lanes is_upper = significand >= lanes(1.75f);
@@ -401,44 +469,53 @@ template <class Polynomials> inline double_lanes log2_double(lanes x) {
   const lanes binary_exponent =
       exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
   // Multiplies the significand by up to two constants, so that the result is close to 1. The logarithms of the
-  // constants are added at the end.
+  // constants are subtracted at the end.
+  constexpr double first_factor = 0.744186045601964, minus_log2_of_first_factor = 0.4262647564655919;
+  constexpr double second_factor = 0.8648648653179407, minus_log2_of_second_factor = 0.20945336487316665;
+  const double_lanes one(1.0);
   double_lanes reduced = to_double(significand);
   const double_lanes uses_first_factor = reduced >= double_lanes(1.1666666666666667);
-  reduced = reduced * select(uses_first_factor, double_lanes(0.744186045601964), double_lanes(1.0));
+  reduced = reduced * select(uses_first_factor, double_lanes(first_factor), one);
   const double_lanes uses_second_factor = reduced >= double_lanes(1.125);
-  reduced =
-      reduced * select(uses_second_factor, double_lanes(0.8648648653179407), double_lanes(1.0)) - double_lanes(1.0);
-  const double_lanes log_of_factors =
-      (uses_second_factor & double_lanes(0.20945336487316665)) + (uses_first_factor & double_lanes(0.4262647564655919));
-  return to_double(binary_exponent) + (Polynomials::log2(reduced) * reduced + log_of_factors);
+  reduced = reduced * select(uses_second_factor, double_lanes(second_factor), one);
+  const double_lanes minus_log_of_factors = (uses_second_factor & double_lanes(minus_log2_of_second_factor)) +
+                                            (uses_first_factor & double_lanes(minus_log2_of_first_factor));
+  const double_lanes r = reduced - one;
+  return to_double(binary_exponent) + (Polynomials::log2(r) * r + minus_log_of_factors);
 }
 
 // Returns |x|^y for finite y and finite x except 0.
 template <class Polynomials> inline lanes pow_of_magnitude(lanes x, lanes y) {
   const double_lanes log2_result = to_double(y) * log2_double<Polynomials>(x);
   const double_lanes clamped = min(max(log2_result, double_lanes(-150.0)), double_lanes(128.0));
-  const double_lanes rounding_constant(0x1.8p52), rounded = clamped + rounding_constant,
-                                                  fraction = clamped - (rounded - rounding_constant);
+  const double_lanes rounding_constant(integer_rounding_constant);
+  const double_lanes rounded = clamped + rounding_constant;
+  const double_lanes fraction = clamped - (rounded - rounding_constant);
   const double_lanes exp2_fraction = Polynomials::exp2(fraction) * fraction + double_lanes(1.0);
-  return to_lanes(exp2_fraction * from_upper_bits((lower_bits(rounded) + int_lanes(1023)) << 20));
+  const int_lanes binary_exponent = lower_bits(rounded);
+  const double_lanes power_of_two = from_upper_bits((binary_exponent + int_lanes(1023)) << 20);
+  return to_lanes(exp2_fraction * power_of_two);
 }
 
 template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   lanes result = pow_of_magnitude<Polynomials>(x, y);
-  const lanes zero(0.0f), one(1.0f), inf(infinity), magnitude = abs(x);
+  const lanes zero(0.0f), one(1.0f), inf(infinity);
+  const lanes magnitude = abs(x);
   const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
   if (mask_bits(is_ordinary) == 0xff) return result;
 
   // Handles special values of x and y, such as 0 and infinity. If several cases apply, the last one determines the
   // result.
-  const lanes is_integer = floor(y) == y, is_positive = y > zero, is_negative = y < zero;
-  const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
-  result = and_not((x == zero) & is_positive, result);
+  const lanes is_zero = x == zero, is_infinite = magnitude == inf;
+  const lanes has_integer_power = floor(y) == y, has_positive_power = y > zero, has_negative_power = y < zero;
+  result = and_not(is_zero & has_positive_power, result);
   result = select(x == lanes(-1.0f), one, result);
-  result = select(and_not(is_integer, x < zero), lanes(quiet_nan), result);
-  result = select(((x == zero) & is_negative) | ((magnitude == inf) & is_positive), inf, result);
-  result = and_not((magnitude == inf) & is_negative, result);
-  result = result | (is_integer & from_bits(odd_sign) & x);
+  result = select(and_not(has_integer_power, x < zero), lanes(quiet_nan), result);
+  result = select((is_zero & has_negative_power) | (is_infinite & has_positive_power), inf, result);
+  result = and_not(is_infinite & has_negative_power, result);
+  // Odd powers have the sign of x. All floats from 2^24 on are even.
+  const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
+  result = result | (has_integer_power & from_bits(odd_sign) & x);
   result = select(is_nan(x), x, result);
   result = select(is_nan(y), y, result);
   return select((y == zero) | (x == one), one, result);

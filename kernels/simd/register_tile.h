@@ -50,17 +50,26 @@ template <class RowVector, size_t Columns, class Operands>
   }
 }
 
+// Calls process_tile(tile_size, first_column), with `tile_size` as a std::integral_constant. It must be from 1 to
+// `MaxSize`.
+template <size_t MaxSize, size_t Candidate = 1, class F>
+[[gnu::always_inline]] inline void call_with_static_size(size_t tile_size, size_t first_column, F& process_tile) {
+  if (tile_size == Candidate) process_tile(std::integral_constant<size_t, Candidate>{}, first_column);
+  else if constexpr (Candidate < MaxSize)
+    call_with_static_size<MaxSize, Candidate + 1>(tile_size, first_column, process_tile);
+}
+
 // Splits columns into tiles, and calls process_tile(tile_size, first_column) for each tile, where `tile_size` is a
 // std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about equally wide.
 template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F process_tile) {
-  const auto call_with_static_size = [&]<size_t... N>(size_t tile_size, size_t first_column,
-                                                      std::index_sequence<N...>) {
-    ((tile_size == N + 1 && (process_tile(std::integral_constant<size_t, N + 1>{}, first_column), true)) || ...);
-  };
-  for (size_t first_column = 0, tile_size; first_column < columns; first_column += tile_size) {
+  size_t first_column = 0;
+  while (first_column < columns) {
     const size_t remaining = columns - first_column;
-    tile_size = remaining >= 2 * MaxColumns ? MaxColumns : remaining > MaxColumns ? (remaining + 1) / 2 : remaining;
-    call_with_static_size(tile_size, first_column, std::make_index_sequence<MaxColumns>{});
+    size_t tile_size = remaining;
+    if (remaining >= 2 * MaxColumns) tile_size = MaxColumns;
+    else if (remaining > MaxColumns) tile_size = (remaining + 1) / 2;
+    call_with_static_size<MaxColumns>(tile_size, first_column, process_tile);
+    first_column += tile_size;
   }
 }
 

@@ -14,10 +14,13 @@ template <class E> inline lanes rounded(lanes x) {
   // Rounds without a conversion to fp16, which is faster without F16C. Adding a number 2^13 times as large, and then
   // subtracting it, leaves just the bits that fp16 can represent.
   if constexpr (std::is_same_v<E, f16>) {
-    const lanes magnitude = and_not(lanes(-0.0f), x), infinity(std::numeric_limits<float>::infinity());
-    const lanes rounding_addend = from_bits(bits_of(max(magnitude & infinity, lanes(0x1p-14f))) + int_lanes(13 << 23));
-    return select(magnitude >= lanes(65520.0f), infinity, (magnitude + rounding_addend) - rounding_addend) |
-           (x & lanes(-0.0f));
+    const lanes infinity(std::numeric_limits<float>::infinity()), smallest_normal(0x1p-14f);
+    const lanes magnitude = and_not(lanes(-0.0f), x);
+    const lanes power_of_two = max(magnitude & infinity, smallest_normal);     // the largest one up to the magnitude
+    const lanes rounding_addend = from_bits(bits_of(power_of_two) + int_lanes(13 << 23));
+    const lanes rounded_magnitude = (magnitude + rounding_addend) - rounding_addend;
+    const lanes sign = x & lanes(-0.0f);
+    return select(magnitude >= lanes(65520.0f), infinity, rounded_magnitude) | sign;
   }
 #endif
   return E::round(x);

@@ -16,7 +16,8 @@ constexpr size_t max_fp32_row_length = 4096;
 // 16.
 template <class F, class... In>
 float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F get_terms, const In&... in) {
-  const lanes a = partial_sums.lower(), b = partial_sums.upper(), eight_sums = lower_halves(a, b) + upper_halves(a, b);
+  const lanes a = partial_sums.lower(), b = partial_sums.upper();
+  const lanes eight_sums = lower_halves(a, b) + upper_halves(a, b);
   // From here on, the lower and the upper half contain the same four sums.
   lanes four_sums = lower_halves(eight_sums, eight_sums) + upper_halves(eight_sums, eight_sums);
   if (n - i >= 8) {
@@ -53,6 +54,7 @@ struct fp32_sum {
   twice<lanes> sums{0.0f};
 };
 
+// Returns the sum of the elements from i on, with the accumulator `Sum`.
 template <class Sum, class F, class... In> float sum_elements_from(size_t i, size_t n, F get_terms, const In&... in) {
   Sum sum;
   for (; n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
@@ -74,9 +76,10 @@ struct double_sum {
   template <class F, class... In> float sum_with_remaining(size_t i, size_t n, F get_terms, const In&... in) const {
     double lane_sums[8];
     store(lane_sums, sums);
-    return static_cast<float>((((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
-                               ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]))) +
-                              static_cast<double>(sum_elements_from<fp32_sum>(i, n, get_terms, in...)));
+    const double sum = ((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
+                       ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]));
+    const double remaining_sum = sum_elements_from<fp32_sum>(i, n, get_terms, in...);
+    return static_cast<float>(sum + remaining_sum);
   }
   double_lanes sums{0.0};
 };
@@ -106,14 +109,17 @@ template <class F, class... In> float row_sum(size_t n, F get_terms, const In&..
 // Up to this length, summing eight rows at a time is faster than summing them one after another.
 constexpr size_t max_eight_rows_length = 47;
 
-// Adds the sums of eight rows to `sums`. Rows must have at least 4 elements. Each register contains four partial sums
-// of two rows.
+// Adds the sums of eight rows to `sums`. Rows must have at least 4 elements.
 template <class F>
 void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_t row_stride, const float* means,
                         F get_terms) {
+  const size_t tail = row_length % 4;
+  // Register k has the four partial sums of row k, followed by those of row k + 4. Register k + 4 has the last four
+  // terms of the same rows.
   lanes partial_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
-    const float *const row = x + k * row_stride, *const fourth_next_row = x + (k + 4) * row_stride;
+    const float* const row = x + k * row_stride;
+    const float* const fourth_next_row = x + (k + 4) * row_stride;
     const lanes mean = lower_halves(means[k], means[k + 4]);
     const auto load_terms = [=](size_t i) { return get_terms(load_halves(row + i, fourth_next_row + i), mean); };
     lanes interleaved_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
@@ -122,13 +128,17 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
       for (size_t j = 0; j < 4; ++j) interleaved_sums[j] = interleaved_sums[j] + load_terms(i + 4 * j);
     partial_sums[k] = (interleaved_sums[0] + interleaved_sums[1]) + (interleaved_sums[2] + interleaved_sums[3]);
     for (; row_length - i >= 4; i += 4) partial_sums[k] = partial_sums[k] + load_terms(i);
-    partial_sums[k + 4] = row_length % 4 ? load_terms(row_length - 4) : partial_sums[k];
+    partial_sums[k + 4] = tail != 0 ? load_terms(row_length - 4) : partial_sums[k];
   }
+  // Afterwards, registers i and i + 4 have partial sum i of the eight rows in their lower halves, and term i of the
+  // last four in their upper halves.
   transpose(partial_sums);
   lanes sum = lower_halves((partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]),
                            (partial_sums[4] + partial_sums[6]) + (partial_sums[5] + partial_sums[7]));
-  for (size_t i = 1; i < 4; ++i)
-    if (i + row_length % 4 >= 4) sum = sum + upper_halves(partial_sums[i], partial_sums[i + 4]);
+  for (size_t i = 1; i < 4; ++i) {
+    const bool is_in_tail = i + tail >= 4;
+    if (is_in_tail) sum = sum + upper_halves(partial_sums[i], partial_sums[i + 4]);
+  }
   (lanes::load(sums) + sum).store(sums);
 }
 
@@ -138,9 +148,11 @@ template <class F>
 [[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t row_length, size_t rows,
                                             ptrdiff_t row_stride, const float* means, F get_terms) {
   size_t row = 0;
-  if (row_length <= max_short_row_length && row_stride == static_cast<ptrdiff_t>(row_length))
+  const bool is_contiguous = row_stride == static_cast<ptrdiff_t>(row_length);
+  if (row_length <= max_short_row_length && is_contiguous)
     with_static_length(row_length, [&](auto length) {
-      for_each_sixteen_rows<length>(x, row = rows / 16 * 16, [=](size_t first_row, auto& columns, size_t) {
+      row = rows / 16 * 16;
+      for_each_sixteen_rows<length>(x, row, [=](size_t first_row, auto& columns, size_t) {
         for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first_row));
         add_elements_per_row(sixteen_lanes::load(sums + first_row), columns).store(sums + first_row);
       });
@@ -160,10 +172,11 @@ void add_row_sums(float* sums, const typename E::type* x, size_t row_length, siz
   if constexpr (std::is_same_v<E, f32>)
     if (row_length <= max_eight_rows_length && rows >= 8)
       row = add_short_row_sums(sums, x, row_length, rows, row_stride, means, get_terms);
-  for (; row < rows; ++row)
-    sums[row] += row_sum(
-        row_length, [=, mean = means[row]]<class V>(V elements) { return get_terms(elements, V(mean)); },
-        contiguous_reader<E>{x + static_cast<ptrdiff_t>(row) * row_stride});
+  for (; row < rows; ++row) {
+    const contiguous_reader<E> elements{x + static_cast<ptrdiff_t>(row) * row_stride};
+    const auto get_row_terms = [=, mean = means[row]]<class V>(V values) { return get_terms(values, V(mean)); };
+    sums[row] += row_sum(row_length, get_row_terms, elements);
+  }
 }
 
 }  // namespace velt::VELT_ISA

@@ -16,23 +16,35 @@ inline constexpr size_t max_short_row_length = 8;
 
 #ifdef __AVX512F__
 
+enum class transposition { rows_to_columns, columns_to_rows };
+
 // Permutation indices that transpose the elements of n registers. Source registers are permuted in pairs: `index`
 // selects an element from a pair, and `pair_mask` tells which pair the element comes from.
 template <size_t n> struct transposition_indices {
   alignas(64) int32_t index[n][16];
   __mmask16 pair_mask[n][(n + 1) / 2];
-  constexpr explicit transposition_indices(bool is_inverse) : index(), pair_mask() {
+  constexpr explicit transposition_indices(transposition direction) : index(), pair_mask() {
     for (size_t output_register = 0; output_register < n; ++output_register)
       for (size_t i = 0; i < 16; ++i) {
-        const size_t element = 16 * output_register + i,
-                     source_element = is_inverse ? element % n * 16 + element / n : i * n + output_register;
+        const size_t source_element = direction == transposition::rows_to_columns
+                                          ? element_of_row(i, output_register)
+                                          : element_of_column(16 * output_register + i);
         index[output_register][i] = static_cast<int32_t>(source_element % 32);
         pair_mask[output_register][source_element / 32] |= static_cast<__mmask16>(1u << i);
       }
   }
+
+ private:
+  // Both return an index into the elements of all source registers, which have 16 elements each.
+  static constexpr size_t element_of_row(size_t row, size_t column) { return row * n + column; }
+  static constexpr size_t element_of_column(size_t element_in_rows) {
+    const size_t row = element_in_rows / n, column = element_in_rows % n;
+    return 16 * column + row;
+  }
 };
 template <size_t n>
 void permute_registers(sixteen_lanes (&out)[n], const sixteen_lanes (&in)[n], const transposition_indices<n>& indices) {
+  // If n is odd, the last register has no partner. No index selects an element from the register that takes its place.
   const auto get_second_of_pair = [&](size_t pair) { return in[std::min(2 * pair + 1, n - 1)].v; };
   for (size_t output_register = 0; output_register < n; ++output_register) {
     const __m512i index = _mm512_load_si512(indices.index[output_register]);
@@ -47,13 +59,13 @@ void permute_registers(sixteen_lanes (&out)[n], const sixteen_lanes (&in)[n], co
 // Transposes sixteen rows, so that columns[k] contains element k of each row. `store_columns_as_rows` is the inverse
 // function.
 template <size_t n> void transpose_rows(sixteen_lanes (&columns)[n], const float* x) {
-  static constexpr transposition_indices<n> indices(false);
+  static constexpr transposition_indices<n> indices(transposition::rows_to_columns);
   sixteen_lanes in[n];
   for (size_t r = 0; r < n; ++r) in[r] = sixteen_lanes::load(x + 16 * r);
   permute_registers(columns, in, indices);
 }
 template <size_t n> void store_columns_as_rows(float* out, const sixteen_lanes (&columns)[n]) {
-  static constexpr transposition_indices<n> indices(true);
+  static constexpr transposition_indices<n> indices(transposition::columns_to_rows);
   sixteen_lanes rows[n];
   permute_registers(rows, columns, indices);
   for (size_t r = 0; r < n; ++r) rows[r].store(out + 16 * r);

@@ -6,12 +6,18 @@ namespace velt {
 
 template <class T> static void multiply_vector(const T* x, T* y, size_t n, T factor, bool accumulate) {
   constexpr size_t type = whole_byte_types::index_of(data_type_of<T>);
-  select_kernels_for_cpu(conversion_kernel_table).scale[type](y, x, n, {to_float(factor)}, accumulate, false);
+  const scale_kernel scale = select_kernels_for_cpu(conversion_kernel_table).scale[type];
+  constexpr bool round_product = false;
+  scale(y, x, n, {.as_float = to_float(factor)}, accumulate, round_product);
 }
 
-template <class T> void scale_vector(const T* x, T* y, size_t n, T factor) { multiply_vector(x, y, n, factor, false); }
+template <class T> void scale_vector(const T* x, T* y, size_t n, T factor) {
+  constexpr bool accumulate = false;
+  multiply_vector(x, y, n, factor, accumulate);
+}
 template <class T> void add_scaled_vector(const T* x, T* y, size_t n, T factor) {
-  multiply_vector(x, y, n, factor, true);
+  constexpr bool accumulate = true;
+  multiply_vector(x, y, n, factor, accumulate);
 }
 
 template void scale_vector(const float*, float*, size_t, float);
