@@ -16,9 +16,28 @@
 
 namespace velt::VELT_ISA {
 
+#ifndef __AVX512VL__
+// Loads `size` bytes into a register, and sets its other bytes to 0. `size` is at most 16. Memory after these bytes
+// isn't accessed.
+inline __m128i load_first_bytes(const std::byte* p, size_t size) {
+  if (size == 16) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
+  // Begins with the last byte, and prepends 2, 4 and 8 bytes.
+  __m128i bytes = _mm_setzero_si128();
+  if (size & 1) bytes = _mm_cvtsi32_si128(std::to_integer<int>(p[size - 1]));
+  if (size & 2) bytes = _mm_unpacklo_epi16(_mm_loadu_si16(p + (size & 12)), bytes);
+  if (size & 4) bytes = _mm_unpacklo_epi32(_mm_loadu_si32(p + (size & 8)), bytes);
+  if (size & 8) bytes = _mm_unpacklo_epi64(_mm_loadu_si64(p), bytes);
+  return bytes;
+}
+#endif
+
 // Buffer for a block of which only the first n elements exist, such as the last block of an array. Loading sets the
 // missing elements to 0, and copy_to doesn't write them. Memory after the array isn't accessed, since the next page may
 // not be mapped.
+//
+// The constructor fills the buffer from registers, one store for each. If it copied the elements in parts of several
+// sizes, loading the whole block would stall, because store forwarding only works from a single store. Masked loads are
+// as fast as others, unless missing elements are on an unmapped page: then they take about 0.15 us.
 template <class T> struct partial_block {
   T raw[8];
   partial_block() = default;
@@ -40,18 +59,42 @@ template <class T> struct partial_block {
     else _mm512_mask_storeu_epi64(p, mask, _mm512_loadu_epi64(raw));
   }
 #else
-  partial_block(const T* p, size_t n) : raw{} { copy_elements(raw, p, n); }
-  void copy_to(T* p, size_t n) const { copy_elements(p, raw, n); }
-
- private:
+  partial_block(const T* p, size_t n) {
+    const std::byte* const bytes = reinterpret_cast<const std::byte*>(p);
+    const size_t size = n * sizeof(T);
+    if constexpr (sizeof(T) == 1) {
+      _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), load_first_bytes(bytes, size));
+#ifdef __AVX__
+    } else if constexpr (sizeof(T) == 4) {
+      static constexpr int32_t mask_table[] = {-1, -1, -1, -1, -1, -1, -1, -1, 0, 0, 0, 0, 0, 0, 0, 0};
+      const __m256i mask = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(mask_table + 8 - n));
+      _mm256_storeu_ps(reinterpret_cast<float*>(raw), _mm256_maskload_ps(reinterpret_cast<const float*>(p), mask));
+#endif
+    } else {
+      for (size_t i = 0; i < sizeof(raw) / 16; ++i) {
+        const size_t offset = std::min(16 * i, size);
+        const __m128i part = load_first_bytes(bytes + offset, std::min<size_t>(size - offset, 16));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(raw) + i, part);
+      }
+    }
+  }
   // Copies with constant sizes, which the compiler inlines. For a few bytes, a call of memcpy would take longer than
   // the rest of the kernel.
-  static void copy_elements(T* out, const T* in, size_t n) {
-    if (n & 8) std::memcpy(out, in, 8 * sizeof(T));
+  void copy_to(T* p, size_t n) const {
+    if (n == 8) {
+      std::memcpy(p, raw, 8 * sizeof(T));
+      return;
+    }
     size_t i = 0;
-    if (n & 4) std::memcpy(out, in, 4 * sizeof(T)), i = 4;
-    if (n & 2) std::memcpy(out + i, in + i, 2 * sizeof(T)), i += 2;
-    if (n & 1) out[i] = in[i];
+    if (n & 4) {
+      std::memcpy(p, raw, 4 * sizeof(T));
+      i = 4;
+    }
+    if (n & 2) {
+      std::memcpy(p + i, raw + i, 2 * sizeof(T));
+      i += 2;
+    }
+    if (n & 1) p[i] = raw[i];
   }
 #endif
 };
