@@ -29,6 +29,8 @@ inline lanes swap_adjacent(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
 
 // Transposes an 8 x 8 matrix.
 inline void transpose(lanes (&rows)[8]) {
+  // First interleaves rows in pairs, and then in quads. For k = 0 and 4, quads[k + c] contains column c of four rows
+  // from row k on in its lower half, and column c + 4 in its upper half.
   __m256 pairs[8], quads[8];
   for (int k = 0; k < 8; k += 2) {
     pairs[k] = _mm256_unpacklo_ps(rows[k].v, rows[k + 1].v);
@@ -67,8 +69,8 @@ inline lanes swap_adjacent(lanes a) {
   return {_mm_shuffle_ps(a.lo, a.lo, 0xb1), _mm_shuffle_ps(a.hi, a.hi, 0xb1)};
 }
 
-// Transposes an 8 x 8 matrix.
-inline void transpose(lanes (&rows)[8]) {
+// Transposes an 8 x 8 matrix. Always inlined, since a function call would pass the rows through memory.
+[[gnu::always_inline]] inline void transpose(lanes (&rows)[8]) {
   _MM_TRANSPOSE4_PS(rows[0].lo, rows[1].lo, rows[2].lo, rows[3].lo);
   _MM_TRANSPOSE4_PS(rows[0].hi, rows[1].hi, rows[2].hi, rows[3].hi);
   _MM_TRANSPOSE4_PS(rows[4].lo, rows[5].lo, rows[6].lo, rows[7].lo);
