@@ -248,7 +248,7 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
   using V = accumulator_vector<Op, E>;
   const size_t tail_length = row_length % 8, full_length = row_length - tail_length;
   const auto row_ptr = [=](size_t r) { return in + static_cast<ptrdiff_t>(r) * row_stride; };
-  V partial_results[8], tail_elements[8];
+  V partial_results[8] = {}, tail_elements[8] = {};
   for (size_t r = 0; r < 8; ++r) {
     if (r >= row_count) {
       partial_results[r] = partial_results[0];
