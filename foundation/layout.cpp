@@ -265,6 +265,14 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   return packed_bytes(descriptor.data_type, element_count).value_or(size_overflow);
 }
 
+uint64_t strided_vector_size(const VELTNDArrayDescriptor& vector, size_t length) {
+  if (length == 0) return 0;
+  const std::optional<size_t> last_offset = checked_mul(length - 1, vector.stride[0]);
+  const std::optional<size_t> element_count = checked_add(last_offset, size_t{1});
+  if (!element_count) return size_overflow;
+  return packed_bytes(vector.data_type, *element_count).value_or(size_overflow);
+}
+
 int64_t tensor_allocation_size(const VELTTensor& tensor) {
   if (tensor.rank > max_rank) return -1;
   const std::span sizes(tensor.size, tensor.rank);

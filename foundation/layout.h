@@ -34,6 +34,11 @@ bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescri
 // Returns the number of bytes from the first element of a tensor to the end of the last one. Returns 0 if size[0] is 0
 // or after an error, and the maximum of uint64_t after an overflow.
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor);
+// Returns the same for the first `length` elements of a strided vector. `ndarray_data_size` ignores this stride.
+uint64_t strided_vector_size(const VELTNDArrayDescriptor& vector, size_t length);
+// Whether a size in bytes fits in the address space of x86-64. A negative stride, which descriptors store as a huge
+// positive one, leads to a larger size. Up to 128 such sizes can be added, or aligned, without an overflow.
+constexpr bool is_addressable_size(uint64_t bytes) { return bytes <= uint64_t{1} << 56; }
 // Returns the number of bytes from the first element of a graph's tensor to the end of the last one. Returns -1 if a
 // size is unknown, a stride is negative, or the result overflows.
 int64_t tensor_allocation_size(const VELTTensor& tensor);

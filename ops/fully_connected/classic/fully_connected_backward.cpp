@@ -30,7 +30,8 @@ bool can_hold_row(const descriptor& gradient, size_t row_length) {
   if (gradient.size[0] == 0 || row_length == 0) return true;
   if (gradient.layout == VELTDataLayoutVector) return gradient.size[0] >= row_length;
   const auto last_offset = checked_mul(row_length - 1, std::max<size_t>(gradient.stride[0], 1));
-  return last_offset && *last_offset < ndarray_data_size(gradient) / element_bytes(gradient.data_type);
+  const uint64_t size = ndarray_data_size(gradient);
+  return last_offset && is_addressable_size(size) && *last_offset < size / element_bytes(gradient.data_type);
 }
 
 // Returns `stride`, the distance between rows in elements. If it is 0, returns the distance between contiguous rows.

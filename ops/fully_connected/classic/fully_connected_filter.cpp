@@ -311,21 +311,15 @@ uint64_t palette_bytes(const descriptor& weights) {
   return color_count * element_bytes(weights.table_data_type);
 }
 
-uint64_t bias_bytes(const layer_parameters& layer) {
-  const descriptor& bias = layer.bias;
-  const size_t outputs = layer.o_desc.size[0];
-  if (!bias.data || outputs == 0) return 0;
-  // `ndarray_data_size` ignores the stride of a vector.
-  const size_t spanned_elements = (outputs - 1) * bias.stride[0] + 1;
-  return spanned_elements * element_bytes(bias.data_type);
-}
-
 // The sizes of the operands that a layer copies, in bytes. Operands that the layer doesn't have are empty.
 struct copied_operand_sizes {
   uint64_t weights = 0, palette = 0, bias = 0;
 
   explicit copied_operand_sizes(const layer_parameters& layer)
-      : weights(ndarray_data_size(layer.w_desc)), palette(palette_bytes(layer.w_desc)), bias(bias_bytes(layer)) {}
+      : weights(ndarray_data_size(layer.w_desc)), palette(palette_bytes(layer.w_desc)) {
+    if (layer.bias.data) bias = strided_vector_size(layer.bias, layer.o_desc.size[0]);
+  }
+  bool are_addressable() const { return is_addressable_size(weights) && is_addressable_size(bias); }
   uint64_t aligned_total() const {
     return align_up(weights, weights_alignment) + align_up(palette, palette_alignment) +
            align_up(bias, bias_alignment);
@@ -572,6 +566,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
 
   const bool copies_operands = !uses_caller_memory(filter.parameters);
   const copied_operand_sizes copied_sizes(layer);
+  if (copies_operands && !copied_sizes.are_addressable()) return report_failure<nullptr>(invalid_layer);
   // If the descriptor of sparse weights states a wrong size, the weights can't be copied, only read in place.
   const bool is_size_unknown = layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse && copied_sizes.weights == 0;
   if (copies_operands && is_size_unknown) return report_failure<nullptr>(invalid_layer);

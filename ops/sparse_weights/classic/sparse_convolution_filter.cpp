@@ -54,10 +54,10 @@ sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, c
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.entries);
   const std::span output_ends(decoded.weights.output_ends);
-  const size_t bias_length = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
-               bias_bytes = layer.bias.data && !reads_bias_in_place(parameters)
-                                ? bias_length * element_bytes(layer.bias.data_type)
-                                : 0;
+  const bool copies_bias = layer.bias.data && !reads_bias_in_place(parameters);
+  const size_t bias_bytes = copies_bias ? strided_vector_size(layer.bias, layer.o_desc.size[2]) : 0;
+  if (!is_addressable_size(bias_bytes))
+    return report_failure<nullptr>("VELT Sparse Convolution create: could not allocate ");
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(sparse_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
       parameters, 128,

@@ -408,6 +408,7 @@ TEST(SparseConvolution, RefusesWhatDoesNotFit) {
   } cases[] = {{[](auto& p) { p.groups = 2; }, "groups for Sparse Convolution is not supported"},
                {[](auto& p) { p.x_stride = 2; }, "stride > 1 for Sparse Convolution is not supported"},
                {[](auto& p) { p.o_desc.size[0] += 1; }, "failed to create forward convolution filter"},
+               {[](auto& p) { p.bias.stride[0] = -size_t{2}; }, "could not allocate"},
                {[](auto& p) { p.w_desc.data = nullptr; }, "failed to create forward convolution filter"}};
   for (const auto& c : cases) {
     conv_layer_parameters p = sparse.p;

@@ -177,6 +177,12 @@ TEST(FullyConnectedFilter, RefusesWithAMessage) {
        "type of weights and input should match"},
       {[](auto& l) { l.activation.function = VELTActivationFunctionGumbel; }, "unsupported activation function"},
       {[](auto& l) { l.i_desc.size[0] = l.w_desc.size[0] = size_t{1} << 62; }, "wraparound"},
+      {[](auto& l) { l.w_desc.stride[1] = -size_t{4}; }, "failed to create layer context"},
+      {[&](auto& l) {
+         l.bias = describe_vector(4, w);
+         l.bias.stride[0] = -size_t{2};
+       },
+       "failed to create layer context"},
   };
   for (const auto& [change, message] : cases) {
     layer_parameters layer{describe_vector(3), describe_matrix(3, 4, w), describe_vector(4), {}, {}};
@@ -357,6 +363,10 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   EXPECT_EQ(log.take(),
             "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
   EXPECT_EQ(backward({&delta, 0}, {.in_delta = {&gradient, 0}}), 1);    // 2 elements for 3 inputs
+  EXPECT_EQ(log.take(), "VELT Fully Connected Backward: failed to compute input delta");
+  VELTNDArrayDescriptor negative_stride = describe_matrix(2, 2, out);
+  negative_stride.stride[1] = -size_t{4};
+  EXPECT_EQ(backward({&delta, 0}, {.in_delta = {&negative_stride, 0}}), 1);
   EXPECT_EQ(log.take(), "VELT Fully Connected Backward: failed to compute input delta");
   dw.layout = VELTDataLayout2DLastMajor, dw.stride[1] = 3;              // three rows with this stride exceed the memory
   for (const size_t step : {1, 2}) {                                    // with 2, the rows also interleave
