@@ -92,7 +92,7 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
   const ptrdiff_t out_stride = row_nest.stride[1][inner_axis];
   row_nest.remove_dimension(inner_axis);
 
-  const bool uses_precise_sums = element_count(out) / max_fp32_terms > element_count(in);
+  const bool uses_precise_sums = repeat_nest.run_count() > max_fp32_terms;
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& row_offsets, size_t) {
     for_each_subrange({0, inner_size}, max_gradient_row, [&](range elements) {
       const auto first = static_cast<ptrdiff_t>(elements.begin);

@@ -225,6 +225,10 @@ TEST(ClassicMovement, LongSumsAreExact) {
     EXPECT_NEAR(sums[0], previous + 100'000, 10);
     one.flags = VELTNDArrayFlagBackpropAccumulate;
   }
+  const auto few_terms = describe(terms, matrix_layout, {2, 8191});
+  one.flags = 0;
+  ASSERT_EQ(VELTTileBackward(&one, &few_terms), 0);
+  EXPECT_NEAR(sums[0], 819.1, 0.02);
 }
 
 TEST(ClassicMovement, RefusesIndicesAndShapes) {
