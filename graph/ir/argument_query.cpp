@@ -92,7 +92,7 @@ int fill_argument_tensor(const GraphView& graph, const char* function_name, cons
   for (uint32_t i = rank; i-- > 0;) {
     const bool is_size_unknown = sizes[i] < 0;
     if (!declared_strides) result.stride[i] = packed_stride.value_or(-1);
-    else result.stride[i] = is_size_unknown ? -1 : declared_strides[i];
+    else result.stride[i] = is_size_unknown ? -1 : std::max<int64_t>(declared_strides[i], -1);
     packed_stride = is_size_unknown ? std::nullopt : checked_mul(packed_stride, sizes[i]);
   }
   return 0;

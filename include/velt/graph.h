@@ -87,7 +87,8 @@ VELT_API int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const cha
                                                    const uint16_t** factors, uint64_t* ranks);
 
 /* Write type, sizes and strides of an argument to `descriptor`, in a FirstMajor layout, or to `tensor`; data becomes
-   NULL. Dynamic sizes are 0 in a descriptor and -1 in a tensor; `resolve` replaces them by defaults of the model. */
+   NULL. Dynamic sizes are 0 in a descriptor and -1 in a tensor; `resolve` replaces them by defaults of the model.
+   Dynamic strides are -1 in a tensor, and have the highest bit set in a descriptor. */
 VELT_API int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument,
                                              bool resolve, VELTNDArrayDescriptor* descriptor);
 VELT_API int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,

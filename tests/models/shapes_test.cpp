@@ -173,6 +173,14 @@ TEST(Shapes, OfATensorWithoutStatedStrides) {
   EXPECT_EQ(std::vector(first, first + 4), (std::vector<float>{1, 2, 3, 4}));
 }
 
+TEST(Shapes, DynamicStridesAreMinusOne) {
+  const text_model model(R"(function main(x: buffer(fp32[?, 4], strides: [?, ?])) opset tza18 {
+      t = tensor_buffer_to_tensor(input: x) y = abs(x: t) return y })");
+  VELTTensor x;
+  ASSERT_EQ(VELTGraphContextGetTensor(model.context(), "main", "x", false, &x), 0) << model.error;
+  EXPECT_EQ(std::vector(x.stride, x.stride + 2), (std::vector<int64_t>{-1, -1}));
+}
+
 TEST(Shapes, ARefusedExecutionLeavesNoTrace) {
   shaped_model model(R"(function main(x: fp32[?, 3], y: fp32[4]) opset tza18 {
       h = exp(x: x) g = matmul(x: h, y: fp32[3, 4]{1}) r = add(x: g, y: y) return r })");
