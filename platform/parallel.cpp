@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cerrno>
 #include <chrono>
 #include <exception>
 #include <memory>
@@ -56,7 +57,10 @@ template <class Check, class Pause> auto spin_until(Check check, Pause pause) ->
 
 // Sleeps until another thread calls `wake_threads`. Returns at once if `futex_word` isn't `value`. May return early.
 void sleep_while(std::atomic<uint32_t>& futex_word, uint32_t value) {
+  // An early return sets errno to EAGAIN or EINTR. Error messages begin with errno, so a later one would report it.
+  const int previous_errno = errno;
   syscall(SYS_futex, &futex_word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
+  errno = previous_errno;
 }
 void wake_threads(std::atomic<uint32_t>& futex_word, unsigned thread_count) {
   syscall(SYS_futex, &futex_word, FUTEX_WAKE_PRIVATE, thread_count, nullptr, nullptr, 0);

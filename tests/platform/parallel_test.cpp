@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <filesystem>
 #include <stdexcept>
 #include <thread>
@@ -24,10 +25,12 @@ TEST(Parallel, EveryItemRunsOnceOnAWorkerBelowTheLimit) {
   for (const auto& [count, limit] : cases) {
     std::vector<std::atomic<int>> run_counts(count);
     std::vector<size_t> worker_item_counts(limit);     // not atomic: a worker never runs two items at once
+    errno = 0;
     parallel_apply(count, limit, [&](size_t i, size_t worker) {
       ++run_counts[i];
       ++worker_item_counts.at(worker);
     });
+    EXPECT_EQ(errno, 0) << "later error messages would begin with this error";
     size_t total = 0;
     for (size_t n : worker_item_counts) total += n;
     EXPECT_EQ(total, count);
