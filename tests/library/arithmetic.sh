@@ -9,7 +9,7 @@ names=$(nm "$1" 2> /dev/null || true)        # needs symbols and inlined constru
 forgetful=$(objdump -d --no-show-raw-insn "$1" | awk -v exported="$(nm -D --defined-only "$1" | awk '{ print $3 }')" '
   { sub(/\taddr32 /, "\t") }                  # a prefix that pads some calls
   / <.*>:$/ { name = substr($2, 2, length($2) - 3) }
-  /\tv?stmxcsr|\tcall .*traced_callC/ { is_usual[name] }
+  /\tv?stmxcsr|\tcall .*(traced_call|CompileScope)C/ { is_usual[name] }
   /\tv?(add|sub|mul|div|sqrt|round|cvt)[a-z0-9]*[sp][sd]|\t(call|jmp) +\*[^@]*$/ { computes[name] }
   /\t(call|j[a-z]+) .*>$/ && !/@plt>$/ { calls[name] = calls[name] " " substr($NF, 2, length($NF) - 2) }
 
