@@ -40,6 +40,7 @@ output_tile tiled_convolution::tile_of_task(size_t task) const {
   tile.columns = fixed_size_chunk(width, column_tile, tiling_.tile_columns);
   tile.group = group;
 
+  // Splits the channels into tasks by whole weight panels, or by single channels.
   const size_t channels_per_unit = tiling_.splits_panels ? 1 : panel_width;
   const range units = even_chunk(ceil_div(conv_.output_channels, channels_per_unit), split, tiling_.channel_splits);
   tile.channels = {units.begin * channels_per_unit, std::min(conv_.output_channels, units.end * channels_per_unit)};
@@ -47,6 +48,7 @@ output_tile tiled_convolution::tile_of_task(size_t task) const {
   return tile;
 }
 
+// Copies the input row by row, as [row][column][channel]. Rows and columns in the padding become 0.
 void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                                     float* staged) const {
   const padded_range rows =
@@ -188,6 +190,7 @@ void tiled_convolution::apply_epilogue(size_t first_channel, size_t channels, si
   }
 }
 
+// Stores one output channel after another, and then normalizes all of them together.
 void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t panel, float* sums,
                                                  size_t channel_stride, bool is_activated) const {
   const size_t first_channel = tile.group * conv_.output_channels + panel * panel_width;
@@ -202,7 +205,8 @@ void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t
   });
 }
 
-// Applies bias and activation to the sums of an output channel, and stores the results.
+// Applies bias and activation to the sums of an output channel, and stores the results. If the output is fp32 and its
+// rows are long, the activation function writes directly to the output, instead of to `sums`.
 void tiled_convolution::activate_and_write(const output_tile& tile, size_t channel, float* sums) const {
   const float bias = final_bias(conv_, channel);
   const VELTActivationFunction function = conv_.activation.function;

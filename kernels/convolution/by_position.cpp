@@ -34,8 +34,8 @@ bool counts_as_single_row(const convolution& conv) {
   return has_contiguous_input && has_contiguous_output && has_equal_steps;
 }
 
-// Divides the output into blocks of columns, rows and output channels. Results outside of full blocks use
-// channel_row_column.
+// Returns the orders for the results of output row y. The output is divided into blocks of columns, rows and output
+// channels, counted from its end. Results before the first full block use channel_row_column.
 row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
   constexpr size_t columns_per_block = 16, rows_per_block = 6, outputs_per_block = 16, outputs_per_small_block = 4;
   const size_t height = conv.output_height(), width = conv.output_width(), outputs = conv.output_channels;
@@ -60,6 +60,8 @@ row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t
 // The number of parts into which the weight panels, output rows and images of a group are split, so that all threads
 // finish at about the same time.
 struct task_split { size_t panel_splits = 1, row_splits = 1, image_splits = 1; };
+// Returns the split with the shortest estimated time, which is that of the thread with the most work. A task takes as
+// long as the product of its weight panels, images and input rows.
 task_split plan_task_split(const convolution& conv) {
   constexpr float min_parallel_macs = 1 << 18;
   const layer_size size(conv);
@@ -146,6 +148,8 @@ void convolve_output_area(const convolution& conv, range rows, range columns, si
   }
 }
 
+// Computes a task. Computes adjacent rows together if their results have the same orders of addition: first the columns
+// at the start of the rows (the prefix), and then the other columns.
 void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& task) {
   convolution task_conv = extract_task_channels(conv, task);
   platform::float_buffer panels;

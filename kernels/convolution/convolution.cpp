@@ -146,7 +146,8 @@ void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(co
   const auto dilation = static_cast<size_t>(conv.y_axis.dilation);
   const size_t height = conv.output_height(), phase_count = std::min(dilation, height);
   const size_t threads = available_threads(resolve_thread_count(conv.threads));
-  // If there are few phases, splits them into chunks of rows, so that each thread gets about two.
+  // Phase i has the output rows i, i + dilation, i + 2 * dilation, ... If there are few phases, splits them into chunks
+  // of rows, so that each thread gets about two.
   const size_t chunks_per_phase =
       threads == 1 ? 1 : std::clamp<size_t>(2 * threads / phase_count, 1, height / phase_count);
   parallel_apply(phase_count * chunks_per_phase, conv.threads, [&](size_t i, size_t) {
@@ -246,7 +247,7 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv, algorith
   float min_time = std::numeric_limits<float>::infinity();
   for (const convolution_algorithm* algorithm : algorithms) {
     if (!algorithm->supports(conv, required)) continue;
-    if (!algorithm->estimate_time) return *algorithm;
+    if (!algorithm->estimate_time) return *algorithm;    // the layer requests this algorithm
     const float time = algorithm->estimate_time(conv, size);
     if (time < min_time) {
       min_time = time;

@@ -63,6 +63,7 @@ class depthwise_convolution {
     if (conv.has_transposed_weights) flip_weights();
   }
 
+  // Splits the output planes of all images and channels into tasks.
   void run() const {
     const size_t channels = conv_.all_output_channels(), plane_count = conv_.images * channels;
     const size_t macs_per_plane = conv_.output_plane_size() * conv_.tap_count(), macs = plane_count * macs_per_plane;
@@ -91,7 +92,8 @@ class depthwise_convolution {
       std::reverse_copy(conv_.weights + i, conv_.weights + i + taps, &flipped_weights_[i]);
   }
 
-  // Computes some of the row chunks [image][channel][row split].
+  // Computes some of the row chunks [image][channel][row split]: each plane is split into `row_splits` chunks of rows.
+  // Computes whole planes of several channels together.
   void compute_row_chunks(range row_chunks, size_t row_splits) const {
     const size_t channels = conv_.all_output_channels();
     // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
@@ -111,6 +113,8 @@ class depthwise_convolution {
     }
   }
 
+  // Computes and normalizes a chunk. If the input has to be copied to a buffer, computes as many rows at a time as have
+  // at most max_copied_floats of input.
   void convolve_channels(const depthwise_chunk& chunk) const {
     const size_t copied_floats_per_row = staged_row_stride_ * static_cast<size_t>(conv_.y_axis.step);
     const size_t rows_at_once =
@@ -141,7 +145,7 @@ class depthwise_convolution {
         (static_cast<int64_t>(chunk.height()) - 1) * conv_.y_axis.step + window_span(conv_.y_axis);
     const padded_range input_rows =
         input_range(conv_.y_axis, chunk.rows.begin, static_cast<size_t>(input_span));
-    window_axis y_axis = conv_.y_axis;
+    window_axis y_axis = conv_.y_axis;                   // becomes the axis of the chunk's rows
     y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.end - input_rows.non_padding.begin);
     y_axis.out_size = static_cast<int64_t>(chunk.height());
     y_axis.padding_before = static_cast<int64_t>(input_rows.non_padding.begin);
@@ -155,8 +159,8 @@ class depthwise_convolution {
     convolve_dilated(chunk, y_axis, in, fp32_output_rows(chunk));
   }
 
-  // Computes output rows from a copy of the input rows, which begin at `input`. If the output isn't fp32, computes the
-  // results in a buffer, too.
+  // Computes output rows from an fp32 copy of the input rows, which begin at `input`. If the output isn't fp32, also
+  // stores the results in a buffer first, and then converts them.
   void convolve_staged_rows(const depthwise_chunk& chunk, const window_axis& y_axis, void* input) const {
     const size_t width = conv_.output_width(), input_height = static_cast<size_t>(y_axis.in_size);
     const size_t staged_floats = chunk.channel_count * input_height * staged_row_stride_;
@@ -221,6 +225,7 @@ class depthwise_convolution {
     }
   }
 
+  // Calls the kernel for the size and step of the window. Applies activations that the kernel doesn't support.
   void convolve_undilated(const depthwise_chunk& chunk, const window_axis& y_axis, const channel_rows& in,
                           const channel_rows& out) const {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
@@ -299,8 +304,9 @@ float estimate_long_row_time(const convolution& conv, const layer_size& size) {
   return 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row * (size.weights_per_output + 4);
 }
 
-// Estimates the time of the three cases in depthwise_kernels.cpp. With short rows, each kernel call first computes
-// masks for the windows.
+// Returns the estimated time in nanoseconds, for the three cases in depthwise_kernels.cpp: planes in a register, short
+// rows and longer rows. The factors were measured. With short rows, each kernel call first computes masks for the
+// windows.
 float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
   const bool shares_input = conv.output_channels > 1;
   const float sum_time =

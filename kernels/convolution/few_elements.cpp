@@ -41,7 +41,8 @@ range inputs_under_window(const window_axis& axis, int64_t output) {
 }
 
 // Multiplies a kernel row by an input element in column `column`, and adds the products to the results of an output
-// row.
+// row. With 3 taps and no padding, for example, element 5 is multiplied by tap 2 for result 3, by tap 1 for result 4,
+// and by tap 0 for result 5.
 //
 // A result further left uses a tap further right. So `sums` has the results from right to left, unless the weights are
 // reversed: then the sums are in the same order as the weights in memory.
@@ -52,7 +53,8 @@ void scatter_element(const convolution& conv, size_t channel, size_t input_chann
   const int64_t first_output = std::max<int64_t>(padded_column - axis.window_size + 1, 0);
   const int64_t last_output = std::min(padded_column, axis.out_size - 1);
   if (first_output > last_output) return;
-  const int64_t output = conv.has_transposed_weights ? first_output : last_output;    // first in memory
+  // The output whose weight is the first one in memory.
+  const int64_t output = conv.has_transposed_weights ? first_output : last_output;
   const int64_t sum_index = conv.has_transposed_weights ? output : axis.out_size - 1 - output;
   const auto tap = static_cast<size_t>(kernel_row * axis.window_size + padded_column - output);
   const float* const weights =
@@ -60,7 +62,8 @@ void scatter_element(const convolution& conv, size_t channel, size_t input_chann
   add_scaled_vector(weights, sums + sum_index, static_cast<size_t>(last_output - first_output + 1), element);
 }
 
-// Adds the products of an output row to `sums`, which has the order that scatter_element describes.
+// Adds the products of an output row to `sums`, input element by input element. scatter_element describes the order of
+// the sums.
 void accumulate_output_row(const convolution& conv, const image_planes& input, size_t image, size_t channel, int64_t y,
                            float* sums) {
   const size_t first_input_channel = channel / conv.output_channels * conv.input_channels;
@@ -77,6 +80,8 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
   });
 }
 
+// Computes a layer whose windows are mostly padding: adds the products of each input element to all results that use
+// it, instead of visiting all taps of each result.
 void scatter_input(const convolution& conv) {
   // The product of padding and an infinite or NaN weight is NaN, so another algorithm has to include the padding.
   if (!are_finite(conv.weights, conv.all_output_channels() * conv.weights_per_output())) {

@@ -84,6 +84,7 @@ enum class epilogue { fused, separate };
 
 class few_outputs_convolution {
  public:
+  // Chooses the size of the chunks that the output is split into, and how their input is read.
   few_outputs_convolution(const convolution& conv, epilogue epilogue_kind)
       : conv_(conv), fuses_epilogue_(epilogue_kind == epilogue::fused) {
     choose_chunk_size();
@@ -133,9 +134,9 @@ class few_outputs_convolution {
 
   // --- Size of the chunks ----------------------------------------------------------------------------
 
-  // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice as
-  // many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer rows
-  // than chunks.
+  // Chooses the number of rows and columns per chunk of the output. If there are few images, splits them into enough
+  // chunks for all threads. With a fused epilogue, there are twice as many chunks, so that threads finish together even
+  // if one is delayed. Splits rows only if an image has fewer rows than chunks.
   void choose_chunk_size() {
     const size_t height = conv_.output_height(), threads = available_threads(resolve_thread_count(conv_.threads));
     const size_t min_chunks = fuses_epilogue_ && threads > 1 ? 2 * threads : threads;
@@ -154,7 +155,9 @@ class few_outputs_convolution {
     if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);  // convolve_small_kernel needs whole rows
   }
 
-  // Narrower chunks with several rows may need less input per result than chunks of a single long row.
+  // Halves the width of the chunks if this clearly reduces the input that is copied per result, and does so again.
+  // Narrower chunks with several rows may need less of it than chunks of a single long row, since windows in adjacent
+  // rows overlap.
   void narrow_chunks(size_t max_rows) {
     constexpr float min_improvement = 0.8f;              // maximum input per result, relative to wider chunks
     size_t best_width = chunk_width_;
@@ -240,7 +243,9 @@ class few_outputs_convolution {
 
   // --- Copying the input -----------------------------------------------------------------------------
 
-  // Copies the input of a chunk, as [input channel][row phase][column phase][row][column].
+  // Copies the input of a chunk, as [input channel][row phase][column phase][row][column]. If the step is n, phase i
+  // has the elements i, i + n, i + 2n, ... With a column step of 2, for example, a row 0 1 2 3 4 5 becomes 0 2 4 in the
+  // first column phase, and 1 3 5 in the second one.
   void stage_input(const output_chunk& chunk, float* out) const {
     const auto row_step = static_cast<size_t>(conv_.y_axis.step), column_step = static_cast<size_t>(conv_.x_axis.step);
     const padded_range input_rows =
@@ -257,6 +262,7 @@ class few_outputs_convolution {
           const void* const in = find_phase_input(chunk, c, rows, columns);
           fill_padding_with_zeros(in ? rows.non_padding : range{}, columns.non_padding, out);
           if (in && !copies_phases_together) copy_phase(in, rows.non_padding, columns.non_padding, out);
+          // The first column phase also copies the others.
           else if (in && column_phase == 0) deinterleave_rows(in, rows.non_padding, columns.non_padding, out);
           out += staged_phase_floats();
         }
@@ -330,6 +336,8 @@ class few_outputs_convolution {
     size_t sums_per_channel, channel_stride;
   };
 
+  // Computes a chunk: copies its input, sums some output channels at a time, and then applies bias and activation to
+  // the stored sums.
   void compute_chunk(const output_chunk& chunk) const {
     const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
     const size_t channel_stride = round_up(sums_per_channel + position_overrun, positions_per_block);
@@ -403,6 +411,8 @@ class few_outputs_convolution {
     for (size_t y = 0; y < row_count; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
   }
 
+  // Computes an output channel whose products are added in the order that small_kernel.h describes. Also applies bias
+  // and activation.
   void compute_small_kernel_results(const channel_group& channels, float* sums, float* scratch) const {
     const output_chunk& chunk = channels.chunk;
     convolve_small_kernel({.conv = conv_,
@@ -417,7 +427,8 @@ class few_outputs_convolution {
                            .row_count = chunk.height()});
   }
 
-  // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
+  // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel. The first one
+  // starts with the bias, and the others are added to it.
   void sum_per_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
     const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
     const float* const weights = &weight_at(conv_, group, channels.first_channel);
@@ -459,6 +470,8 @@ class few_outputs_convolution {
                                  .initial_sum = channel_initial_sum(conv_, first_channel + i)});
   }
 
+  // Sums panel_width positions at a time for all channels of the group, as outer products of input elements and
+  // weights.
   void sum_channels_together(const channel_group& channels, size_t first_channel, const float* const* weights,
                              float* sums) const {
     const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
@@ -528,6 +541,8 @@ class few_outputs_convolution {
   // The number of rows whose results fit into L1 before they are converted.
   size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
 
+  // Computes the output channels of a panel if the output isn't fp32. Stores as many rows of fp32 results in `buffer`
+  // as fit into L1, converts them, and proceeds to the next rows.
   void convert_fused_rows(const output_chunk& chunk, const fused_panel& panel, const float* staged,
                           float* buffer) const {
     const size_t rows_at_once = buffered_row_count(), width = chunk.width();
@@ -620,6 +635,8 @@ float estimate_working_set_floats(const convolution& conv, const layer_size& siz
   return std::min<float>(staged_floats, max_staged_floats) + panel_width * size.weights_per_output;
 }
 
+// Returns the estimated time in nanoseconds, for few_outputs with a separate epilogue. The factors were measured. A
+// tile has the output channels that are summed together.
 float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
   const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
   const auto row_length = static_cast<float>(staged_x_axis.phase_length);
@@ -642,6 +659,7 @@ bool has_long_contiguous_rows(const convolution& conv) {
          conv.x_axis.out_size >= int64_t{positions_per_block};
 }
 
+// Returns the estimated time in nanoseconds, for few_outputs_fused. The factors were measured.
 float estimate_fused_time(const convolution& conv, const layer_size& size) {
   const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
   const auto row_length = static_cast<float>(round_up(staged_x_axis.phase_length, positions_per_block));

@@ -16,6 +16,8 @@
 
 namespace velt {
 
+// With a dilation of 2, for example, the input is a 0 b 0 c. A window of 3 taps and a padding of 1 then result in two
+// phases: outputs 1 and 3 use the taps 0 and 2, and outputs 0, 2 and 4 use tap 1.
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
   if (input_dilation == 1) return {{.axis = axis}};
   // Every tap_stride-th tap of a window reads input elements, and the others read the zeros between them.
@@ -39,7 +41,8 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   return phases;
 }
 
-// Appends an output that uses the taps from `first_tap` on. Extends the last subset if that has the same taps.
+// Adds an output that uses `tap_count` taps from `first_tap` on. Adds it to the last subset if that has the same taps,
+// and otherwise to a new one.
 static void append_output(std::vector<output_subset>& subsets, const window_axis& axis, int64_t output,
                           int64_t first_tap, int64_t tap_count) {
   const auto first_tap_index = static_cast<size_t>(first_tap);
@@ -227,6 +230,7 @@ struct phase_block_axis {
 // and then interleaves them into rows (depth to space). Each position of block_conv_ is a block of outputs.
 class phase_channel_convolution {
  public:
+  // Defines block_conv_, except its weights and biases, and chooses its algorithm.
   explicit phase_channel_convolution(const convolution& conv)
       : conv_(conv), row_blocks_(conv.y_axis, conv.input_row_dilation),
         column_blocks_(conv.x_axis, conv.input_column_dilation), block_conv_(conv) {
@@ -324,6 +328,7 @@ class phase_channel_convolution {
   // Some positions of block_conv_.
   struct block_chunk { range images, groups, rows, columns; };
 
+  // Computes some positions of block_conv_ in the buffer `block_results`, and interleaves them into output rows.
   void convolve_chunk(const block_chunk& chunk, float* block_results) {
     convolution chunk_conv = block_conv_;
     restrict_outputs(chunk_conv.y_axis, chunk.rows);
@@ -370,7 +375,9 @@ class phase_channel_convolution {
     return runs;
   }
 
-  // Lists the weights of a tap for some output channels.
+  // Lists where the weights of a tap belong in block_conv_, for some output channels. The tap becomes a tap of one
+  // phase, and each phase has its own output channels there. So a run ends where the output channels reach the end of a
+  // weight panel of block_conv_.
   void append_weight_runs(size_t row, size_t column, range output_channels, std::vector<weight_run>& runs) const {
     const size_t block_height = row_blocks_.block_size, block_width = column_blocks_.block_size;
     // The first output of a block uses the last taps of the kernel.
@@ -392,6 +399,7 @@ class phase_channel_convolution {
     }
   }
 
+  // Copies the weights to the layout of block_conv_. Its kernel may have more taps than the original one, which stay 0.
   void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
@@ -417,7 +425,8 @@ class phase_channel_convolution {
   struct phase_rows { size_t image, group, output_channel, row_phase; range rows; };
 
   // Interleaves the phases of some blocks into output rows, as many rows at a time as fit into L1. Also applies the
-  // activation.
+  // activation. With a column dilation of 2, for example, channel 0 has the results 0 2 4, channel 1 has 1 3 5, and the
+  // output row is 0 1 2 3 4 5.
   void depth_to_space(const block_chunk& chunk, const image_planes& block_results) {
     constexpr size_t max_cached_floats = size_t{1} << 12;
     const size_t images = chunk.images.end - chunk.images.begin, groups = chunk.groups.end - chunk.groups.begin;
@@ -441,6 +450,8 @@ class phase_channel_convolution {
     });
   }
 
+  // Interleaves the column phases of some output rows, which are in different channels of `block_results`, and stores
+  // the rows.
   void interleave_phase_rows(const block_chunk& chunk, const image_planes& block_results, const phase_rows& phase) {
     if (phase.rows.begin >= phase.rows.end) return;
     const size_t column_phases = column_blocks_.block_size;
@@ -461,7 +472,8 @@ class phase_channel_convolution {
     write_phase_rows(chunk, phase, results);
   }
 
-  // Stores results [row][column], which also have the positions of a block before the first and after the last output.
+  // Stores interleaved results [row][column] in the output, where rows of the same phase are input_row_dilation apart.
+  // Omits the positions of the first and the last block that aren't outputs.
   void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
     const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
     const size_t width = (chunk.columns.end - chunk.columns.begin) * column_blocks_.block_size;

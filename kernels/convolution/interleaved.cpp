@@ -23,6 +23,7 @@ int64_t staged_length(const window_axis& axis) {
 
 class interleaved_convolution {
  public:
+  // Lists where each input element, and the window of each result, starts in the padded copy of the input.
   explicit interleaved_convolution(const convolution& conv) : conv_(conv) {
     element_offsets_.reserve(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size));
     for (int64_t y = 0; y < conv.y_axis.in_size; ++y)
@@ -56,6 +57,7 @@ class interleaved_convolution {
     return static_cast<int32_t>((row * staged_length(conv_.x_axis) + column) * int64_t{interleaved_channels});
   }
 
+  // Computes some blocks of 16 channels, which use the same scratch buffers one after another.
   void convolve_channel_blocks(range channel_blocks) const {
     const auto staged_elements = static_cast<size_t>(staged_length(conv_.y_axis) * staged_length(conv_.x_axis));
     const size_t weights_and_results = conv_.tap_count() + windows_.size();
@@ -190,6 +192,8 @@ float count_channel_blocks(const convolution& conv, const layer_size& size) {
   return std::max(channel_blocks, std::min(useful_tasks, threads));
 }
 
+// Returns the estimated time in nanoseconds. The factors were measured with AVX-512. Threads compute blocks of 16
+// channels.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
   // Kernel rows in the padding take no time if they are skipped.
   const bool skips_padding = conv.initial_sum == sum_start::zero && is_mostly_padding(conv);

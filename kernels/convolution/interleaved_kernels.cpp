@@ -31,7 +31,8 @@ template <class F> void for_each_8x8_block(size_t channels, size_t element_count
       visit_block(first_channel, std::min(first_element, element_count - 8));
 }
 
-// Stores element i of all channels contiguously, from out + output_offset(i) on.
+// Transposes planes [channel][element] so that element i of all 16 channels is contiguous, from out + output_offset(i)
+// on.
 template <class F> void interleave_channels(const float* const* channel_ptrs, size_t n, float* out, F output_offset) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
@@ -48,6 +49,8 @@ template <class F> void interleave_channels(const float* const* channel_ptrs, si
   });
 }
 
+// Transposes n results [element][16 channels] to one plane for each of the first `channels` channels. `stride` is the
+// number of floats from one plane to the next.
 void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stride, size_t channels) {
   if (n < 8) {
     for (size_t c = 0; c < channels; ++c, out += stride)
@@ -164,6 +167,8 @@ void interleave_weights(const interleaved_args& args, size_t taps, float* out) {
   });
 }
 
+// Copies the input and the weights so that the 16 channels are contiguous, computes a few adjacent results at a time,
+// and then separates the channels again.
 void convolve_interleaved(const interleaved_args& args) {
   const auto taps = static_cast<size_t>(args.y_axis.window_size * args.x_axis.window_size);
   const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.x_axis.out_size);

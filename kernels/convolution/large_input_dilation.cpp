@@ -17,6 +17,10 @@ namespace {
 // Number of blocks that are computed at a time. A block consists of the results that use the same input elements.
 constexpr size_t blocks_at_once = 48;
 
+// A block has as many results as the dilation. All of them use the same input elements, but other taps: result p of a
+// block, its phase p, uses the taps p, p + dilation, p + 2 * dilation, ... So the kernel multiplies an input element by
+// 32 adjacent taps, and adds the products to 32 results of a block. The results are in the reverse order of the taps,
+// unless the weights are reversed, too.
 class dilated_row_convolution {
  public:
   explicit dilated_row_convolution(const convolution& conv)
@@ -37,6 +41,7 @@ class dilated_row_convolution {
     }
   }
 
+  // Computes up to blocks_at_once blocks of an output row in each task.
   void run() const {
     constexpr size_t min_parallel_macs = size_t{1} << 18;
     const size_t height = conv_.output_height(), channels = conv_.all_output_channels();
@@ -59,7 +64,8 @@ class dilated_row_convolution {
  private:
   struct phase_group { range phases; std::vector<mac_offsets> mac_list; };
 
-  // Adds a group of phases that have the same number of taps, and lists the multiply-accumulates of a phase.
+  // Adds a group of phases that have the same number of taps. Lists the multiply-accumulates of a result, with the
+  // offset of the weight for the first phase: adjacent phases have adjacent weights.
   void add_phase_group(range phases, size_t taps_per_phase) {
     if (phases.begin == phases.end) return;
     phase_group group = {.phases = phases, .mac_list = {}};
@@ -95,6 +101,7 @@ class dilated_row_convolution {
     size_t block_count;
   };
 
+  // Computes some blocks of an output row: 32 phases at a time, for all blocks.
   void compute_blocks(const row_blocks& blocks) const {
     const size_t block_count = blocks.block_count;
     const auto [staged, sums] =
@@ -108,7 +115,7 @@ class dilated_row_convolution {
     const float initial_sum = channel_initial_sum(conv_, blocks.channel);
     for (const auto& [phases, mac_list] : phase_groups_)
       for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
-        // If the number of results isn't a multiple of panel_width, the last vectors overlap the previous ones.
+        // If the number of phases isn't a multiple of panel_width, the last vectors overlap the previous ones.
         const size_t first_phase = std::min(phase, phases.end - panel_width);
         const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
         if (starts_with_bias)

@@ -95,6 +95,7 @@ class tiling_planner {
       : conv_(conv), skips_padding_(skips_padding), threads_(useful_thread_count(conv)),
         panels_(ceil_div(conv.output_channels, panel_width)), tile_columns_(choose_tile_columns()) {}
 
+  // Compares tiles of several images, of a whole image, and of ever fewer rows.
   output_tiling choose_tiling() {
     const size_t height = conv_.output_height();
     for (size_t images = images_per_tile(conv_); images > 1; --images) consider_tiles(images, height);
@@ -186,7 +187,7 @@ bool can_skip_padding(const convolution& conv) {
   return conv.input_channels >= 32 && !has_input_dilation(conv) && conv.initial_sum == sum_start::zero;
 }
 
-// Returns the taps that no subset uses.
+// Returns the taps that no subset uses, as indices in the kernel.
 std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<position_subset>& subsets) {
   std::vector<bool> used_taps(conv.tap_count());
   for (const position_subset& subset : subsets) {
@@ -257,7 +258,8 @@ struct tile_scratch {
 
 class panel_convolution : tiled_convolution {
  public:
-  // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped.
+  // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped. Also lists the
+  // weights that no position uses, since detect_non_finite_unused_weights has to check them.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, tiling_planner(conv, !unpadded.subsets.empty()).choose_tiling()),
         subsets_(tiling_.skips_padding ? unpadded.subsets
@@ -280,6 +282,8 @@ class panel_convolution : tiled_convolution {
   }
 
  private:
+  // Computes the output channels of a tile, one weight panel after another. For each panel, computes as many rows at a
+  // time as have their sums in L1. All panels share the copied input, and the lists of multiply-accumulates.
   void compute_tile(const output_tile& tile) {
     const size_t rows_at_once = count_rows_at_once(tile);
     const tile_scratch scratch = allocate_scratch(tile, tile.position_count() / tile.height() * rows_at_once);
@@ -473,7 +477,8 @@ class panel_convolution : tiled_convolution {
     for (size_t i = 1; i < tile.position_count(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
-  // Copies the input of a tile to the buffer `staged`, and stores the address of each position's window.
+  // Copies the input of a tile to the buffer `staged`, and stores the address of each position's window in window_ptrs:
+  // where the first element of the window is in the copied input.
   void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
     const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images;
     const size_t positions_per_image = tile.height() * tile.width();
@@ -526,6 +531,8 @@ non_padding_fractions find_non_padding_fractions(const convolution& conv) {
   return fractions;
 }
 
+// Returns the estimated time in nanoseconds: for copying the input, and for the products, position by position and
+// weight panel by weight panel. The factors were measured.
 float estimate_many_outputs_time(const convolution& conv, const layer_size& size) {
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation);
   const auto rows = static_cast<float>(conv.y_axis.in_size), columns = static_cast<float>(conv.x_axis.in_size);

@@ -28,8 +28,12 @@ template <class Vector> struct pixel_operands {
   }
 };
 
-// Computes the partial sums of several columns. The columns are unrolled by an index sequence, so that the sums stay in
-// registers even if there are few MACs: `(expression, ...)` evaluates the expression for each `Column`.
+// Computes the partial sums of several columns, which are channels of the operand `scalars`. Each partial sum starts
+// with 0 or with the values of its initial tile, and adds the products of its pixels. It then adds the finished sums of
+// the preceding tiles that it is merged with, and is stored in the first of these tiles, or in its own.
+//
+// The columns are unrolled by an index sequence, so that the sums stay in registers even if there are few MACs:
+// `(expression, ...)` evaluates the expression for each `Column`.
 template <class Vector, size_t... Column>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
@@ -120,6 +124,8 @@ template <class SumVector, size_t Rows, size_t Columns> struct window_tile {
   }
 };
 
+// Adds the products of all outputs and images to the gradients of `Rows` x `Columns` weights of the window. The sums of
+// these weights stay in registers while the products of an output are added for all images.
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t first_row, size_t first_column) {
   // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
@@ -189,7 +195,8 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_taps_at_once = 6;                 // limited by the registers for addresses
 
-// The sums for the weight gradients of `Taps` taps and `OutputVectors` vectors, in registers.
+// The sums for the weight gradients of `Taps` taps and `OutputVectors` vectors, in registers. A vector has the sums of
+// one or two output channels.
 // - SumVector: float for a single sum, `lanes` for eight interleaved sums, and twice<lanes> for the interleaved sums of
 //   two output channels.
 // - SharesDy: whether all taps have the same `dy`. Otherwise, OutputVectors is 1.
@@ -203,6 +210,7 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> str
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
 
+  // Loads the sums. If the last vector only has one output channel, its second one repeats the planes of this channel.
   [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
     const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6
@@ -221,7 +229,8 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> str
     }
   }
 
-  // Adds the products of `ColumnCount` adjacent columns, and of those at `step_count - 1` further positions.
+  // Adds the products of `ColumnCount` adjacent columns to all sums. Does this `step_count` times, and moves by
+  // `strides` after each time: to the next columns of the row, or to the same columns of the next image.
   template <size_t ColumnCount>
   [[gnu::always_inline]] void add_products(plane_offsets offsets, size_t step_count, const plane_offsets& strides) {
     for (; step_count > 0; --step_count) {
@@ -250,8 +259,9 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> str
   }
 };
 
-// Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps. See
-// tap_tile for the template parameters.
+// Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps: row by
+// row, and in each row a vector of columns for all images, before the next vector. See tap_tile for the template
+// parameters.
 template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
 [[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
@@ -296,7 +306,9 @@ void accumulate_output_pairs(const plane_gradient_args& args) {
   });
 }
 
+// Chooses the register tile: pairs of output channels if possible, and otherwise one output channel after another.
 void accumulate_plane_gradients(const plane_gradient_args& args) {
+  // Treats contiguous rows as a single long one, if this distributes the columns to the same sums.
   const bool are_rows_contiguous = args.image_count == 1 && args.row_strides.dy == args.column_count &&
                                    args.row_strides.input == args.column_count;
   const bool keeps_columns_in_sums = !args.is_interleaved || args.column_count % 8 == 0;

@@ -75,6 +75,8 @@ class pointwise_planner {
     max_tile_positions_ = std::clamp(cached_positions / panel_width * panel_width, panel_width, max_positions);
   }
 
+  // Compares tilings with about as few tiles as the cache allows, and with more tiles for several threads. Compares
+  // them for output positions in the SIMD lanes, and for output channels.
   pointwise_plan choose_plan() {
     const size_t max_rows = std::max<size_t>(1, max_tile_positions_ / width_);
     const size_t min_tile_count =
@@ -90,6 +92,8 @@ class pointwise_planner {
   }
 
  private:
+  // Makes a tiling, and compares it with the best one so far. With several threads, also tries to split the output
+  // channels of a tile into 2, 4, 8, ... tasks.
   void consider_tiling(size_t min_tile_count, bool has_positions_in_lanes) {
     pointwise_plan plan = {.tiling = make_tiling(min_tile_count, has_positions_in_lanes),
                            .has_positions_in_lanes = has_positions_in_lanes};
@@ -125,6 +129,8 @@ class pointwise_planner {
     return tiling;
   }
 
+  // Keeps the plan if it is faster than the best one so far, with the channels of a tile split into `channel_splits`
+  // tasks.
   void consider_channel_splits(const pointwise_plan& plan, size_t channel_splits) {
     const output_tiling& tiling = plan.tiling;
     const size_t tile_count = ceil_div(conv_.images, tiling.tile_images) * ceil_div(height_, tiling.tile_rows) *
@@ -204,6 +210,8 @@ class pointwise_convolution : tiled_convolution {
     size_t staged_stride;                // floats from one copied input channel to the next
   };
 
+  // Allocates the buffers for a tile in the scratch memory of the thread. They don't include the input if it is read in
+  // place.
   tile_buffers allocate_buffers(const output_tile& tile) const {
     // Rows are padded to full panels for the kernels that have positions in the lanes. Other kernels don't read the
     // padding.
@@ -225,6 +233,8 @@ class pointwise_convolution : tiled_convolution {
             .staged_stride = staged_stride};
   }
 
+  // Computes the results of a tile, one weight panel (up to 32 output channels) after another. The kernels store them
+  // directly in the output if it is contiguous, and otherwise in a buffer.
   void compute_tile(const output_tile& tile) const {
     const tile_buffers buffers = allocate_buffers(tile);
     std::fill_n(buffers.ones, buffers.row_length, 1.0f);
@@ -382,6 +392,8 @@ float estimate_pointwise_write_time(const convolution& conv, const layer_size& s
   return size.output_channels * (16 * size.output_rows + 0.05f * size.output_positions);
 }
 
+// Returns the estimated time in nanoseconds. The factors were measured. The products take as long as with the faster
+// choice for the SIMD lanes: output positions or output channels.
 float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   const auto lane_cost = [](float n) { return static_cast<float>(estimate_lane_cost(static_cast<size_t>(n))); };
   // With a single output channel, each addition waits for the previous one.

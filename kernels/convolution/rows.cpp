@@ -41,7 +41,7 @@ void convert_to_strided(const element_conversion& from_fp32, const float* in, si
   }
 }
 
-// Converts strided elements to fp32.
+// Converts n elements, which are `stride` elements apart, to contiguous fp32 values.
 void convert_from_strided(const element_conversion& to_fp32, const std::byte* in, size_t n, size_t stride, float* out) {
   // For small strides, converting also the elements between the strided ones is faster than converting single elements.
   constexpr size_t max_stride = 4;

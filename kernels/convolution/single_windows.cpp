@@ -40,6 +40,8 @@ float sum_single_window(const convolution& conv, size_t image, size_t channel) {
   return sum + final_bias(conv, channel);
 }
 
+// Computes layers with a single output position, such as depthwise convolutions with a kernel as large as the image.
+// Each task has some adjacent channels of an image.
 void convolve_single_windows(const convolution& conv) {
   constexpr size_t min_task_macs = size_t{1} << 16;
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);

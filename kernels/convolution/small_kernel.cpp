@@ -96,7 +96,9 @@ const summation_order& find_prefix_order(const summation_order& order, int64_t i
   return order;
 }
 
-// Computes output rows for which the same kernel rows are inside the input.
+// Computes output rows for which the same kernel rows are inside the input. First computes all results in the usual
+// order of addition. Some kernels have another order for the first results of each row, so these are then computed
+// again.
 void compute_row_group(const small_kernel_args& args, range rows, window_axis::taps row_taps) {
   const window_axis& x_axis = args.conv.x_axis;
   const auto width = static_cast<size_t>(x_axis.out_size);
@@ -124,6 +126,7 @@ void apply_relu(float* values, size_t n) {
 
 }  // namespace
 
+// Computes adjacent rows together, as long as the same kernel rows are inside the input.
 void convolve_small_kernel(const small_kernel_args& args) {
   const auto find_row_taps = [&](size_t row) {
     return taps_in_input(args.conv.y_axis, static_cast<int64_t>(args.first_row + row));

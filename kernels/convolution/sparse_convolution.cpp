@@ -65,6 +65,8 @@ class sparse_convolution {
   }
   size_t staged_floats() const { return conv_.input_channels * plane_floats(chunk_height_); }
 
+  // Lists the weights in the form that the kernels use: with the offset of the element under the weight in the copied
+  // input, for the first output.
   void list_taps() {
     const auto row_stride = static_cast<uint32_t>(conv_.y_axis.dilation) * static_cast<uint32_t>(staged_row_length_);
     const auto column_stride = static_cast<uint32_t>(conv_.x_axis.dilation);
@@ -79,7 +81,8 @@ class sparse_convolution {
     }
   }
 
-  // Computes some output rows, as many output channels at a time as have max_sums.
+  // Computes some output rows, as many output channels at a time as have max_sums. All copied input rows are processed
+  // as one long row, so there are also unused sums, for the positions between two output rows.
   void compute_rows(size_t image, size_t first_row, range channels) const {
     const size_t row_count = std::min(chunk_height_, conv_.output_height() - first_row);
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
@@ -131,6 +134,7 @@ class sparse_convolution {
                      .row_length = conv_.output_width()});
   }
 
+  // Copies the input of some output rows, with zeros for the padding.
   void stage_input(size_t image, size_t first_row, float* out) const {
     const padded_range input_rows = input_range(conv_.y_axis, first_row, staged_rows(chunk_height_));
     const padded_range input_columns = input_range(conv_.x_axis, 0, staged_row_length_);

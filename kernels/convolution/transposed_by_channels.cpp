@@ -13,7 +13,8 @@
 namespace velt {
 namespace {
 
-// Returns the equivalent convolution with dilated input and reversed kernel columns.
+// Returns the equivalent convolution, whose input has step - 1 zeros between two elements, and whose kernel columns are
+// reversed.
 convolution as_dilated_convolution(const convolution& conv) {
   const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   convolution dilated_conv = conv;
@@ -57,6 +58,8 @@ void sum_output_row(const convolution& conv, size_t image, size_t output_channel
   }
 }
 
+// Computes the layer row by row: multiplies the kernel by each input element, and adds the products to the results in
+// the element's window.
 void scatter_input_rows(const convolution& conv) {
   constexpr size_t macs_per_thread = size_t{1} << 16;
   const size_t height = conv.output_height(), width = conv.output_width(), output_channels = conv.all_output_channels();

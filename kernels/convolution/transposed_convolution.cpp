@@ -42,6 +42,7 @@ input_run find_tap_inputs(const window_axis& axis, int64_t tap) {
 // products are added to their outputs (col2im). Sums are fp32, and are stored in the output if that is fp32.
 class gemm_col2im {
  public:
+  // Allocates memory for the products of an input slice, and for the sums if the output can't store them.
   explicit gemm_col2im(const convolution& conv)
       : conv_(conv), sum_planes_(conv.output), tap_count_(count_taps(conv)),
         plane_size_(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size)),
@@ -58,6 +59,8 @@ class gemm_col2im {
                    .slice_stride = slice_stride};
   }
 
+  // Computes an image: for each group and input slice, the products of all input elements and taps, which are then
+  // added to the sums of the outputs.
   void compute_image(size_t image) {
     const size_t channels = conv_.all_output_channels();
     parallel_apply(channels, thread_count(), [&](size_t c, size_t) { clear_sums(image, c); });
@@ -120,6 +123,7 @@ class gemm_col2im {
       throw std::bad_alloc();
   }
 
+  // Adds the products of an input slice to the sums of an output channel, tap by tap.
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
     const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
     const size_t channel = group * conv_.output_channels + output_channel;

@@ -27,6 +27,7 @@ struct upsampled_axis {
   // padding_after input elements are copied.
   size_t max_phase_outputs = 0, padding_before = 0, padding_after = 0;
 
+  // Splits the outputs, and finds the longest padding of all phases, since all phases read the same copied input.
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
         input_length(static_cast<size_t>(undilated_length(axis, input_dilation))) {
@@ -77,6 +78,8 @@ class upsampling_convolution {
     ptrdiff_t input_offset;              // floats from the start of the copied input to the first window
   };
 
+  // Lists the taps that the results in one phase of the rows and one phase of the columns use. Input offsets are
+  // relative to the start of a window.
   phase_macs list_phase_macs(const output_subset& row_phase, const output_subset& column_phase) const {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
     const ptrdiff_t first_row = static_cast<ptrdiff_t>(y_axis_.padding_before) - row_phase.axis.padding_before;
@@ -136,8 +139,9 @@ class upsampling_convolution {
     write_fp32_rows(from_fp32_, results, width, output);
   }
 
-  // Computes fp32 results for the rows of `output`, and stores them at `results`. Also applies the bias, and the
-  // activation if the kernel supports it.
+  // Computes fp32 results for the rows of `output`, and stores them at `results`. The kernel interleaves the two column
+  // phases, which are the even and the odd results of a row. Also applies the bias, and the activation if the kernel
+  // supports it.
   void compute_phase_rows(size_t channel, size_t row_phase, const float* staged, const row_view& output,
                           float* results, ptrdiff_t row_stride) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);

@@ -29,7 +29,7 @@ void pack_panel(const element_conversion& to_fp32, const std::byte* in, size_t c
   const size_t channel_bytes = channel_stride * to_fp32.source_size();
   for (size_t i = 0; i < weights_per_channel; i += chunk_length) {
     const std::byte* const chunk = in + i * to_fp32.source_size();
-    // Prefetches the next chunk, since the output channels are too far apart for the hardware prefetcher.
+    // Prefetches the next chunk of each channel, since the channels are too far apart for the hardware prefetcher.
     const bool is_last_chunk = i + chunk_length >= weights_per_channel;
     const std::byte* const next_chunk = chunk + chunk_bytes;
     for (size_t c = 0; c < channels && !is_last_chunk; ++c)
@@ -78,6 +78,7 @@ void pack_output_channels(const view& weights, size_t width, float* panels) {
   }
 }
 
+// Weights are in one of three layouts: panels, transposed, or one output channel after another.
 const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();
   const size_t first_channel = panel * panel_width;

@@ -35,6 +35,7 @@ constexpr size_t panel_channels = 32, taps_per_kernel = 9;
   store_sum_and_difference(4.0f * in[2] - 5.0f * in[4] + in[6], 2.0f * in[1] - 2.5f * in[3] + 0.5f * in[5], out + 6);
 }
 
+// Transforms the rows of the window, and then the columns of the result, for 16 channels at a time.
 void transform_input(const float* window, size_t row_stride, size_t pixel_stride, size_t channels, float* transformed,
                      size_t element_stride) {
   for (size_t channel = 0; channel < channels; channel += lanes_per_vector) {
@@ -71,6 +72,8 @@ template <size_t RowPair>
   out[1] = out[1] * scale;
 }
 
+// Transforms each kernel to two columns of 8 elements, for 16 output channels at a time: first its rows, of which only
+// the elements of these columns are computed, and then the columns.
 template <size_t ColumnPair>
 void transform_weights(const float* taps, size_t channels, float* transformed, size_t element_stride) {
   for (size_t input_channel = 0; input_channel < channels; ++input_channel)
@@ -114,6 +117,8 @@ void transform_weights(const float* taps, size_t channels, size_t column_pair, f
   out[5] = difference_23 + 32.0f * difference_45 + difference_67 + in[1];
 }
 
+// Transforms the rows of the elements, and then the columns of the result, for 16 output channels at a time. Only
+// stores the results that are inside the output.
 void transform_output(const float* transformed, size_t element_stride, float* results, size_t row_stride, size_t height,
                       size_t width) {
   for (size_t lane = 0; lane < panel_channels; lane += lanes_per_vector) {

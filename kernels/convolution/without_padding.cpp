@@ -19,7 +19,8 @@ bool is_stored(const window_axis& axis, int64_t input_dilation, int64_t position
   return position >= 0 && position < axis.in_size && position % input_dilation == 0;
 }
 
-// Returns the sum of a result.
+// Returns the sum of a result, without products with padding and with the zeros of dilated input. Adds the partial sums
+// of the input channels if each of them has its own.
 float sum_without_padding(const convolution& conv, const element_conversion& to_fp32, size_t image, size_t channel,
                           size_t y, size_t x) {
   const size_t group = channel / conv.output_channels, output_channel = channel % conv.output_channels;
@@ -47,6 +48,7 @@ float sum_without_padding(const convolution& conv, const element_conversion& to_
   return current_channel == 0 ? sum : sum + preceding_sums;
 }
 
+// Computes one result after another.
 void convolve_naively(const convolution& conv) {
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);

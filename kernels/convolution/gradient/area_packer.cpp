@@ -59,6 +59,7 @@ size_t area_packer::reuse_packed_rows(const pixel_area& area) {
   return end_of_common_rows;
 }
 
+// Packs the rows of an area from `first_row` on, in runs of pixels that are contiguous in the planes and stay in L1.
 void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_row) {
   // If the rows are contiguous in the planes and in the packed area, they are packed like a single long row.
   const bool are_rows_contiguous = planes_.column_stride == 1 && planes_.row_stride == length(area.columns) &&
@@ -77,6 +78,7 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
       }
 }
 
+// Transposes adjacent pixels from planes to [pixel][channel].
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
   const size_t channel_count = length(channels), pixel_count = pixels.pixel_count;

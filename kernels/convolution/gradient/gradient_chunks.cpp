@@ -68,6 +68,8 @@ class gradient_splitter {
     return fastest;
   }
 
+  // Lists the chunks of all weights (and of all images, if these are summed separately). Each of them has at most the
+  // given size, and weights of a single subset.
   gradient_chunks split_into_chunks(const chunk_size& size) const {
     const size_t vector_channels_per_chunk = size.panels * panel_width;
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
@@ -179,8 +181,9 @@ class gradient_splitter {
     return static_cast<double>(time_in_chunks) * estimate_chunk_time(size) / static_cast<double>(image_splits);
   }
 
-  // Returns the estimated time of a chunk per output pixel. The unit is the time for multiplying a panel by one channel
-  // of the other operand, or for packing one float.
+  // Returns the estimated time of a chunk per output pixel: for its products, for partial sums that are stored after
+  // each strip of pixels, for writing the gradients, and for packing both operands. The unit is the time for
+  // multiplying a panel by one channel of the other operand, or for packing one float.
   double estimate_chunk_time(const chunk_size& size) const {
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
     const auto mac_time = static_cast<double>(size.taps * size.panels * (size.scalar_channels + kernel_calls));

@@ -100,7 +100,8 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
 }
 
 // Returns the strips for orders whose partial sums continue from one image to the next. The sums start in the first
-// strip, and are merged after the last one.
+// strip, and are merged after the last one. Strips consist of some images, or of some rows of all images if the order
+// adds a row of all images before the next row.
 std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
   const range images{0, shape.images};
   const range rows = output_rows(shape), columns = output_columns(shape);
@@ -169,6 +170,8 @@ void remove_unused_inputs(window_axis& axis, const float*& data, size_t& stride)
 
 }  // namespace
 
+// The strides of images and channels are those of the original planes. The strides of rows and columns follow `shape`,
+// in which an image, or the whole batch, may have become a single row or image.
 layer_planes::layer_planes(const convolution_shape& original, gradient_order order, const float* input_data,
                            const float* dy_data)
     : shape(with_flattened_rows(original, order)),

@@ -7,6 +7,9 @@ namespace {
 
 // Returns the partial sums of a weight's gradient, with the tiles (numbered buffers) that they are stored in and merged
 // from. With `adds_to_total`, the first tile has the total of the previous images, and the merged sum is added to it.
+//
+// The tiles are used like a stack: a finished sum is stored in the next free tile. If it is merged, it is added to the
+// last tiles instead, and the total replaces them.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total ? 1 : 0;
@@ -61,8 +64,8 @@ mac_offsets mac_lists::make_mac_offsets(size_t output_pixel, size_t input_pixel)
           .scalar_offset = static_cast<int32_t>(scalar_pixel * strides_.scalar_stride)};
 }
 
-// In large images, most strips have the same key, since rows are distributed to eight partial sums in turn. In small
-// images, all images but the first have the same key.
+// Returns what the lists of a strip depend on. In large images, most strips have the same key, since rows are
+// distributed to eight partial sums in turn. In small images, all images but the first have the same key.
 mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradient_order order) const {
   const pixel_area& outputs = strip.output_area;
   const window_axis& axis = shape_.y_axis;
@@ -101,6 +104,9 @@ void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip
   }
 }
 
+// Adds the partial sums of a tap, with the pixels of the strip at which the tap was used. Each partial sum has the
+// offsets of its first pixel, and a list of MACs relative to it, which other partial sums with the same pattern of
+// pixels share.
 void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
                         const pixel_strip& strip) {
   const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
@@ -138,10 +144,12 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weig
   }
 }
 
+// Returns the MACs of some pixels, relative to the first pixel. Lists them if no previous partial sum has the same
+// pattern.
 const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(gradient_order order, pixel_grids grids,
                                                              const pixel_strip& strip) {
   const size_t first_row = grids[0].rows.first, first_column = grids[0].columns.first;
-  for (pixel_grid& grid : grids) {
+  for (pixel_grid& grid : grids) {                     // makes the indices relative to the first pixel
     grid.rows.first -= first_row;
     grid.columns.first -= first_column;
   }

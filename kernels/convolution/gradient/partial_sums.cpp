@@ -15,7 +15,10 @@ namespace {
   if (grid.rows.count > 0 && grid.columns.count > 0) grids.push_back(grid);
 }
 
-// Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row.
+// Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row. The sums 0 to 7 have the
+// columns in full blocks, and the other sums have those after the last full block. For example, gradient_order::blocks
+// with 15 columns distributes columns 0 to 7 to these eight sums in the first pass, and columns 8 to 11 in the second
+// one. Columns 12, 13 and 14 each have their own sum.
 pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
   const strided_range rows = select_all(outputs.strip_rows);
   pixel_grids grids;
@@ -51,7 +54,8 @@ size_t find_column_remainder(gradient_order order, size_t sum_index) {
 
 // Returns the pixels that a partial sum adds, for gradient_order::interleaved_2 to interleaved_8. Columns are
 // distributed in groups that have a column for each partial sum. The columns after the last full group are distributed
-// in groups of half that size, and so on, down to groups of 1.
+// in groups of half that size, and so on, down to groups of 1. With 4 partial sums, for example, 11 columns form two
+// groups of 4, a group of 2 and a group of 1.
 pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
   const size_t remainder = find_column_remainder(subset.order, sum_index);
   const size_t columns_in_blocks = subset.columns_in_blocks(outputs.column_count);
@@ -69,7 +73,9 @@ pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_in
   return grids;
 }
 
-// Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds: see corner_sum_index.
+// Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds: those in full groups of eight rows and
+// eight columns, or in the columns after these groups, the rows after them, or the corner after both. corner_sum_index
+// describes which sums these are.
 pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
   const size_t rows_rounded_to_8 = outputs.row_count / 8 * 8, columns_rounded_to_8 = outputs.column_count / 8 * 8;
   const range rows_in_groups{outputs.strip_rows.begin, std::min(outputs.strip_rows.end, rows_rounded_to_8)};
@@ -192,7 +198,8 @@ void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset
 }
 
 // Adds the subsets with the given input channels. Output channels are split into slices of at least 16 channels, the
-// larger slices last. Each slice has its own groups.
+// larger slices last. Each slice has its own groups. In a slice of 23 channels, for example, the first 20 channels are
+// summed like `fours`, the next two like `pair`, and the last one like `single`.
 void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, size_t output_count,
                            const group_summations& sums) {
   if (length(inputs) == 0) return;

@@ -162,6 +162,8 @@ struct weight_subset {
     return {columns_rounded_to_8, columns_in_blocks(columns)};
   }
 };
+// Divides the weights of a layer into subsets, each with its own order of summation. The orders only depend on the
+// sizes of the layer, and on whether its weights are packed.
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 
 // The outputs at which a weight is used, and those of them that are in a strip of pixels.

@@ -27,6 +27,8 @@ struct gradient_task {
 // Sums the gradients of the weights in a chunk.
 class weight_summation {
  public:
+  // Allocates a single buffer for the sums of all taps, the partial sums of a strip, and the packed pixels of both
+  // operands.
   weight_summation(const gradient_task& task, const gradient_chunk& chunk)
       : task_(task), chunk_(chunk), planes_(task.shape, chunk.subset.order, task.input, task.dy),
         strips_(split_into_strips(planes_.shape, chunk.images, chunk.subset.order, task.plan.strip_pixels)),
@@ -51,6 +53,7 @@ class weight_summation {
     scalar_packer_.set_buffer(vector_pixels + vector_packer_.required_floats());
   }
 
+  // Packs the pixels of one strip after another, and adds their products to the sums of all weights.
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
     mac_lists lists(planes_.shape, {.vector_stride = vector_width_,
@@ -116,7 +119,8 @@ class weight_summation {
     if (are_strips_merged_) std::copy_n(strip_sums_, gradient_floats, sums);
   }
 
-  // Stores the gradients of all taps for the weights between the channels of two panels.
+  // Stores the gradients of all taps for the weights between the channels of two panels. The sums of a tap are [scalar
+  // channel][panel_width], so they are transposed unless the channels in the lanes are contiguous in `result`.
   void write_panel_gradient(size_t vector_panel, size_t scalar_panel, float* result) const {
     // The weights of a kernel are contiguous, and so are the kernels of an output channel.
     const size_t input_stride = task_.shape.tap_count(), output_stride = task_.shape.input_channels * input_stride;
@@ -127,7 +131,7 @@ class weight_summation {
     const float* const sums = sums_of_tap(vector_panel, scalar_panel, 0);
     float* const out =
         result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
-    if (scalar_stride == 1) {
+    if (scalar_stride == 1) {                          // 1 x 1 kernels, whose input channels are contiguous
       transpose_2d(sizeof(float), length(vector_channels), length(scalar_channels), sums, panel_width, out,
                    vector_stride);
       return;
@@ -158,6 +162,7 @@ class weight_summation {
   float* strip_sums_ = nullptr;          // buffer for the partial sums of a strip, until they are merged
 };
 
+// Computes the gradient with input or output channels in the SIMD lanes. Each chunk of the weights is a task.
 void compute_channel_gradient(const gradient_task& task, float* result) {
   const convolution_shape& shape = task.shape;
   const std::vector<gradient_chunk>& chunks = task.plan.chunks;
