@@ -15,7 +15,11 @@
 
 namespace velt {
 
-struct range { size_t begin = 0, end = 0; };
+// The indices from `begin` to `end` - 1.
+struct range {
+  size_t begin = 0, end = 0;
+  constexpr size_t size() const { return end - begin; }
+};
 
 // Splits [0, total) into `chunk_count` chunks whose sizes differ by at most one, and returns the chunk with index
 // `chunk`.
@@ -220,7 +224,7 @@ constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& pro
   if (nest.rank != 0) outer_loops.remove_dimension(0);
   const range loops{runs.begin / runs_per_loop, (runs.end - 1) / runs_per_loop + 1};
   size_t first_iteration = runs.begin % runs_per_loop;       // 0 for all loops except the first one
-  size_t remaining_runs = runs.end - runs.begin;
+  size_t remaining_runs = runs.size();
   for_each_run(outer_loops, loops, [&](std::array<ptrdiff_t, N> offset, size_t) {
     const size_t run_count = std::min(remaining_runs, runs_per_loop - first_iteration);
     for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first_iteration) * nest.stride[i][0];

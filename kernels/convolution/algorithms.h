@@ -201,7 +201,7 @@ constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64
 // Restricts an axis to some of its outputs.
 constexpr void restrict_outputs(window_axis& axis, range outputs) {
   axis.padding_before -= static_cast<int64_t>(outputs.begin) * axis.step;
-  axis.out_size = static_cast<int64_t>(outputs.end - outputs.begin);
+  axis.out_size = static_cast<int64_t>(outputs.size());
 }
 
 // Computes a convolution by calls of `convolve_phase`. If the kernel's rows are dilated by n and it is faster, splits

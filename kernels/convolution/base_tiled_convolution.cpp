@@ -55,7 +55,7 @@ void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_
       input_range(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin, staged_rows, conv_.input_row_dilation);
   const padded_range columns = input_range(staged_axis(conv_.x_axis, tile.columns.begin), tile.columns.begin,
                                            staged_columns, conv_.input_column_dilation);
-  const size_t column_count = columns.non_padding.end - columns.non_padding.begin;
+  const size_t column_count = columns.non_padding.size();
   const size_t row_floats = staged_columns * tiling_.position_stride;
   for (size_t staged_row = 0; staged_row < staged_rows; ++staged_row) {
     float* const row_begin = staged + staged_row * row_floats;

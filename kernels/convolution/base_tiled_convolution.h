@@ -51,9 +51,9 @@ struct output_tile {
   range channels;                                      // output channels, counted from the first channel of the group
   size_t group = 0;
 
-  size_t height() const { return rows.end - rows.begin; }
-  size_t width() const { return columns.end - columns.begin; }
-  size_t position_count() const { return (images.end - images.begin) * height() * width(); }
+  size_t height() const { return rows.size(); }
+  size_t width() const { return columns.size(); }
+  size_t position_count() const { return images.size() * height() * width(); }
 };
 
 class tiled_convolution {

@@ -114,7 +114,7 @@ convolution extract_task_channels(const convolution& conv, const mixed_order_tas
   // conv.input_channels counts the slices of a window as channels.
   const size_t first_input_channel = task.group * (conv.input_channels / static_cast<size_t>(conv.z_axis.window_size));
   convolution task_conv = conv;
-  task_conv.images = (task.images.end - task.images.begin) * static_cast<size_t>(conv.z_axis.out_size);
+  task_conv.images = task.images.size() * static_cast<size_t>(conv.z_axis.out_size);
   task_conv.groups = 1;
   task_conv.output_channels = end_output - first_output;
   task_conv.input.data = conv.input.element_ptr(task.images.begin, first_input_channel);

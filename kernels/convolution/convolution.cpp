@@ -123,7 +123,7 @@ convolution extract_phase_rows(const convolution& conv, size_t phase, range phas
   const auto [phase_axis, first_input] = extract_undilated_phase(conv.y_axis, static_cast<int64_t>(first_output));
   convolution phase_conv = conv;
   phase_conv.y_axis = phase_axis;
-  phase_conv.y_axis.out_size = static_cast<int64_t>(phase_rows.end - phase_rows.begin);
+  phase_conv.y_axis.out_size = static_cast<int64_t>(phase_rows.size());
   if (phase_axis.in_size > 0)
     phase_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input));
   phase_conv.input.row_stride *= dilation;

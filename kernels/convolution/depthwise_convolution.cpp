@@ -38,7 +38,7 @@ struct depthwise_chunk {
   size_t image, first_channel, channel_count;
   range rows;
 
-  size_t height() const { return rows.end - rows.begin; }
+  size_t height() const { return rows.size(); }
 };
 
 // Returns how many elements of an input row kernels without masked loads may read, from the first input element on:
@@ -146,7 +146,7 @@ class depthwise_convolution {
     const padded_range input_rows =
         input_range(conv_.y_axis, chunk.rows.begin, static_cast<size_t>(input_span));
     window_axis y_axis = conv_.y_axis;                   // becomes the axis of the chunk's rows
-    y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.end - input_rows.non_padding.begin);
+    y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.size());
     y_axis.out_size = static_cast<int64_t>(chunk.height());
     y_axis.padding_before = static_cast<int64_t>(input_rows.non_padding.begin);
 

@@ -69,7 +69,7 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
   const size_t first_input_channel = channel / conv.output_channels * conv.input_channels;
   const range rows = inputs_under_window(conv.y_axis, y);
   convolution input_as_window = conv;                  // for_each_weight then visits input elements instead of weights
-  input_as_window.y_axis.window_size = static_cast<int64_t>(rows.end - rows.begin);
+  input_as_window.y_axis.window_size = static_cast<int64_t>(rows.size());
   input_as_window.x_axis.window_size = conv.x_axis.in_size;
   for_each_weight(input_as_window, conv.accumulation, [&](size_t c, size_t row_under_window, size_t column) {
     const size_t row = rows.begin + row_under_window;

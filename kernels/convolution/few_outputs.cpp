@@ -54,8 +54,8 @@ struct output_chunk {
   size_t image, group;
   range rows, columns;
 
-  size_t height() const { return rows.end - rows.begin; }
-  size_t width() const { return columns.end - columns.begin; }
+  size_t height() const { return rows.size(); }
+  size_t width() const { return columns.size(); }
 };
 
 // Whether all output rows can be computed as a single long row. This is so if windows don't overlap, since no window
@@ -304,8 +304,8 @@ class few_outputs_convolution {
     const row_view input_rows = {.data = const_cast<void*>(in),
                                  .row_stride = conv_.input.row_stride * conv_.y_axis.step,
                                  .column_stride = conv_.input.column_stride * conv_.x_axis.step,
-                                 .row_count = rows.end - rows.begin,
-                                 .row_length = columns.end - columns.begin};
+                                 .row_count = rows.size(),
+                                 .row_length = columns.size()};
     read_rows_as_fp32(to_fp32_, input_rows, out + rows.begin * staged_x_axis_.phase_length + columns.begin,
                       staged_x_axis_.phase_length);
   }
@@ -315,8 +315,8 @@ class few_outputs_convolution {
     kernels_.copy_rows({.in = static_cast<const float*>(in),
                         .row_stride = conv_.input.row_stride * conv_.y_axis.step,
                         .column_stride = conv_.x_axis.step,
-                        .row_count = rows.end - rows.begin,
-                        .row_length = columns.end - columns.begin,
+                        .row_count = rows.size(),
+                        .row_length = columns.size(),
                         .out = out + rows.begin * staged_x_axis_.phase_length + columns.begin,
                         .out_row_stride = staged_x_axis_.phase_length,
                         .phase_stride = staged_phase_floats()});

@@ -333,8 +333,8 @@ class phase_channel_convolution {
     convolution chunk_conv = block_conv_;
     restrict_outputs(chunk_conv.y_axis, chunk.rows);
     restrict_outputs(chunk_conv.x_axis, chunk.columns);
-    chunk_conv.images = chunk.images.end - chunk.images.begin;
-    chunk_conv.groups = chunk.groups.end - chunk.groups.begin;
+    chunk_conv.images = chunk.images.size();
+    chunk_conv.groups = chunk.groups.size();
     chunk_conv.input.data =
         conv_.input.element_ptr(chunk.images.begin, chunk.groups.begin * conv_.input_channels);
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
@@ -429,9 +429,9 @@ class phase_channel_convolution {
   // output row is 0 1 2 3 4 5.
   void depth_to_space(const block_chunk& chunk, const image_planes& block_results) {
     constexpr size_t max_cached_floats = size_t{1} << 12;
-    const size_t images = chunk.images.end - chunk.images.begin, groups = chunk.groups.end - chunk.groups.begin;
-    const size_t height = chunk.rows.end - chunk.rows.begin;
-    const size_t width = (chunk.columns.end - chunk.columns.begin) * column_blocks_.block_size;
+    const size_t images = chunk.images.size(), groups = chunk.groups.size();
+    const size_t height = chunk.rows.size();
+    const size_t width = chunk.columns.size() * column_blocks_.block_size;
     const size_t rows_at_once = std::clamp<size_t>(max_cached_floats / width, 1, height);
     const size_t row_chunks = ceil_div(height, rows_at_once);
     const size_t planes = images * groups * conv_.output_channels * row_blocks_.block_size;
@@ -455,7 +455,7 @@ class phase_channel_convolution {
   void interleave_phase_rows(const block_chunk& chunk, const image_planes& block_results, const phase_rows& phase) {
     if (phase.rows.begin >= phase.rows.end) return;
     const size_t column_phases = column_blocks_.block_size;
-    const size_t block_positions = (phase.rows.end - phase.rows.begin) * (chunk.columns.end - chunk.columns.begin);
+    const size_t block_positions = phase.rows.size() * chunk.columns.size();
     const size_t value_count = block_positions * column_phases;
     const size_t block_channel = phase.group * block_conv_.output_channels +
                                  phase.row_phase * column_phases * conv_.output_channels + phase.output_channel;
@@ -476,7 +476,7 @@ class phase_channel_convolution {
   // Omits the positions of the first and the last block that aren't outputs.
   void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
     const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
-    const size_t width = (chunk.columns.end - chunk.columns.begin) * column_blocks_.block_size;
+    const size_t width = chunk.columns.size() * column_blocks_.block_size;
     const size_t image = chunk.images.begin + phase.image;
     const size_t channel = (chunk.groups.begin + phase.group) * conv_.output_channels + phase.output_channel;
     const size_t first_row = phase.rows.begin * row_blocks_.block_size + phase.row_phase - row_blocks_.leading_padding;
@@ -486,8 +486,8 @@ class phase_channel_convolution {
                     {.data = conv_.output.element_ptr(image, channel, first_row, first_column),
                      .row_stride = conv_.output.row_stride * conv_.input_row_dilation,
                      .column_stride = conv_.output.column_stride,
-                     .row_count = phase.rows.end - phase.rows.begin,
-                     .row_length = columns.end - columns.begin});
+                     .row_count = phase.rows.size(),
+                     .row_length = columns.size()});
   }
 
   const convolution& conv_;

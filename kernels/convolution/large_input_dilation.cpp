@@ -57,7 +57,7 @@ class dilated_row_convolution {
                       .channel = channel,
                       .row = row,
                       .first_block = first_block_ + static_cast<int64_t>(blocks.begin),
-                      .block_count = blocks.end - blocks.begin});
+                      .block_count = blocks.size()});
     });
   }
 

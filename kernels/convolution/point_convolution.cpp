@@ -242,7 +242,7 @@ class pointwise_convolution : tiled_convolution {
     float* const contiguous_output = find_contiguous_output(tile);
     // Adjacent tiles share cache lines of the output. They start with different panels, so that two threads rarely
     // write to the same line at a time.
-    const size_t panel_count = tile.panels.end - tile.panels.begin;
+    const size_t panel_count = tile.panels.size();
     const size_t first_panel_offset =
         tile.rows.begin / tiling_.tile_rows + tile.columns.begin / tiling_.tile_columns;
     for (size_t i = 0; i < panel_count; ++i) {
@@ -259,7 +259,7 @@ class pointwise_convolution : tiled_convolution {
       float* const results = contiguous_output + channels.begin * channel_stride;
       multiply_channels(tile, channels, weights, input, buffers.sums, results, channel_stride);
       apply_normalization(conv_, tile.group * conv_.output_channels + channels.begin, results, tile.position_count(),
-                          channels.end - channels.begin);
+                          channels.size());
     }
   }
 
@@ -284,7 +284,7 @@ class pointwise_convolution : tiled_convolution {
   void multiply_channels(const output_tile& tile, range channels, const float* panel, const pointwise_operand& input,
                          float* sums, float* results, size_t channel_stride) const {
     const bool fuses_epilogue = has_fusible_epilogue(conv_);
-    const size_t channel_count = channels.end - channels.begin, position_count = tile.position_count();
+    const size_t channel_count = channels.size(), position_count = tile.position_count();
     float biases[panel_width] = {};
     if (fuses_epilogue && conv_.bias)
       std::copy_n(conv_.bias + tile.group * conv_.output_channels + channels.begin, channel_count, biases);
@@ -347,7 +347,7 @@ class pointwise_convolution : tiled_convolution {
   // Returns the address in the output where the kernels can store the results of a tile, for the first channel of the
   // group. Returns null if results have to be copied or converted.
   float* find_contiguous_output(const output_tile& tile) const {
-    const bool has_single_image = tile.images.end - tile.images.begin == 1;
+    const bool has_single_image = tile.images.size() == 1;
     const bool has_contiguous_positions =
         tile.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(tile.width());
     // Kernels with positions in the lanes write all lanes.

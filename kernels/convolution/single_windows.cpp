@@ -51,7 +51,7 @@ void convolve_single_windows(const convolution& conv) {
   parallel_apply(conv.images * tasks_per_image, conv.threads, [&](size_t task, size_t) {
     const size_t image = task / tasks_per_image;
     const range task_channels = fixed_size_chunk(channels, task % tasks_per_image, channels_per_task);
-    const size_t channel_count = task_channels.end - task_channels.begin;
+    const size_t channel_count = task_channels.size();
     auto* const results = static_cast<float*>(thread_scratch(channel_count * sizeof(float)));
     for (size_t c = 0; c < channel_count; ++c) results[c] = sum_single_window(conv, image, task_channels.begin + c);
     apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv.activation, channel_count, no_bias);

@@ -105,7 +105,7 @@ void compute_row_group(const small_kernel_args& args, range rows, window_axis::t
   for (const summation_order& order : summation_orders) {
     if (order.window != x_axis.window_size || order.step != x_axis.step) continue;
     if (order.prefix_columns == 0) {                     // all rows as a single long one
-      const size_t sum_count = (rows.end - rows.begin - 1) * args.row_stride + width;
+      const size_t sum_count = (rows.size() - 1) * args.row_stride + width;
       row_group_sums(args, rows.begin, row_taps)
           .compute_sums(order, sum_count, args.sums + rows.begin * args.row_stride);
       continue;

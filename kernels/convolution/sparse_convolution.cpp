@@ -88,7 +88,7 @@ class sparse_convolution {
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
     const size_t sums_per_channel =
         round_up((row_count - 1) * staged_row_length_ + conv_.output_width(), positions_per_block);
-    const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
+    const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.size());
     const auto [staged, sums] =
         scratch_arrays({staged_floats() + positions_per_block, channels_at_once * sums_per_channel});
     stage_input(image, first_row, staged);
@@ -109,7 +109,7 @@ class sparse_convolution {
         round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), kernel_positions);
     const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
     const auto sum_taps = conv_.sparse->has_fp16_sums ? kernels.sum_taps_fp16 : kernels.sum_taps;
-    std::fill_n(sums, (channels.end - channels.begin) * sums_per_channel, 0.0f);
+    std::fill_n(sums, channels.size() * sums_per_channel, 0.0f);
     for (size_t i = 0; i < sums_per_channel; i += positions_at_once) {
       const size_t position_count = std::min(positions_at_once, sums_per_channel - i);
       for (size_t channel = channels.begin; channel < channels.end; ++channel) {
@@ -148,8 +148,8 @@ class sparse_convolution {
                         {.data = const_cast<void*>(in),
                          .row_stride = conv_.input.row_stride,
                          .column_stride = conv_.input.column_stride,
-                         .row_count = rows.end - rows.begin,
-                         .row_length = columns.end - columns.begin},
+                         .row_count = rows.size(),
+                         .row_length = columns.size()},
                         plane + rows.begin * staged_row_length_ + columns.begin, staged_row_length_);
     }
   }

@@ -126,7 +126,7 @@ class winograd_convolution : tiled_convolution {
   }
 
   void compute_tiles(size_t group, range tiles, range panels) const {
-    const size_t tile_count = tiles.end - tiles.begin;
+    const size_t tile_count = tiles.size();
     const tile_buffers buffers = allocate_buffers(tile_count);
     for_each_tile_row(group, tiles, [&](const output_tile& tile_row, size_t first_tile, size_t row_tiles) {
       transform_input(tile_row, first_tile, row_tiles, buffers);

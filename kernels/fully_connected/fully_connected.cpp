@@ -212,8 +212,8 @@ class tile_computation {
     unpacked_layer args = tile_args;
     args.w = w.data;
     args.w_stride = w.stride[0];
-    args.neurons = neurons.end - neurons.begin;
-    args.input_rows = rows.end - rows.begin;
+    args.neurons = neurons.size();
+    args.input_rows = rows.size();
     args.x = static_cast<const char*>(tile_args.x) + rows.begin * static_cast<size_t>(tile_args.x_stride) * input_size;
     args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
     const bool are_weights_converted = !layer_.can_read_in_place(layer_.w);
@@ -309,7 +309,7 @@ class tile_computation {
     // Their products are added to partial sum 0.
     size_t leading_count = 0;
 
-    size_t size() const { return inputs.end - inputs.begin; }
+    size_t size() const { return inputs.size(); }
     // Returns the number of partial sums to which the products are added in turn: 8, or 1 for an incomplete group.
     size_t partial_sum_count() const { return size() % 8 == 0 ? 8 : 1; }
   };
@@ -452,7 +452,7 @@ class tile_computation {
       const size_t layer_neuron = y_tile_.rows.begin + first_neuron;
       const matrix w =
           make_readable(layer_.w, {.rows = {layer_neuron, layer_neuron + neuron_count}, .columns = inputs});
-      pack_matrix(w, {.columns = inputs.end - inputs.begin,
+      pack_matrix(w, {.columns = inputs.size(),
                       .rows = neuron_count,
                       .out = out + first_neuron / micropanel_rows * micropanel_stride,
                       .out_stride = out_stride,
@@ -534,7 +534,7 @@ class tile_computation {
 
   // Adds the products of some inputs of a row and their weights to the sum of a neuron.
   void add_products(interleaved_sum& sum, size_t partial_sum_sets, size_t row, size_t neuron, range inputs) const {
-    const size_t count = inputs.end - inputs.begin;
+    const size_t count = inputs.size();
     const auto* x = reinterpret_cast<const float*>(layer_.x.element_ptr(inputs.begin, row));
     if (!layer_.can_read_inputs_in_place()) {
       const matrix readable = make_readable(layer_.x, {.rows = inputs, .columns = {row, row + 1}});

@@ -63,8 +63,8 @@ struct matrix {
 
 struct matrix_tile {
   range rows, columns;
-  size_t height() const { return rows.end - rows.begin; }
-  size_t width() const { return columns.end - columns.begin; }
+  size_t height() const { return rows.size(); }
+  size_t width() const { return columns.size(); }
 };
 
 // Packs a matrix as fp32. `packing` has the size of the matrix and the layout of the result. Its input pointer and

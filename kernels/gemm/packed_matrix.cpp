@@ -46,7 +46,7 @@ void packed_matrix::pack(const view& source, size_t threads) const {
 }
 
 void packed_matrix::pack_rows(const matrix& source, range rows, size_t k_block) const {
-  const size_t row_count = rows.end - rows.begin;
+  const size_t row_count = rows.size();
   const bool has_partial_micropanel = row_count % micropanel_rows != 0;
   if (has_partial_micropanel) std::fill_n(micropanel_ptr(rows.end, k_block), micropanel_stride, 0.0f);
   pack_matrix(source.submatrix(rows.begin, k_block * k_block_size), {.columns = k_block_length(k_block),
@@ -60,7 +60,7 @@ void packed_matrix::accumulate_product(range rows, const packed_columns& b, size
                                        const float* initial_values) const {
   if (b_column_count == 0) return;
   if (initial_values)
-    for (size_t j = 0; j < b_column_count; ++j) std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
+    for (size_t j = 0; j < b_column_count; ++j) std::copy_n(initial_values, rows.size(), c + j * ldc);
   if (unpacked_.data) accumulate_unpacked_product(rows, b, b_column_count, c, ldc);
   else accumulate_packed_product(rows, b, b_column_count, c, ldc);
 }
@@ -110,7 +110,7 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
       add_outer_products(current_rows, b, b_column_count, current_c);
       continue;
     }
-    const size_t row_count = current_rows.end - current_rows.begin;
+    const size_t row_count = current_rows.size();
     const sum_layout columns = {.sums = current_c, .group_stride = micropanel_rows, .column_stride = ldc};
     const sum_layout groups = {
         .sums = grouped_sums,
@@ -127,7 +127,7 @@ void packed_matrix::add_outer_products(range rows, const packed_columns& b, size
   for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block) {
     const size_t first_column = k_block * k_block_size;
     const gemm_block block = {
-        .m = rows.end - rows.begin,
+        .m = rows.size(),
         .n = b_column_count,
         .k = k_block_length(k_block),
         .b = b.element_ptr(first_column, 0),

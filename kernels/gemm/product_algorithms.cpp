@@ -233,7 +233,7 @@ class blocked_product {
   // in place if alpha is 1. Columns that map to the same cache sets are packed if they are multiplied by many rows.
   gemm_block read_or_pack_b(range k_range) const {
     const matrix b = gemm_.b.submatrix(k_range.begin, 0);
-    const size_t k = k_range.end - k_range.begin;
+    const size_t k = k_range.size();
     const bool has_contiguous_floats =
         b.type_index == gemm_type_index(VELTDataTypeFloat32) && b.stride[0] == 1 && b.stride[1] > 0;
     const bool has_cache_conflicts = b.stride[1] % 1024 == 0 && gemm_.m > 64;

@@ -41,7 +41,7 @@ class input_elements {
   float sum_converted_row(ptrdiff_t offset, size_t n, const float* mean) const {
     float total = 0;
     for_each_subrange({0, n}, float_tensor::buffer_size, [&](range elements) {
-      const size_t count = elements.end - elements.begin;
+      const size_t count = elements.size();
       float_tensor::fp32_buffer buffer;
       const float* const x = in_.read_as_fp32(offset + static_cast<ptrdiff_t>(elements.begin), count, buffer);
       fp32_kernels_.sum_rows(&total, x, count, single_row, unused_stride, mean);

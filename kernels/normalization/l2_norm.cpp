@@ -142,7 +142,7 @@ void apply_local_response_norm(const local_response_settings& settings, const vi
                        .x_stride = x.stride[channel_axis],
                        .out_stride = out.stride[channel_axis],
                        .channels = channels,
-                       .columns = columns.end - columns.begin},
+                       .columns = columns.size()},
                       kernels);
   };
   const work_split split = split_groups(positions.run_count(), positions.run_length, channels, settings.threads == 1);

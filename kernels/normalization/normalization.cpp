@@ -123,7 +123,7 @@ class result_writer {
     const size_t row_length = nest.run_length;
     const range elements = {rows.begin * row_length, rows.end * row_length};
     for_each_subrange(elements, choose_packed_elements_per_call(row_length), [&](range block) {
-      const size_t n = block.end - block.begin;
+      const size_t n = block.size();
       const auto pack_operand = [&](norm_operand i) -> normalization_operand {
         if (!data[i]) return {};
         return {.data = inputs[i].get_packed_elements(block.begin, n), .is_broadcast = false};
@@ -251,13 +251,13 @@ class result_writer {
   void write_converted(const strided_runs& runs, normalize_runs_args& args) const {
     for_each_subrange({0, runs.n}, float_tensor::buffer_size, [&](range elements) {
       write_converted_block(runs, elements, args);
-      advance_elements(args, elements.end - elements.begin);
+      advance_elements(args, elements.size());
     });
   }
   // Writes the elements in a range of each run.
   void write_converted_block(const strided_runs& runs, range elements, normalize_runs_args args) const {
     const auto& [x, out, gamma, beta] = layer_.values;
-    const size_t n = elements.end - elements.begin;
+    const size_t n = elements.size();
     const auto get_offset = [&](norm_operand i) {
       return runs.get_offset(i) + (runs.is_broadcast[i] ? 0 : static_cast<ptrdiff_t>(elements.begin));
     };

@@ -399,7 +399,7 @@ static int parallel_row_ranges(const view& out, const block_sizes& block_shape, 
   const auto process_range = [&](range rows) {
     const row_destination destination = {.first_row = rows.begin,
                                          .out = element_ptr(out, static_cast<ptrdiff_t>(rows.begin) * row_stride)};
-    return process_rows(rows.end - rows.begin, std::span(&destination, 1));
+    return process_rows(rows.size(), std::span(&destination, 1));
   };
 
   const size_t rows_per_block = std::clamp<size_t>(block_shape[0], 1, row_count);

@@ -341,7 +341,7 @@ void group_fold::fold_element_range(group_accumulators& accumulators, const stri
   // those of the column kernels.
   const bool has_partial_sums = !are_unweighted_columns(groups) && can_use_row_kernels(op);
   const size_t max_fp32_elements = has_partial_sums ? 512 : 64;
-  if (type_ != VELTDataTypeFloat32 || element_range.end - element_range.begin <= max_fp32_elements)
+  if (type_ != VELTDataTypeFloat32 || element_range.size() <= max_fp32_elements)
     return sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
   sum_many_fp32_elements(accumulators, groups, op, exp_shifts, element_range);
 }
@@ -387,14 +387,14 @@ template <class F>
 void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                              const float* exp_shifts, range element_range) const {
   // The kernels in `sum_rows` are accurate for rows of any length, so a whole row counts as one term.
-  const size_t element_count = element_range.end - element_range.begin;
+  const size_t element_count = element_range.size();
   const size_t elements_per_term =
       uses_sum_rows_kernel(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   const size_t term_count = elements_per_term == 0 ? 0 : element_count / elements_per_term;
   const size_t max_partial_sums = !exp_shifts && can_interleave_partial_sums(groups) ? max_interleaved_sums : 1;
   const auto add_terms = [&](range terms, size_t partial_sum_count) {
     const size_t first_element = element_range.begin + terms.begin * elements_per_term;
-    const size_t elements_per_partial_sum = (terms.end - terms.begin) / partial_sum_count * elements_per_term;
+    const size_t elements_per_partial_sum = terms.size() / partial_sum_count * elements_per_term;
     strided_groups interleaved_groups = groups;
     interleaved_groups.count *= partial_sum_count;
     interleaved_groups.batch_count *= partial_sum_count;

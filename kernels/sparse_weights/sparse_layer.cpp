@@ -82,7 +82,7 @@ struct input_rows {
   const float* panel_data = nullptr;
   size_t panel_rows = 0;                             // rows in a panel: 8, 16, 32 or 64
 
-  size_t count() const { return rows.end - rows.begin; }
+  size_t count() const { return rows.size(); }
   const float* input_panel(size_t row) const { return panel_data + row * row_stride; }
 
   input_rows(const layer_call& layer, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
@@ -128,7 +128,7 @@ class panel_worker {
   }
 
  private:
-  size_t output_count() const { return panel_.outputs.end - panel_.outputs.begin; }
+  size_t output_count() const { return panel_.outputs.size(); }
 
   void multiply_interleaved_weights() {
     const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
@@ -218,7 +218,7 @@ class panel_worker {
 
 // Computes the outputs for a range of input rows. Returns false if the buffer with the weights is invalid.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
-  const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
+  const size_t output_count = layer.y.size[0], count = rows.size();
   const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
   const bool has_few_rows = count <= kernels.max_few_rows;
   const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.has_few_rows_kernel, threads);
@@ -241,7 +241,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
 
 // Computes softmax layers. The softmax needs all outputs of a row, so these are computed first, without an activation.
 bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
-  const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
+  const size_t output_count = layer.y.size[0], count = rows.size();
   std::vector<float> results(output_count * count);
   const view y = matrix_view(results.data() - rows.begin * output_count, VELTDataTypeFloat32, output_count,
                              layer.y.size[1], 1, static_cast<ptrdiff_t>(output_count));

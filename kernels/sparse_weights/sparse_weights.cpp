@@ -71,7 +71,7 @@ bool encode_weights(const dense_weights& weights, const encode_request& request)
 }  // namespace
 
 void read_columns(const view& matrix, range columns, float* out) {
-  const size_t column_count = columns.end - columns.begin, rows = matrix.size[0];
+  const size_t column_count = columns.size(), rows = matrix.size[0];
   value_table palette_codes;
   operand source(matrix, matrix.stride[0], matrix.stride[1]);
   if (value_table::is_used_for(matrix.data_type)) {

@@ -177,7 +177,7 @@ void compute_softmax_of_column_batch(const softmax_plan<2, C>& plan, const softm
         operands.type, operands.kind, operands.out_at(first_item * out_item_stride + column_offset),
         operands.in_at(first_item * in_item_stride + column_offset), plan.group_length(), column_count,
         axis_stride(plan, output_index), axis_stride(plan, input_index),
-        {.count = items.end - items.begin, .out_stride = out_item_stride, .in_stride = in_item_stride});
+        {.count = items.size(), .out_stride = out_item_stride, .in_stride = in_item_stride});
   };
   for_each_chunk(plan.split, plan.adjacent_group_count, all_cores, compute_chunk);
 }

@@ -144,7 +144,7 @@ template <size_t N> class kernel_runner {
     };
     constexpr unsigned no_broadcast = 0;               // packed inputs have all elements
     void* const out = operands_.element_at(0, static_cast<ptrdiff_t>(first_element));
-    compute_in_blocks(no_broadcast, out, (runs.end - runs.begin) * run_length, input_packer::max_elements,
+    compute_in_blocks(no_broadcast, out, runs.size() * run_length, input_packer::max_elements,
                       get_packed_input);
   }
 

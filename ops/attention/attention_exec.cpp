@@ -134,7 +134,7 @@ class batch_item_attention {
 
   void load_input_rows(range rows) const {
     const ptrdiff_t row_stride = block_.input.stride[block_.input.rank - 2];
-    load_panel(input_ + static_cast<ptrdiff_t>(rows.begin) * row_stride, row_stride, rows.end - rows.begin,
+    load_panel(input_ + static_cast<ptrdiff_t>(rows.begin) * row_stride, row_stride, rows.size(),
                block_.features(), input_panel_);
   }
 
@@ -161,7 +161,7 @@ class batch_item_attention {
 
   // Multiplies the input panel by some columns of the weights. Stores the result in the output panel.
   void project_input_panel(range weight_columns) const {
-    const size_t features = block_.features(), column_count = weight_columns.end - weight_columns.begin;
+    const size_t features = block_.features(), column_count = weight_columns.size();
     const half* const weights = block_.weights + weight_columns.begin * features;
     fill_panel_with_bias(block_.bias + weight_columns.begin, column_count, output_panel_);
     multiply_panel({.left = input_panel_,
@@ -177,19 +177,19 @@ class batch_item_attention {
     const size_t head_dim = block_.params.head_dim, table_offset = rows.begin * head_dim;
     for (size_t head = 0; head < block_.params.heads; ++head)
       kernels_.rotate_rows(output_panel_ + head * head_dim * panel_rows, head_dim, block_.cos + table_offset,
-                           block_.sin + table_offset, rows.end - rows.begin, scale);
+                           block_.sin + table_offset, rows.size(), scale);
   }
 
   // Copies the output panel to some rows of a matrix in the scratch tensor.
   void store_projections(half* projections, size_t columns, range rows) const {
-    store_panel(output_panel_, rows.end - rows.begin, columns, VELTDataTypeFloat16, projections + rows.begin * columns,
+    store_panel(output_panel_, rows.size(), columns, VELTDataTypeFloat16, projections + rows.begin * columns,
                 static_cast<ptrdiff_t>(columns), temp_panel_);
   }
 
   // Computes the attention of some queries of a head. Stores the result in the head's columns of the output panel.
   void compute_head(size_t head, range queries) const {
     const size_t head_dim = block_.params.head_dim, first_column = head * head_dim, key_count = block_.rows();
-    const size_t query_count = queries.end - queries.begin, projection_width = block_.projection_width();
+    const size_t query_count = queries.size(), projection_width = block_.projection_width();
     const auto projection_stride = static_cast<ptrdiff_t>(projection_width);
     float* const head_output = output_panel_ + first_column * panel_rows;
     load_panel(queries_ + queries.begin * projection_width + first_column, projection_stride, query_count, head_dim,
@@ -228,7 +228,7 @@ class batch_item_attention {
     kernels_.add_values(input_panel_, projected_rows, panel_rows * features);
     const ptrdiff_t row_stride = block_.out.stride[block_.out.rank - 2];
     const matrix out_matrix(output_, block_.out.data_type, row_stride, 1);
-    store_panel(input_panel_, rows.end - rows.begin, features, block_.out.data_type,
+    store_panel(input_panel_, rows.size(), features, block_.out.data_type,
                 out_matrix.element_ptr(rows.begin, 0), row_stride, temp_panel_);
   }
 

@@ -472,7 +472,7 @@ class fused_attention {
   void multiply_queries_by_values(const query_tile& tile, range queries, size_t padded_query_count) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
       float* const weights = tile.scores + key_block * score_block_stride() + queries.begin * keys_per_score_block;
-      score_kernels_.scale_scores(weights, queries.end - queries.begin, keys_in_block(key_block),
+      score_kernels_.scale_scores(weights, queries.size(), keys_in_block(key_block),
                                   tile.softmax_factors + queries.begin);
       gemm_panel_batch product = value_layout_.make_product_args(tile.packed_values, key_block, 0, value_length_);
       if (reads_values_in_place_) {

@@ -161,7 +161,7 @@ struct tile_transposer {
   void transpose_rows(range batch, range rows, range columns) const {
     const size_t out_row_stride = matrix.out_row_stride, in_column_stride = matrix.in_column_stride;
     const size_t out_element_size = conversion.destination_size(), in_element_size = conversion.source_size();
-    const size_t row_count = rows.end - rows.begin, column_count = columns.end - columns.begin;
+    const size_t row_count = rows.size(), column_count = columns.size();
     std::byte* const first_out_tile =
         static_cast<std::byte*>(out) + (rows.begin * out_row_stride + columns.begin) * out_element_size;
     const std::byte* const first_in_tile =
@@ -360,7 +360,7 @@ struct short_run_copier {
   void copy_part(const loop_nest<2>& nest, size_t axis, range part, std::byte* out, const std::byte* in) const {
     const auto first_index = static_cast<ptrdiff_t>(part.begin);
     loop_nest<2> part_nest = nest;
-    part_nest.size[axis] = part.end - part.begin;
+    part_nest.size[axis] = part.size();
     const ptrdiff_t out_offset = nest.stride[out_operand][axis] * first_index;
     const ptrdiff_t in_offset = nest.stride[in_operand][axis] * first_index;
     copy_recursively(part_nest, element_address(out, out_offset, conversion.destination_size()),

@@ -272,7 +272,7 @@ int execute_stack_dynamic_op(const OpCall& call) {
 // Copies columns of `in` to columns of `out`, from `out_column` on. A column is a position of the last dimension.
 // Returns false if a tensor doesn't have these columns, or if the copy fails.
 bool copy_columns(view out, size_t out_column, view in, range in_columns) {
-  const size_t last_axis = out.rank - 1, column_count = in_columns.end - in_columns.begin;
+  const size_t last_axis = out.rank - 1, column_count = in_columns.size();
   if (out_column + column_count > out.size[last_axis] || in_columns.end > in.size[last_axis]) return false;
   advance_data(out, slice_axis(out, last_axis, out_column, column_count));
   advance_data(in, slice_axis(in, last_axis, in_columns.begin, column_count));
@@ -301,7 +301,7 @@ int execute_concat_and_slice_op(const OpCall& call) {
   const bool succeeded = copy_columns(concatenated, 0, in0, in0_columns) &&
                          copy_columns(concatenated, in0_columns.end, in1, in1_columns) &&
                          copy_columns(slice, 0, in0, in0_slice) &&
-                         copy_columns(slice, in0_slice.end - in0_slice.begin, in1, in1_slice);
+                         copy_columns(slice, in0_slice.size(), in1, in1_slice);
   return succeeded ? 0 : -1;
 }
 

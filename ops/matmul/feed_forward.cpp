@@ -63,7 +63,7 @@ struct feed_forward_block {
 
 // Computes some rows of the output. `hidden` is a buffer for as many hidden rows.
 int compute_tile(const feed_forward_block& block, range rows, half* hidden) {
-  const size_t row_count = rows.end - rows.begin, hidden_size = block.hidden_layer.output_size;
+  const size_t row_count = rows.size(), hidden_size = block.hidden_layer.output_size;
   const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
   const row_block<const half> in = block.in.rows_from(rows.begin);
   if (multiply_and_add_bias({hidden, hidden_stride}, in, row_count, block.hidden_layer) != 0) return -1;

@@ -116,7 +116,7 @@ class concat_product_fusion {
 
   // Multiplies by a range of rows of the right matrix. `matrix` contains these rows at the same index.
   int multiply_matrix_rows(const view& matrix, range rows) const {
-    const size_t row_count = rows.end - rows.begin;
+    const size_t row_count = rows.size();
     const auto first_row = static_cast<ptrdiff_t>(rows.begin);
     const view no_bias;
     velt_graph_matmul_params params = params_;

@@ -131,7 +131,7 @@ static range find_compared_samples(range chunk, size_t compared_sample_count) {
 }
 
 // Returns the number of distances that are computed for each query. It includes some invalid ones at the end.
-static size_t count_padded_distances(range chunk) { return align_up(chunk.end - chunk.begin, samples_per_block); }
+static size_t count_padded_distances(range chunk) { return align_up(chunk.size(), samples_per_block); }
 
 // Computes the distances between the samples of a chunk and the queries in `queries_`, in one row for each query.
 void neighbor_lists::compute_distances(range chunk, range queries, float* distances) const {
@@ -149,7 +149,7 @@ void neighbor_lists::compute_distances(range chunk, range queries, float* distan
   const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
   if (!may_get_distant_neighbors(queries) && !may_get_distant_neighbors(compared_samples)) return;
   constexpr float infinity = std::numeric_limits<float>::infinity();
-  float* const end = distances + (queries.end - queries.begin) * padded_count;
+  float* const end = distances + queries.size() * padded_count;
   if (std::find(distances, end, infinity) == end) return;
   float fp32_sum_distances[queries_per_pass * chunk_size];
   compute(kernels.fp16_fp32_sums, fp32_sum_distances);
@@ -172,11 +172,11 @@ void neighbor_lists::compare_chunk(range chunk, range queries) {
   for (size_t query = queries.begin; query < queries.end; ++query) {
     const size_t changed_count =
         kernels.find_below_each(query_distances, max_distances_ + chunk.begin,
-                                compared_samples.end - compared_samples.begin, found_indices);
+                                compared_samples.size(), found_indices);
     for (const uint32_t i : std::span(found_indices, changed_count))
       insert_neighbor(chunk.begin + i, query_distances[i], query);
     const size_t candidate_count =
-        kernels.find_below(query_distances, max_distances_[query], chunk.end - chunk.begin, found_indices);
+        kernels.find_below(query_distances, max_distances_[query], chunk.size(), found_indices);
     for (const uint32_t i : std::span(found_indices, candidate_count))
       insert_neighbor(query, query_distances[i], chunk.begin + i);
     query_distances += count_padded_distances(chunk);

@@ -186,7 +186,7 @@ class transposed_normalizer {
   static constexpr size_t max_block_elements = 8192, min_items_per_block = 16;
 
   void normalize_block(range items) const {
-    const size_t item_count = items.end - items.begin;
+    const size_t item_count = items.size();
     const auto item_stride = static_cast<ptrdiff_t>(item_length_);
     const auto transposed_stride = static_cast<ptrdiff_t>(item_count);
     const copy_axis transpose[] = {{.size = item_count, .out_stride = 1, .in_stride = item_stride},
@@ -222,7 +222,7 @@ class transposed_normalizer {
     const auto make_view = [&](void* data, const std::array<ptrdiff_t, 3>& strides) {
       const ptrdiff_t offset = static_cast<ptrdiff_t>(columns.begin) * strides[1];
       return view{.rank = 3,
-                  .size = {row_count_, columns.end - columns.begin, item_count},
+                  .size = {row_count_, columns.size(), item_count},
                   .stride = {strides[0], strides[1], strides[2]},
                   .data = element_ptr(data, settings.type, offset)};
     };

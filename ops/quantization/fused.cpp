@@ -46,7 +46,7 @@ struct compressed_weights {
 
   bool decompress_rows(range rows, void* out) const {
     const row_destination destination = {.first_row = rows.begin, .out = out};
-    return decompress(rows.end - rows.begin, {&destination, 1}) == 0;
+    return decompress(rows.size(), {&destination, 1}) == 0;
   }
 };
 
@@ -59,7 +59,7 @@ bool read_row_scales(const dequantizer& quantized, const view& scales, range row
   const auto strides = strides_over_blocks(scales, quantized.out, quantized.block_shape);
   const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
   if (!strides || !to_fp32) return false;
-  const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
+  const size_t scale_count = rows.size() * blocks_per_row;
   if (element_count(scales) == 1) {
     to_fp32.convert(1, scales.data, fp32_scales);
     std::fill_n(fp32_scales, scale_count, *fp32_scales);
@@ -99,7 +99,7 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
   if (!is_aligned) return {};                        // callers may pass unaligned memory
 
-  const size_t row_count = rows.end - rows.begin, blocks_per_row = row_length / block_length;
+  const size_t row_count = rows.size(), blocks_per_row = row_length / block_length;
   auto* const scales = static_cast<float*>(buffer);
   if (!read_row_scales(quantized, quantized.scale, rows, blocks_per_row, scales)) return {};
   float* zero_points = nullptr;
@@ -152,7 +152,7 @@ struct fused_matvec {
   int multiply(range columns, void* decompressed_weights) const {
     view w = layer.w;
     w.data = decompressed_weights;
-    w.size[1] = columns.end - columns.begin;
+    w.size[1] = columns.size();
     return fully_connected(layer.x, w, skip_to(layer.bias, columns.begin), find_output(columns), layer.activation,
                            single_thread, layer.has_uniform_sum_order);
   }
@@ -160,7 +160,7 @@ struct fused_matvec {
  private:
   view find_output(range columns) const {
     view y = skip_to(layer.y, columns.begin);
-    y.size[0] = columns.end - columns.begin;
+    y.size[0] = columns.size();
     return y;
   }
 };
@@ -179,7 +179,7 @@ struct fused_matmul {
   }
   int multiply(range columns, void* decompressed_weights) const {
     velt_graph_matmul_params chunk_params = params;
-    chunk_params.columns = columns.end - columns.begin;
+    chunk_params.columns = columns.size();
     chunk_params.single_thread = 1;
     view chunk_weights = weights;
     chunk_weights.data = decompressed_weights;
@@ -214,7 +214,7 @@ size_t choose_chunk_columns(const compressed_weights& compressed, size_t thread_
 template <class Product>
 bool compute_columns(const Product& product, const compressed_weights& weights, range columns, void* buffer) {
   if (const size_t multiple = product.quantized_column_multiple()) {
-    const size_t remaining_columns = (columns.end - columns.begin) % multiple;
+    const size_t remaining_columns = columns.size() % multiple;
     const range quantized_columns{columns.begin, columns.end - remaining_columns};
     const auto quantized = read_quantized_rows(weights, quantized_columns, buffer);
     if (quantized && product.multiply_quantized(quantized_columns, *quantized) == 0)
@@ -336,7 +336,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   std::atomic<bool> has_succeeded = true;
   parallel_apply(task_count, threads, [&](size_t i, size_t) {
     const range chunk = even_chunk(destinations.size(), i, task_count);
-    if (weights.decompress(1, destinations.subspan(chunk.begin, chunk.end - chunk.begin)) != 0) has_succeeded = false;
+    if (weights.decompress(1, destinations.subspan(chunk.begin, chunk.size())) != 0) has_succeeded = false;
   });
   return has_succeeded;
 }
@@ -347,7 +347,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
 view slice_rows(view weights, range rows) {
   const size_t row_bits = static_cast<size_t>(weights.stride[0]) * element_bits(weights.data_type);
   weights.data = static_cast<std::byte*>(weights.data) + rows.begin * row_bits / 8;
-  weights.size[0] = rows.end - rows.begin;
+  weights.size[0] = rows.size();
   return weights;
 }
 

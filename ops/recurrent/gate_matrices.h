@@ -59,7 +59,7 @@ class gate_matrices {
     }
     if (!initial_values) return;
     for (size_t j = 0; j < column_count; ++j)
-      std::copy_n(initial_values, units.end - units.begin, sums + j * column_stride);
+      std::copy_n(initial_values, units.size(), sums + j * column_stride);
   }
   // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
   // row for each gate, with the number of units rounded up to 16.

@@ -278,7 +278,7 @@ void add_gate_biases(const void* biases, const element_conversion& to_fp32, size
   float values[max_units];
   const auto* const gate_biases = static_cast<const std::byte*>(biases) + gate * unit_count * to_fp32.source_size();
   for_each_subrange({0, unit_count}, max_units, [&](range units) {
-    to_fp32.convert(units.end - units.begin, gate_biases + units.begin * to_fp32.source_size(), values);
+    to_fp32.convert(units.size(), gate_biases + units.begin * to_fp32.source_size(), values);
     for (size_t i = units.begin; i < units.end; ++i) sums[i] += values[i - units.begin];
   });
 }
@@ -504,7 +504,7 @@ class lstm_step {
 
   // Computes the new states of at most `max_units` units of a sequence.
   void update_units(size_t sequence, range units) const {
-    const size_t unit_count = units.end - units.begin;
+    const size_t unit_count = units.size();
     float sums[lstm_cell::gates * max_units], h[max_units], c[max_units];
     add_gate_operands(sequence, units, sums);
     to_fp32_.convert(unit_count, unit_ptr(operands_.initial_c, sequence, units.begin), c);
@@ -523,7 +523,7 @@ class lstm_step {
  private:
   // Adds both products and the bias for some units of all gates. `sums` has a row of `max_units` values for each gate.
   void add_gate_operands(size_t sequence, range units, float* sums) const {
-    const size_t total_units = operands_.initial_c.size[1], unit_count = units.end - units.begin;
+    const size_t total_units = operands_.initial_c.size[1], unit_count = units.size();
     float addend[max_units];
     for (size_t gate = 0; gate < lstm_cell::gates; ++gate) {
       const size_t column = gate * total_units + units.begin;

@@ -110,7 +110,7 @@ template <class Layer> class time_loop {
         layer_.finish_step(step, {sequences_.begin, sequences_.begin + sequence_count});
       }
     }
-    const size_t total_sequence_count = sequences_.end - sequences_.begin;
+    const size_t total_sequence_count = sequences_.size();
     if (sizes_.steps == 0) load_initial_states(0, {0, total_sequence_count});  // they are also the last states
     for (size_t row = 0; row < total_sequence_count; ++row) {
       const size_t offset = row * sizes_.row_stride;
@@ -150,7 +150,7 @@ template <class Layer> class time_loop {
     for (size_t i = 0; i < step_count; ++i)
       first_sum_rows_[i + 1] = first_sum_rows_[i] + active_sequence_count(step_of_iteration(first_iteration + i));
     constexpr size_t min_parallel_sequences = 16;  // loading fewer inputs isn't worth several threads
-    const size_t sequence_count = sequences_.end - sequences_.begin;
+    const size_t sequence_count = sequences_.size();
     const size_t threads = sequence_count < min_parallel_sequences ? 1 : partition_.threads_per_step;
     parallel_apply(step_count, threads, [&](size_t i, size_t) {
       load_inputs(step_of_iteration(first_iteration + i), {first_sum_rows_[i], first_sum_rows_[i + 1]});
@@ -229,7 +229,7 @@ template <class Layer> class time_loop {
 
   cell_row make_cell_row(const time_step& current, range units, size_t row_index) const {
     const size_t offset = row_index * sizes_.row_stride + units.begin;
-    return {.unit_count = units.end - units.begin,
+    return {.unit_count = units.size(),
             .gate_stride = buffers_.gate_stride,
             .sums = sums_ptr(units, current.first_sum_row + row_index),
             .recurrent_sums = buffers_.recurrent_sums + offset,

@@ -344,7 +344,7 @@ size_t choose_channels_per_group(const view& in_delta, size_t covered_pixels) {
 
 // Returns the part of a tensor with these elements of a dimension.
 view select_range(view tensor, size_t axis, range elements) {
-  const ptrdiff_t offset = slice_axis(tensor, axis, elements.begin, elements.end - elements.begin);
+  const ptrdiff_t offset = slice_axis(tensor, axis, elements.begin, elements.size());
   advance_data(tensor, offset);
   return tensor;
 }
@@ -365,7 +365,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
   const range rows = find_covered_range(alignment, boxes, height, crop_height, &crop_box::rows);
   const range columns = find_covered_range(alignment, boxes, width, crop_width, &crop_box::columns);
   const size_t covered_pixels =
-      in_delta.size[image_axis::batch] * (rows.end - rows.begin) * (columns.end - columns.begin);
+      in_delta.size[image_axis::batch] * rows.size() * columns.size();
   const view covered_in = select_range(select_range(in_delta, image_axis::row, rows), image_axis::column, columns);
 
   for_each_subrange(all_channels, choose_channels_per_group(in_delta, covered_pixels), [&](range channels) {

@@ -299,7 +299,7 @@ void read_contiguous_pairs(VELTDataType type, const std::byte* pairs, size_t pai
     const std::byte* const source = element_ptr(pairs, type, 2 * block.begin);
     const float* fp32_pairs = reinterpret_cast<const float*>(source);
     if (type != VELTDataTypeFloat32) {
-      convert_elements(2 * (block.end - block.begin), type, source, VELTDataTypeFloat32, converted);
+      convert_elements(2 * block.size(), type, source, VELTDataTypeFloat32, converted);
       fp32_pairs = converted;
     }
     for (size_t i = block.begin; i < block.end; ++i) {

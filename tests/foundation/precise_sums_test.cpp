@@ -15,7 +15,7 @@ TEST(LongSums, ComeInPartsThatAreTakenOnce) {
       std::vector<float> sums(2 * max_parts, 9);
       size_t fp32_part_count = 0;
       accumulate_sums(sums.data(), 2, term_count, [&](range terms, size_t part_count) {
-        const size_t part_length = (terms.end - terms.begin) / part_count;
+        const size_t part_length = terms.size() / part_count;
         for (size_t i = terms.begin; i < terms.end; ++i) {
           float* const sum = sums.data() + (i - terms.begin) / part_length * 2;
           sum[0] += 0.1f, sum[1] += static_cast<float>(i);

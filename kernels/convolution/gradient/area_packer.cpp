@@ -19,13 +19,13 @@ bool are_equal(range a, range b) { return a.begin == b.begin && a.end == b.end; 
 area_packer::area_packer(const channel_planes& planes, range channels, size_t channels_per_panel,
                          size_t max_pixels, size_t panel_count)
     : planes_(planes), channels_(channels), channels_per_panel_(channels_per_panel),
-      panel_count_(panel_count ? panel_count : ceil_div(length(channels), channels_per_panel)),
+      panel_count_(panel_count ? panel_count : ceil_div(channels.size(), channels_per_panel)),
       panel_floats_(round_up(max_pixels * channels_per_panel, 16)) {}
 
 void area_packer::set_buffer(float* buffer) {
   buffer_ = buffer;
   for (size_t i = 0; i < panel_count_; ++i)
-    if (length(panel_channels(i)) < channels_per_panel_) std::fill_n(buffer + i * panel_floats_, panel_floats_, 0.0f);
+    if (panel_channels(i).size() < channels_per_panel_) std::fill_n(buffer + i * panel_floats_, panel_floats_, 0.0f);
 }
 
 range area_packer::panel_channels(size_t panel) const {
@@ -36,7 +36,7 @@ range area_packer::panel_channels(size_t panel) const {
 
 void area_packer::pack_area(const pixel_area& area) {
   const size_t first_new_row = reuse_packed_rows(area);
-  if (first_new_row < area.rows.end && length(area.columns) > 0)
+  if (first_new_row < area.rows.end && area.columns.size() > 0)
     for (size_t panel = 0; panel < panel_count_; ++panel) pack_rows(panel, area, first_new_row);
   packed_area_ = area;
 }
@@ -62,10 +62,10 @@ size_t area_packer::reuse_packed_rows(const pixel_area& area) {
 // Packs the rows of an area from `first_row` on, in runs of pixels that are contiguous in the planes and stay in L1.
 void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_row) {
   // If the rows are contiguous in the planes and in the packed area, they are packed like a single long row.
-  const bool are_rows_contiguous = planes_.column_stride == 1 && planes_.row_stride == length(area.columns) &&
-                                   area.row_stride() == length(area.columns);
+  const bool are_rows_contiguous = planes_.column_stride == 1 && planes_.row_stride == area.columns.size() &&
+                                   area.row_stride() == area.columns.size();
   const size_t rows_at_once = are_rows_contiguous ? area.rows.end - first_row : 1;
-  const size_t end_column = area.columns.begin + rows_at_once * length(area.columns);
+  const size_t end_column = area.columns.begin + rows_at_once * area.columns.size();
   float* const panel_pixels = buffer_ + panel * panel_floats_;
   for (size_t image = area.images.begin; image < area.images.end; ++image)
     for (size_t row = first_row; row < area.rows.end; row += rows_at_once)
@@ -81,7 +81,7 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
 // Transposes adjacent pixels from planes to [pixel][channel].
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
-  const size_t channel_count = length(channels), pixel_count = pixels.pixel_count;
+  const size_t channel_count = channels.size(), pixel_count = pixels.pixel_count;
   const float* const first_pixel = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
                                    channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
                                    pixels.column * planes_.column_stride;

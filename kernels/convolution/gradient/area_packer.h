@@ -6,8 +6,6 @@
 
 namespace velt {
 
-constexpr size_t length(range r) { return r.end - r.begin; }
-
 struct channel_planes {
   const float* data;
   size_t image_stride, channel_stride, row_stride, column_stride;  // in floats
@@ -21,9 +19,9 @@ struct pixel_area {
   // whether packed rows are in the order [row][image] instead of [image][row]
   bool are_images_interleaved;
 
-  size_t pixel_count() const { return length(images) * length(rows) * length(columns); }
-  size_t row_stride() const { return length(columns) * (are_images_interleaved ? length(images) : 1); }
-  size_t image_stride() const { return length(columns) * (are_images_interleaved ? 1 : length(rows)); }
+  size_t pixel_count() const { return images.size() * rows.size() * columns.size(); }
+  size_t row_stride() const { return columns.size() * (are_images_interleaved ? images.size() : 1); }
+  size_t image_stride() const { return columns.size() * (are_images_interleaved ? 1 : rows.size()); }
   // Returns the index of a pixel in the packed area. Also accepts the position after the last pixel.
   size_t pixel_index(size_t image, size_t row, size_t column) const {
     return (image - images.begin) * image_stride() + (row - rows.begin) * row_stride() + column - columns.begin;

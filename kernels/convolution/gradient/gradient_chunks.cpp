@@ -173,8 +173,8 @@ class gradient_splitter {
   double estimate_time(const chunk_size& size) const {
     size_t channel_splits = 0;
     for (const weight_subset& subset : subsets_)
-      channel_splits += ceil_div(length(vector_channels_of(subset)), size.panels * panel_width) *
-                        ceil_div(length(scalar_channels_of(subset)), size.scalar_channels);
+      channel_splits += ceil_div(vector_channels_of(subset).size(), size.panels * panel_width) *
+                        ceil_div(scalar_channels_of(subset).size(), size.scalar_channels);
     const size_t tap_splits = ceil_div(shape_.tap_count(), size.taps), image_splits = shape_.images / size.images;
     const size_t chunk_count = channel_splits * shape_.groups * tap_splits * image_splits;
     const size_t time_in_chunks = estimate_time_of_chunks(chunk_count, resolve_thread_count(shape_.threads));

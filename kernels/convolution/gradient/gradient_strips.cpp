@@ -34,9 +34,9 @@ range outputs_after_full_groups(const window_axis& axis) {
   size_t begin = static_cast<size_t>(axis.out_size), end = 0;
   for (size_t tap = 0; tap < static_cast<size_t>(axis.window_size); ++tap) {
     const range valid_outputs = valid_outputs_for_tap(axis, tap);
-    if (length(valid_outputs) == 0) continue;
-    begin = std::min(begin, valid_outputs.begin + length(valid_outputs) / 8 * 8);
-    end = std::max(end, valid_outputs.begin + length(valid_outputs) / 4 * 4);
+    if (valid_outputs.size() == 0) continue;
+    begin = std::min(begin, valid_outputs.begin + valid_outputs.size() / 8 * 8);
+    end = std::max(end, valid_outputs.begin + valid_outputs.size() / 4 * 4);
   }
   return {begin, std::max(begin, end)};
 }
@@ -59,13 +59,13 @@ pixel_area input_area_of(const convolution_shape& shape, const pixel_area& outpu
 // Returns the number of rows in the strips of an image that exceeds L2. Rows are distributed to eight partial sums in
 // turn. So if strips have a multiple of eight rows, all of them have the same lists of multiply-accumulates.
 size_t rows_per_cached_strip(const convolution_shape& shape) {
-  const size_t cached_rows = std::max<size_t>(cached_pixels / length(output_columns(shape)), 1);
+  const size_t cached_rows = std::max<size_t>(cached_pixels / output_columns(shape).size(), 1);
   return cached_rows < 4 ? cached_rows : (cached_rows + 4) / 8 * 8;
 }
 
 // Returns the strips for orders that add one image after another.
 std::vector<pixel_strip> split_each_image(const convolution_shape& shape, range images, gradient_order order) {
-  const size_t row_count = length(output_rows(shape));
+  const size_t row_count = output_rows(shape).size();
   const size_t strip_rows = splits_images(shape, order) ? rows_per_cached_strip(shape) : row_count;
   // The rows after the last full group of eight have partial sums that start with the merged sums of all other rows. So
   // these rows have to be in the same strip.
@@ -124,8 +124,8 @@ std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_or
   } else {
     for (size_t pass = 0; pass < pass_count(order); ++pass) {
       const range pass_columns = pass == 0 ? columns : outputs_after_full_groups(shape.x_axis);
-      if (length(pass_columns) == 0) continue;
-      const size_t strip_rows = even_strip_length(length(rows), shape.images * length(pass_columns), max_pixels);
+      if (pass_columns.size() == 0) continue;
+      const size_t strip_rows = even_strip_length(rows.size(), shape.images * pass_columns.size(), max_pixels);
       for_each_subrange(rows, strip_rows, [&](range rows_of_strip) {
         add_strip({.images = images, .rows = rows_of_strip, .columns = pass_columns, .are_images_interleaved = true},
                   pass);
@@ -160,10 +160,10 @@ namespace {
 // floats from one input along the axis to the next.
 void remove_unused_inputs(window_axis& axis, const float*& data, size_t& stride) {
   const range valid_outputs = valid_outputs_for_tap(axis, 0);
-  if (axis.window_size != 1 || length(valid_outputs) == 0) return;
+  if (axis.window_size != 1 || valid_outputs.size() == 0) return;
   data += input_index(axis, valid_outputs.begin, 0) * stride;
   stride *= static_cast<size_t>(axis.step);
-  axis = {.in_size = static_cast<int64_t>(length(valid_outputs)),
+  axis = {.in_size = static_cast<int64_t>(valid_outputs.size()),
           .out_size = axis.out_size,
           .padding_before = static_cast<int64_t>(valid_outputs.begin)};
 }

@@ -48,20 +48,20 @@ group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in
 class group_summation {
  public:
   group_summation(const layer_planes& planes, const group_task& task)
-      : planes_(planes), task_(task), output_channel_count_(length(task.output_channels)),
-        column_count_(length(task.channel_columns)),
+      : planes_(planes), task_(task), output_channel_count_(task.output_channels.size()),
+        column_count_(task.channel_columns.size()),
         window_width_(static_cast<size_t>(planes.shape.x_axis.window_size)),
         window_height_(static_cast<size_t>(planes.shape.y_axis.window_size)),
         input_channels_{task.channel_columns.begin / window_width_, ceil_div(task.channel_columns.end, window_width_)},
         strips_(split_into_strips(planes.shape, {0, planes.shape.images}, task.subset.order,
-                                  max_cached_pixels / (output_channel_count_ + length(input_channels_)))),
+                                  max_cached_pixels / (output_channel_count_ + input_channels_.size()))),
         row_sum_count_(task.subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
         tile_floats_(window_height_ * panel_width),
         partial_sum_floats_((column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
         input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels),
                       task.groups, panel_width,
-                      max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * length(input_channels_)),
-                      length(input_channels_)),
+                      max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * input_channels_.size()),
+                      input_channels_.size()),
         dy_packer_(group_planes_as_panels(planes.dy, task.output_channels.begin, planes.shape.output_channels),
                    task.groups, panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
                    output_channel_count_) {
@@ -104,7 +104,7 @@ class group_summation {
         const float* const sums = merged_sums(output_channel) + column * tile_floats_;
         for (size_t row = 0; row < window_height_; ++row) {
           float* const weight = kernel + row * window_width_ + window_column(column);
-          for (size_t group = 0; group < length(task_.groups); ++group)
+          for (size_t group = 0; group < task_.groups.size(); ++group)
             weight[group * group_stride] = sums[row * panel_width + group];
         }
       }
@@ -143,8 +143,8 @@ class group_summation {
 
   pass_outputs find_pass_outputs(size_t column, size_t pass) const {
     const range valid_outputs = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
-    const range interleaved = task_.subset.interleaved_columns(length(valid_outputs), pass);
-    const size_t end_of_blocks = valid_outputs.begin + task_.subset.columns_in_blocks(length(valid_outputs));
+    const range interleaved = task_.subset.interleaved_columns(valid_outputs.size(), pass);
+    const size_t end_of_blocks = valid_outputs.begin + task_.subset.columns_in_blocks(valid_outputs.size());
     return {.interleaved = {valid_outputs.begin + interleaved.begin, valid_outputs.begin + interleaved.end},
             .remaining = {pass == 0 ? end_of_blocks : valid_outputs.end, valid_outputs.end}};
   }
@@ -162,7 +162,7 @@ class group_summation {
   // added to. Also finds used_outputs_ and interleaved_outputs_.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
-    taps_.resize(length(outputs) * column_count_);
+    taps_.resize(outputs.size() * column_count_);
     range used_outputs{outputs.end, outputs.begin}, interleaved_outputs = outputs;
     for (size_t column = 0; column < column_count_; ++column) {
       const pass_outputs column_outputs = find_pass_outputs(column, pass);
@@ -206,7 +206,7 @@ class group_summation {
   std::optional<size_t> find_row_sum_index(size_t y, size_t window_row) const {
     const range valid_outputs = outputs_of_rows_[window_row];
     if (!contains(valid_outputs, y)) return std::nullopt;
-    const size_t rows_rounded_to_8 = length(valid_outputs) / 8 * 8;
+    const size_t rows_rounded_to_8 = valid_outputs.size() / 8 * 8;
     const bool is_interleaved =
         task_.subset.order == gradient_order::interleaved_8x8 && y - valid_outputs.begin < rows_rounded_to_8;
     return is_interleaved ? y % 8 : row_sum_count_ - 1;
@@ -225,8 +225,8 @@ class group_summation {
   // Returns the end of the output rows that can be summed together, from row y on. These are several rows of a single
   // image if each column has its own partial sum, and the same window rows are inside the input.
   size_t find_merged_rows_end(const pixel_strip& strip, size_t y) const {
-    const bool can_merge_rows = task_.subset.order == gradient_order::blocks && length(strip.output_area.columns) < 16;
-    if (!can_merge_rows || length(strip.output_area.images) > 1) return y + 1;
+    const bool can_merge_rows = task_.subset.order == gradient_order::blocks && strip.output_area.columns.size() < 16;
+    if (!can_merge_rows || strip.output_area.images.size() > 1) return y + 1;
     size_t end = strip.output_area.rows.end;
     for (const range& valid_outputs : outputs_of_rows_)
       for (const size_t edge : {valid_outputs.begin, valid_outputs.end})
@@ -270,16 +270,16 @@ class group_summation {
         .input = packed_input_row(strip, rows.begin, window_rows.begin),
         .sums = partial_sums(output_channel) + row_sum_index * tile_floats_ + window_rows.begin * panel_width,
         .taps = taps_.data(),
-        .window_rows = length(window_rows),
+        .window_rows = window_rows.size(),
         .window_columns = column_count_,
         .row_stride = row_dilation * inputs.row_stride() * panel_width};
-    if (length(outputs.images) > 1) {
-      args.image_count = length(outputs.images);
+    if (outputs.images.size() > 1) {
+      args.image_count = outputs.images.size();
       args.dy_stride = outputs.image_stride() * panel_width;
       args.image_stride = inputs.image_stride() * panel_width;
       accumulate_outputs(used_outputs_, args);
-    } else if (length(rows) > 1) {                     // the kernel treats rows like images
-      args.image_count = length(rows);
+    } else if (rows.size() > 1) {                     // the kernel treats rows like images
+      args.image_count = rows.size();
       args.dy_stride = outputs.row_stride() * panel_width;
       args.image_stride = static_cast<size_t>(planes_.shape.y_axis.step) * inputs.row_stride() * panel_width;
       accumulate_outputs(used_outputs_, args);
@@ -291,7 +291,7 @@ class group_summation {
   // Adds the products of a single row. Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
   // The kernel treats them like the same output in several images.
   void sum_single_row(const window_gradient_args& row_args) const {
-    const size_t full_groups = length(interleaved_outputs_) / 8, extra_outputs = length(interleaved_outputs_) % 8;
+    const size_t full_groups = interleaved_outputs_.size() / 8, extra_outputs = interleaved_outputs_.size() % 8;
     const size_t first_interleaved = interleaved_outputs_.begin, end_of_extra = first_interleaved + extra_outputs;
     window_gradient_args args = row_args;
     args.dy_stride = 8 * panel_width;
@@ -306,10 +306,10 @@ class group_summation {
 
   // Adds the products of some outputs. `args` are the arguments for the whole row.
   void accumulate_outputs(range outputs, window_gradient_args args) const {
-    if (length(outputs) == 0) return;
+    if (outputs.size() == 0) return;
     args.dy += outputs.begin * panel_width;
     args.taps += outputs.begin * column_count_;
-    args.output_count = length(outputs);
+    args.output_count = outputs.size();
     kernels_.accumulate_window_gradients(args);
   }
 
@@ -351,10 +351,10 @@ class group_summation {
                                    size_t group, group_vector sum) const {
     const range rows = outputs_of_rows_[window_row];
     const range columns = valid_outputs_for_tap(planes_.shape.x_axis, window_column(column));
-    for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y) {
+    for (size_t y = rows.begin + rows.size() / 8 * 8; y < rows.end; ++y) {
       const float* const dy_row = packed_dy_row(strip, output_channel, y) + group;
       const float* const input_row = packed_input_row(strip, y, window_row) + group;
-      for (size_t x = columns.begin + length(columns) / 8 * 8; x < columns.end; ++x) {
+      for (size_t x = columns.begin + columns.size() / 8 * 8; x < columns.end; ++x) {
         const size_t dy_offset = (x - strip.output_area.columns.begin) * panel_width;
         sum += load_groups(dy_row + dy_offset) * load_groups(input_row + find_input_offset(strip, x, column));
       }
@@ -440,8 +440,8 @@ void compute_group_gradient(const convolution_shape& original, const float* inpu
   for (const weight_subset& subset : subsets)
     for_each_subrange({0, shape.groups}, panel_width, [&](range groups) {
       for (size_t i = 0; i < split.outputs; ++i) {
-        const range outputs = even_chunk(length(subset.output_channels), i, split.outputs);
-        if (length(outputs) == 0) continue;
+        const range outputs = even_chunk(subset.output_channels.size(), i, split.outputs);
+        if (outputs.size() == 0) continue;
         const size_t first_output = subset.output_channels.begin;
         for (size_t k = 0; k < split.columns; ++k)
           tasks.push_back({.subset = subset,

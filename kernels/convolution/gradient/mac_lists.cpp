@@ -69,13 +69,13 @@ mac_offsets mac_lists::make_mac_offsets(size_t output_pixel, size_t input_pixel)
 mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradient_order order) const {
   const pixel_area& outputs = strip.output_area;
   const window_axis& axis = shape_.y_axis;
-  const size_t row_count = length(outputs.rows), input_row_count = length(strip.input_area.rows);
+  const size_t row_count = outputs.rows.size(), input_row_count = strip.input_area.rows.size();
   const size_t rows_in_windows =
       (row_count - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis));
   const bool has_padding = input_row_count != rows_in_windows;
   // Without padding, the first row only matters because it determines to which partial sums the rows are distributed.
   const size_t row_period = is_image_major(order) ? 8 : 1;
-  return {.image_count = length(outputs.images),
+  return {.image_count = outputs.images.size(),
           .first_row = has_padding ? outputs.rows.begin : outputs.rows.begin % row_period,
           .row_count = row_count,
           .input_row_count = input_row_count,
@@ -96,8 +96,8 @@ void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip
   partial_sums_.clear();
   tap_ends_.clear();
   const std::vector<partial_sum> partial_sums = plan_strip_sums(subset.order, strip);
-  partial_sums_.reserve(length(taps) * partial_sums.size());
-  tap_ends_.reserve(length(taps));
+  partial_sums_.reserve(taps.size() * partial_sums.size());
+  tap_ends_.reserve(taps.size());
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
     add_tap(partial_sums, subset, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
@@ -117,8 +117,8 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weig
   const pixel_area& inputs = strip.input_area;
   const size_t first_row = std::max(valid_rows.begin, outputs.rows.begin);
   const size_t end_row = std::max(first_row, std::min(valid_rows.end, outputs.rows.end));
-  const weight_outputs used_outputs{.row_count = length(valid_rows),
-                                    .column_count = length(valid_columns),
+  const weight_outputs used_outputs{.row_count = valid_rows.size(),
+                                    .column_count = valid_columns.size(),
                                     .strip_rows = {first_row - valid_rows.begin, end_row - valid_rows.begin},
                                     .pass = strip.pass};
   for (size_t sum_index = 0; sum_index < partial_sums.size(); ++sum_index) {
@@ -158,7 +158,7 @@ const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(gradient_order orde
 
   size_t mac_count = 0;
   for (const pixel_grid& grid : grids) mac_count += grid.rows.count * grid.columns.count;
-  mac_count *= length(strip.output_area.images);
+  mac_count *= strip.output_area.images.size();
   const size_t first_mac = macs_.size();
   macs_.resize(first_mac + mac_count + pixel_prefetch_distance);
   write_macs(order, grids, strip, std::span(macs_).subspan(first_mac));
@@ -182,7 +182,7 @@ void mac_lists::write_macs(gradient_order order, const pixel_grids& grids, const
   const mac_offsets column_step = make_mac_offsets(1, input_column_step);
 
   // Row-major orders add a pixel of all images before the next pixel. Other orders add one image after another.
-  const size_t image_count = length(outputs.images), images_at_once = is_row_major(order) ? image_count : 1;
+  const size_t image_count = outputs.images.size(), images_at_once = is_row_major(order) ? image_count : 1;
   size_t mac_count = 0;
   for (size_t first_image = 0; first_image < image_count; first_image += images_at_once)
     for (const pixel_grid& grid : grids)

@@ -189,7 +189,7 @@ constexpr group_summations pointwise_block_sums = {.fours = {gradient_order::blo
 
 // Adds a subset, or extends the last one if the new subset continues it with other output channels.
 void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset) {
-  if (length(subset.output_channels) == 0) return;
+  if (subset.output_channels.size() == 0) return;
   weight_subset* const last = subsets.empty() ? nullptr : &subsets.back();
   const bool continues_last = last && last->output_channels.end == subset.output_channels.begin &&
                               last->order == subset.order && last->block_columns == subset.block_columns;
@@ -202,7 +202,7 @@ void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset
 // summed like `fours`, the next two like `pair`, and the last one like `single`.
 void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, size_t output_count,
                            const group_summations& sums) {
-  if (length(inputs) == 0) return;
+  if (inputs.size() == 0) return;
   const auto add_group = [&](range outputs, const summation& sum) {
     add_subset(subsets, {.output_channels = outputs,
                          .input_channels = inputs,

@@ -133,10 +133,10 @@ class prepared_planes {
     const auto input_height = static_cast<size_t>(shape.y_axis.in_size);
     const range last_outputs{outputs_after_full_groups(shape.x_axis).begin, output_width};
     const range last_inputs = inputs_in_windows(shape.x_axis, last_outputs);
-    if (length(last_outputs) == 0 || length(last_inputs) == 0) return;
+    if (last_outputs.size() == 0 || last_inputs.size() == 0) return;
     first_last_columns = {.dy = last_outputs.begin, .input = last_inputs.begin};
-    last_columns_plane_strides = {.dy = length(last_outputs) * output_height,
-                                  .input = length(last_inputs) * input_height};
+    last_columns_plane_strides = {.dy = last_outputs.size() * output_height,
+                                  .input = last_inputs.size() * input_height};
     const size_t dy_floats = output_plane_count_ * last_columns_plane_strides.dy;
     const size_t input_floats = input_plane_count_ * last_columns_plane_strides.input;
     last_columns_buffer_ = platform::allocate_floats(dy_floats + input_floats);
@@ -145,13 +145,13 @@ class prepared_planes {
     transpose_columns({.data = dy + last_outputs.begin,
                        .plane_stride = plane_strides.dy,
                        .row_stride = output_width,
-                       .column_count = length(last_outputs),
+                       .column_count = last_outputs.size(),
                        .row_count = output_height},
                       output_plane_count_, copied_dy, last_columns_plane_strides.dy);
     transpose_columns({.data = input + last_inputs.begin,
                        .plane_stride = plane_strides.input,
                        .row_stride = input_width,
-                       .column_count = length(last_inputs),
+                       .column_count = last_inputs.size(),
                        .row_count = input_height},
                       input_plane_count_, copied_input, last_columns_plane_strides.input);
     last_column_dy = copied_dy;
@@ -176,9 +176,9 @@ class tap_summation {
   // row. `sums` has the sums of all taps.
   tap_summation(const prepared_planes& layer, size_t group, const weight_subset& subset, size_t image, range tap_range,
                 float* sums)
-      : layer_(layer), subset_(subset), output_channel_count_(length(subset.output_channels)),
+      : layer_(layer), subset_(subset), output_channel_count_(subset.output_channels.size()),
         sum_block_floats_(layer.sum_block_floats()) {
-    taps_.reserve(length(tap_range));
+    taps_.reserve(tap_range.size());
     for (size_t tap_index = tap_range.begin; tap_index < tap_range.end; ++tap_index)
       taps_.push_back(make_tap(group, image, tap_index, sums));
   }
@@ -195,7 +195,7 @@ class tap_summation {
   void sum_last_rows_and_columns() const {
     clear_sums({last_rows_block, last_columns_block + 1});
     sum_rows(all_rows, last_rows_block, [](const tap_data& tap) {
-      return tap_region{.rows = {tap.rows_rounded_to_8(), length(tap.rows)},
+      return tap_region{.rows = {tap.rows_rounded_to_8(), tap.rows.size()},
                         .columns = {0, tap.columns_rounded_to_8()}};
     });
     // In the transposed copy, each of the last columns is like an image with a single row.
@@ -208,7 +208,7 @@ class tap_summation {
       return tap_pixels{.planes = tap.last_columns,
                         .row_count = 1,
                         .column_count = tap.rows_rounded_to_8(),
-                        .image_count = length(tap.columns) - tap.columns_rounded_to_8()};
+                        .image_count = tap.columns.size() - tap.columns_rounded_to_8()};
     });
   }
 
@@ -251,8 +251,8 @@ class tap_summation {
     tap_planes first_position, last_columns;
     float* result;                                     // the gradient of the first output channel's weight
 
-    size_t rows_rounded_to_8() const { return length(rows) / 8 * 8; }
-    size_t columns_rounded_to_8() const { return length(columns) / 8 * 8; }
+    size_t rows_rounded_to_8() const { return rows.size() / 8 * 8; }
+    size_t columns_rounded_to_8() const { return columns.size() / 8 * 8; }
   };
   // Output rows and columns, counted from the first output for which the tap is inside the input.
   struct tap_region { range rows, columns; };
@@ -277,7 +277,7 @@ class tap_summation {
                  .first_position = {.dy = layer_.dy, .input = layer_.input, .sums = tap_sums},
                  .last_columns = {},
                  .result = layer_.result + (kernel_index * window_height + window_row) * window_width + window_column};
-    const bool is_only_in_padding = length(tap.rows) == 0 || length(tap.columns) == 0;
+    const bool is_only_in_padding = tap.rows.size() == 0 || tap.columns.size() == 0;
     if (is_only_in_padding) {
       tap.rows = {};
       tap.columns = {};
@@ -293,7 +293,7 @@ class tap_summation {
         input_plane * layer_.plane_strides.input +
         layer_.phased_index(input_row * static_cast<size_t>(shape.x_axis.in_size) + input_column);
 
-    const bool has_last_columns = layer_.is_interleaved_8x8 && tap.columns_rounded_to_8() < length(tap.columns);
+    const bool has_last_columns = layer_.is_interleaved_8x8 && tap.columns_rounded_to_8() < tap.columns.size();
     if (has_last_columns) {
       const size_t copied_output_column =
           tap.columns.begin + tap.columns_rounded_to_8() - layer_.first_last_columns.dy;
@@ -312,7 +312,7 @@ class tap_summation {
   void clear_sums(range sum_blocks) const {
     for (const tap_data& tap : taps_)
       std::fill_n(tap.first_position.sums + sum_blocks.begin * sum_block_floats_,
-                  length(sum_blocks) * sum_block_floats_, 0.0f);
+                  sum_blocks.size() * sum_block_floats_, 0.0f);
   }
 
   // Returns the operands at a row and column, which count from the first output for which the tap is inside the input.
@@ -325,7 +325,7 @@ class tap_summation {
   // Adds some columns of all rows to a block of each tap's sums. select_columns(n) returns which of n columns to add.
   template <class F> void sum_columns(size_t sum_block, F&& select_columns) const {
     sum_rows(all_rows, sum_block, [&](const tap_data& tap) {
-      return tap_region{.rows = {0, length(tap.rows)}, .columns = select_columns(length(tap.columns))};
+      return tap_region{.rows = {0, tap.rows.size()}, .columns = select_columns(tap.columns.size())};
     });
   }
 
@@ -357,7 +357,7 @@ class tap_summation {
           planes.sums += sum_block * sum_block_floats_;
           return tap_pixels{.planes = planes,
                             .row_count = selected_rows.count,
-                            .column_count = length(columns),
+                            .column_count = columns.size(),
                             .image_count = image_count};
         });
       });
@@ -416,8 +416,8 @@ class tap_summation {
 
   // Adds the products of the outputs after the full groups of eight rows and columns: see corner_sum_index.
   float add_corner_products(const tap_data& tap, size_t output_channel, float sum) const {
-    for (size_t row = tap.rows_rounded_to_8(); row < length(tap.rows); ++row)
-      for (size_t column = tap.columns_rounded_to_8(); column < length(tap.columns); ++column) {
+    for (size_t row = tap.rows_rounded_to_8(); row < tap.rows.size(); ++row)
+      for (size_t column = tap.columns_rounded_to_8(); column < tap.columns.size(); ++column) {
         const tap_planes planes = planes_at_position(tap, row, column);
         sum += planes.dy[output_channel * layer_.plane_strides.dy] * *planes.input;
       }
@@ -464,7 +464,7 @@ class plane_gradient_runner {
   // Sums the full groups of eight rows and columns. With several threads, each of the interleaved rows is a task.
   void sum_interleaved_rows(range images) const {
     const size_t row_splits = threads_ > 1 ? interleaved_rows : 1;
-    const size_t tasks_per_subset = length(images) * row_splits;
+    const size_t tasks_per_subset = images.size() * row_splits;
     parallel_apply(subset_count_ * tasks_per_subset, threads_, [&](size_t i, size_t) {
       const size_t image = images.begin + i % tasks_per_subset / row_splits;
       const tap_summation summation = make_summation(i / tasks_per_subset, image, {0, tap_count_});

@@ -33,7 +33,7 @@ class weight_summation {
       : task_(task), chunk_(chunk), planes_(task.shape, chunk.subset.order, task.input, task.dy),
         strips_(split_into_strips(planes_.shape, chunk.images, chunk.subset.order, task.plan.strip_pixels)),
         are_strips_merged_(strips_[0].finishes_sums),
-        vector_width_(std::clamp<size_t>(std::bit_ceil(length(chunk.vector_channels)), 8, panel_width)),
+        vector_width_(std::clamp<size_t>(std::bit_ceil(chunk.vector_channels.size()), 8, panel_width)),
         scalar_width_(task.plan.scalar_channels_at_once),
         vector_packer_(task.plan.are_outputs_in_lanes ? make_dy_packer(chunk.vector_channels, vector_width_)
                                                       : make_input_packer(chunk.vector_channels, vector_width_)),
@@ -42,7 +42,7 @@ class weight_summation {
     const size_t sums_per_tap = are_strips_merged_ ? 1 : 1 + persistent_sum_count(chunk.subset.order);
     tap_floats_ = sums_per_tap * scalar_width_ * panel_width;
     const size_t sum_floats =
-        vector_packer_.panel_count() * scalar_packer_.panel_count() * length(chunk.taps) * tap_floats_;
+        vector_packer_.panel_count() * scalar_packer_.panel_count() * chunk.taps.size() * tap_floats_;
     const size_t strip_sum_floats = are_strips_merged_ ? max_unmerged_sums * scalar_width_ * panel_width : 0;
     buffer_ = platform::allocate_floats(sum_floats + strip_sum_floats + vector_packer_.required_floats() +
                                         scalar_packer_.required_floats());
@@ -65,7 +65,7 @@ class weight_summation {
       lists.build(chunk_.subset, chunk_.taps, strip);
       for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
         for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
-          for (size_t tap = 0; tap < length(chunk_.taps); ++tap)
+          for (size_t tap = 0; tap < chunk_.taps.size(); ++tap)
             sum_tap(lists, strip.is_first, vector_panel, scalar_panel, tap);
     }
   }
@@ -95,14 +95,14 @@ class weight_summation {
   // with the gradients [scalar channel][panel_width]. `tap` counts from the first tap of the chunk.
   float* sums_of_tap(size_t vector_panel, size_t scalar_panel, size_t tap) const {
     const size_t panel_pair = vector_panel * scalar_packer_.panel_count() + scalar_panel;
-    return sums_ + (panel_pair * length(chunk_.taps) + tap) * tap_floats_;
+    return sums_ + (panel_pair * chunk_.taps.size() + tap) * tap_floats_;
   }
 
   // Adds the pixels of the packed strip to the sums of a tap.
   void sum_tap(const mac_lists& lists, bool is_first_strip, size_t vector_panel, size_t scalar_panel,
                size_t tap) const {
     float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
-    const size_t scalar_channel_count = length(scalar_packer_.panel_channels(scalar_panel));
+    const size_t scalar_channel_count = scalar_packer_.panel_channels(scalar_panel).size();
     const size_t gradient_floats = scalar_channel_count * panel_width;
     // If strips are merged, the kernel needs more tiles than are kept. So it gets another buffer, which begins with the
     // total of the previous strips, and then with the new total.
@@ -115,7 +115,7 @@ class weight_summation {
                                  .partial_sums = partial_sums.data(),
                                  .partial_sum_count = partial_sums.size(),
                                  .sums = are_strips_merged_ ? strip_sums_ : sums,
-                                 .active_lanes = length(vector_packer_.panel_channels(vector_panel))});
+                                 .active_lanes = vector_packer_.panel_channels(vector_panel).size()});
     if (are_strips_merged_) std::copy_n(strip_sums_, gradient_floats, sums);
   }
 
@@ -132,16 +132,16 @@ class weight_summation {
     float* const out =
         result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
     if (scalar_stride == 1) {                          // 1 x 1 kernels, whose input channels are contiguous
-      transpose_2d(sizeof(float), length(vector_channels), length(scalar_channels), sums, panel_width, out,
+      transpose_2d(sizeof(float), vector_channels.size(), scalar_channels.size(), sums, panel_width, out,
                    vector_stride);
       return;
     }
-    for (size_t i = 0; i < length(scalar_channels); ++i) {
+    for (size_t i = 0; i < scalar_channels.size(); ++i) {
       const float* const channel_sums = sums + i * panel_width;
       float* const channel_out = out + i * scalar_stride;
-      if (vector_stride == 1) std::copy_n(channel_sums, length(vector_channels), channel_out);
+      if (vector_stride == 1) std::copy_n(channel_sums, vector_channels.size(), channel_out);
       else
-        transpose_2d(sizeof(float), length(vector_channels), length(chunk_.taps), channel_sums, tap_floats_,
+        transpose_2d(sizeof(float), vector_channels.size(), chunk_.taps.size(), channel_sums, tap_floats_,
                      channel_out, vector_stride);
     }
   }
@@ -170,7 +170,7 @@ void compute_channel_gradient(const gradient_task& task, float* result) {
   const size_t weight_count = shape.groups * group_weights;
   // If the images are summed separately, the gradient of the first image is written to `result`, and those of the
   // others to a buffer.
-  const bool are_images_separate = length(chunks[0].images) < shape.images;
+  const bool are_images_separate = chunks[0].images.size() < shape.images;
   const platform::float_buffer image_gradients =
       platform::allocate_floats(are_images_separate ? (shape.images - 1) * weight_count : 0);
   const auto gradient_of_image = [&](size_t image) {
@@ -213,7 +213,7 @@ void compute_precise_gradient(const convolution_shape& shape, size_t images_at_o
   precise_sums sums(result, weight_count, totals.data());
   sums.sum_in_parts({0, shape.images}, images_at_once, [&](range images) {
     convolution_shape part_shape = shape;
-    part_shape.images = length(images);
+    part_shape.images = images.size();
     compute_batch_gradient(part_shape, input + images.begin * input_image_size, dy + images.begin * output_image_size,
                            result);
   });

@@ -77,7 +77,7 @@ class encoder {
     dense_weights_.copy_weights(outputs, rows.data());
     block_iterator iterators[] = {{rows.data(), dense_weights_.input_count, true},
                                   {rows.data() + block_size * dense_weights_.input_count, dense_weights_.input_count,
-                                   outputs.end - outputs.begin == lane_count}};
+                                   outputs.size() == lane_count}};
     std::vector<uint32_t> deltas;
     const auto advance_iterators = [&] {
       for (block_iterator& iterator : iterators) deltas.push_back(iterator.move_towards_next_block());
@@ -213,7 +213,7 @@ class reader : public weights_reader {
     // inputs.
     const size_t unfinished_half = block_inputs[0] < input_count_ ? 0 : 1;
     const bool has_unfinished_half =
-        unfinished_half == 0 || position.outputs.end - position.outputs.begin == lane_count;
+        unfinished_half == 0 || position.outputs.size() == lane_count;
     for (; has_unfinished_half && block_inputs[unfinished_half] < input_count_; read_deltas())
       if (!visit_step(block_inputs[unfinished_half], block_inputs[unfinished_half])) return false;
     return true;

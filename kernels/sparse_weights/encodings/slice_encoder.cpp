@@ -200,7 +200,7 @@ template <class T, const slice_format& format> class encoder {
   T weight(size_t output, size_t input) const { return weights_[output * dense_weights_.input_count + input]; }
 
   void read_weights(range outputs) {
-    output_count_ = outputs.end - outputs.begin;
+    output_count_ = outputs.size();
     weights_.assign(format.outputs_per_group * dense_weights_.input_count, T{});
     dense_weights_.copy_weights(outputs, weights_.data());
     for (size_t input = 0; input < dense_weights_.input_count; ++input) {

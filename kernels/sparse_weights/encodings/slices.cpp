@@ -33,7 +33,7 @@ class reader : public weights_reader {
   }
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
-    const size_t output_count = position.outputs.end - position.outputs.begin;
+    const size_t output_count = position.outputs.size();
     panel_position cursor = position;
     cursor.end = position.begin;
     // Reserves memory for the taps of each output. Single weights are counted, because they can all belong to the same

@@ -158,7 +158,7 @@ class encoder {
 
  private:
   bool try_encode_block(range outputs, size_t block_width) {
-    const size_t output_count = outputs.end - outputs.begin;
+    const size_t output_count = outputs.size();
     weight_rows_.resize(output_count * dense_weights_.input_count);
     dense_weights_.copy_weights(outputs, weight_rows_.data());
     for (size_t group = 0; group < groups_.slot_group_count; ++group) {
@@ -279,7 +279,7 @@ class reader : public weights_reader {
                   weight_panel& panel, size_t offset_scale) const {
     panel.format = weight_panel::as_taps;
     panel.partial_sums_per_output = block_width == 8 ? 2 : 1;
-    panel.taps.reset((lane_range.end - lane_range.begin) * panel.partial_sums_per_output,
+    panel.taps.reset(lane_range.size() * panel.partial_sums_per_output,
                      slot_starts_.size() + groups_.dense_column_count, offset_scale);
     const auto add_tap = [&](size_t lane, size_t slot, size_t input) {
       panel.taps.add_tap(

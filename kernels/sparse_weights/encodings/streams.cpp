@@ -66,7 +66,7 @@ class encoder {
   // Encodes the weights of a range of outputs. Returns false if the workspace is too small, or if the next group of a
   // stream is so far away that the distance doesn't fit into a byte.
   bool add_span(range outputs) {
-    const size_t width = outputs.end - outputs.begin;
+    const size_t width = outputs.size();
     weight_rows_.resize(width * dense_weights_.input_count);
     dense_weights_.copy_weights(outputs, weight_rows_.data());
     stream streams[2] = {{0, std::vector<uint8_t>(width)}, {group_size, std::vector<uint8_t>(width)}};

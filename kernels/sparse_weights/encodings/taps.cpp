@@ -21,7 +21,7 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
 
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
   const interleaved_weights& blocks = panel.interleaved_matrix;
-  const size_t output_count = panel.outputs.end - panel.outputs.begin;
+  const size_t output_count = panel.outputs.size();
   panel.partial_sums_per_output = 4;                 // one list for each column of a block
   panel.taps.reset(output_count * panel.partial_sums_per_output, blocks.step_count, offset_scale);
   const std::byte* weights = blocks.weights;

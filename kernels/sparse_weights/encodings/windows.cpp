@@ -53,7 +53,7 @@ template <class T> constexpr range next_panel(size_t first_output, size_t output
               (remaining_outputs >= max_lanes ? max_lanes : std::min(remaining_outputs, window_traits<T>::min_lanes))};
 }
 template <class T> constexpr size_t lanes_in_panel(range panel) {
-  return std::max(panel.end - panel.begin, window_traits<T>::min_lanes);
+  return std::max(panel.size(), window_traits<T>::min_lanes);
 }
 
 // Returns how many entries (a weight and a code each) fit into the workspace. Without a workspace, a default size is
@@ -121,7 +121,7 @@ template <class T> class encoder {
   }
 
   bool add_panel(range panel) {
-    const size_t output_count = panel.end - panel.begin, lane_count = lanes_in_panel<T>(panel);
+    const size_t output_count = panel.size(), lane_count = lanes_in_panel<T>(panel);
     weight_rows_.resize(output_count * dense_weights_.input_count);
     dense_weights_.copy_weights(panel, weight_rows_.data());
     for (size_t output = 0; output < output_count; ++output) next_inputs_[output] = find_next_weight(output, 0);

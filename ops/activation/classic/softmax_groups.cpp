@@ -205,7 +205,7 @@ template <size_t N> class softmax_groups {
     const loop_nest<N>& group_nest = plan_.element_nest;
     float transposed[max_block_elements][max_groups];
     for_each_subrange(all_runs(group_nest), max_block_elements, [&](range elements) {
-      const size_t element_count = elements.end - elements.begin;
+      const size_t element_count = elements.size();
       float* const rows = groups.buffer.data + elements.begin;
       if (direction == copy_direction::from_buffer)
         transpose_2d(sizeof(float), element_count, groups.count, rows, groups.buffer.row_stride, transposed,

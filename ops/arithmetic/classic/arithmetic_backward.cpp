@@ -488,7 +488,7 @@ class gradient_computation {
         half_operands[i].tensor = &half_tensors[i];
         const bool is_broadcast = half_tensors[i].size[axis] != axis_length;
         if (is_broadcast) continue;
-        const ptrdiff_t offset = slice_axis(half_tensors[i], axis, half.begin, half.end - half.begin);
+        const ptrdiff_t offset = slice_axis(half_tensors[i], axis, half.begin, half.size());
         advance_data(half_tensors[i], offset);
       }
       compute_all_gradients(half_operands);

@@ -126,7 +126,7 @@ class packed_gradient_computation {
   // Computes the gradients of several runs in one kernel call.
   void compute_packed_runs(range runs, input_packer (&inputs)[3]) const {
     const size_t first_element = runs.begin * plan_.nest.run_length;
-    const size_t n = (runs.end - runs.begin) * plan_.nest.run_length;
+    const size_t n = runs.size() * plan_.nest.run_length;
     // Gradients that have other strides than the output's gradient are computed here first.
     alignas(64) float terms[3][input_packer::max_elements];
     gradient packed_gradients[3];

@@ -132,7 +132,7 @@ class attention_gradient_computation {
   // Computes the gradients of some queries of a head, and their part of the gradients of its keys and values. `worker`
   // is the index of the thread.
   int backpropagate_queries(size_t head_and_item, range queries, size_t worker) const {
-    const size_t query_count = queries.end - queries.begin, key_count = filter_.key_count();
+    const size_t query_count = queries.size(), key_count = filter_.key_count();
     const bool is_first_chunk = queries.begin == 0;
     const view output_gradient = select_rows(gradient_matrix(head_outputs, head_and_item), queries);
     const view softmax_weights = select_rows(cached_matrix(attention_weights, head_and_item), queries);

@@ -318,7 +318,7 @@ class attention_forward_computation {
   // the memory of the thread.
   view get_score_matrix(size_t item, size_t head, range queries, size_t worker) const {
     if (cache_.data[attention_weights]) return select_rows(head_view(attention_weights, item, head), queries);
-    return matrix_view(memory_start_ + worker * scores_bytes_, filter_.score_type, queries.end - queries.begin,
+    return matrix_view(memory_start_ + worker * scores_bytes_, filter_.score_type, queries.size(),
                        filter_.key_count(), 1, static_cast<ptrdiff_t>(queries_per_chunk_));
   }
 

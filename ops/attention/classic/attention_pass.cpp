@@ -52,7 +52,7 @@ view head_matrix(const multihead_attention_filter& filter, attention_tensor tens
 
 view select_rows(view matrix, range rows) {
   matrix.data = element_ptr(matrix, rows.begin);
-  matrix.size[0] = rows.end - rows.begin;
+  matrix.size[0] = rows.size();
   return matrix;
 }
 

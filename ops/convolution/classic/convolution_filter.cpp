@@ -203,7 +203,7 @@ convolution plan_forward_convolution(const convolution_filter& filter, size_t im
 static void convert_channels(const element_conversion& to_fp32, const VELTNDArrayDescriptor& image,
                              const image_planes& planes, size_t image_index, range channels, float* out) {
   const size_t width = image.size[0], height = image.size[1], column_stride = image.stride[0],
-               channel_count = channels.end - channels.begin;
+               channel_count = channels.size();
   const auto row_ptr = [&](size_t y) { return planes.element_ptr(image_index, channels.begin, y, 0); };
   const bool is_contiguous = column_stride == 1 && image.stride[1] == width;
   if (is_contiguous) return to_fp32.convert(channel_count * height * width, row_ptr(0), out);

@@ -69,7 +69,7 @@ class output_writer {
     };
     const size_t width = caller_image_.size[0], height = caller_image_.size[1];
     const bool is_contiguous = caller_image_.stride[0] == 1 && caller_image_.stride[1] == width;
-    if (is_contiguous) return convert_run((channels.end - channels.begin) * height * width, 0, 0);
+    if (is_contiguous) return convert_run(channels.size() * height * width, 0, 0);
     const size_t run_length = caller_image_.stride[0] == 1 ? width : 1;
     for (size_t y = 0; y < height; ++y)
       for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);

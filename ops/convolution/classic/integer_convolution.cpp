@@ -20,8 +20,6 @@ constexpr size_t max_buffered_sums = size_t{1} << 20;
 // A part of the weights of every output channel: ranges of input channels, and of rows and columns of the window.
 struct weight_part { range channels, rows, columns; };
 
-constexpr size_t length(range r) { return r.end - r.begin; }
-
 // Splits the weights into parts with at most `max_exact_products` weights for each output channel.
 std::vector<weight_part> split_weights(const convolution& conv) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
@@ -45,7 +43,7 @@ void copy_weight_part(const convolution& conv, const weight_part& part, std::vec
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
   result.clear();
-  result.reserve(conv.output_channels * length(part.channels) * length(part.rows) * length(part.columns));
+  result.reserve(conv.output_channels * part.channels.size() * part.rows.size() * part.columns.size());
   for (size_t output = 0; output < conv.output_channels; ++output)
     for (size_t channel = part.channels.begin; channel < part.channels.end; ++channel)
       for (size_t row = part.rows.begin; row < part.rows.end; ++row) {
@@ -58,10 +56,10 @@ void copy_weight_part(const convolution& conv, const weight_part& part, std::vec
 // Returns the convolution with only a part of the weights. The caller has to set the weights.
 convolution make_partial_convolution(const convolution& conv, const weight_part& part) {
   convolution partial = conv;
-  partial.input_channels = length(part.channels);
+  partial.input_channels = part.channels.size();
   partial.input.data = conv.input.element_ptr(0, part.channels.begin, 0, 0);
-  partial.y_axis.window_size = static_cast<int64_t>(length(part.rows));
-  partial.x_axis.window_size = static_cast<int64_t>(length(part.columns));
+  partial.y_axis.window_size = static_cast<int64_t>(part.rows.size());
+  partial.x_axis.window_size = static_cast<int64_t>(part.columns.size());
   partial.y_axis.padding_before -= static_cast<int64_t>(part.rows.begin) * conv.y_axis.dilation;
   partial.x_axis.padding_before -= static_cast<int64_t>(part.columns.begin) * conv.x_axis.dilation;
   return partial;
@@ -118,13 +116,13 @@ class int8_convolution {
   // Computes some rows of some images.
   void compute_chunk(range images, range rows) {
     convolution chunk = conv_;
-    chunk.images = length(images);
+    chunk.images = images.size();
     chunk.input.data = conv_.input.element_ptr(images.begin, 0, 0, 0);
-    chunk.y_axis.out_size = static_cast<int64_t>(length(rows));
+    chunk.y_axis.out_size = static_cast<int64_t>(rows.size());
     chunk.y_axis.padding_before -= static_cast<int64_t>(rows.begin) * conv_.y_axis.step;
     chunk.output = make_contiguous_planes(partial_sums_.get(), conv_.output_channels, chunk.y_axis.out_size,
                                           chunk.x_axis.out_size);
-    const size_t plane_count = chunk.images * conv_.output_channels, plane_size = length(rows) * width_;
+    const size_t plane_count = chunk.images * conv_.output_channels, plane_size = rows.size() * width_;
     for (size_t part_index = 0; part_index < weight_parts_.size(); ++part_index) {
       const bool is_first = part_index == 0, is_last = part_index == weight_parts_.size() - 1;
       copy_weight_part(conv_, weight_parts_[part_index], weights_of_part_);
@@ -148,7 +146,7 @@ class int8_convolution {
     auto* const out = static_cast<uint8_t*>(conv_.output.element_ptr(image, channel, rows.begin, 0));
     const bool has_contiguous_rows = conv_.output.column_stride == 1;
     std::vector<uint8_t> packed_row(has_contiguous_rows ? 0 : width_);
-    for (size_t y = 0; y < length(rows); ++y) {
+    for (size_t y = 0; y < rows.size(); ++y) {
       uint8_t* const out_row = out + static_cast<ptrdiff_t>(y) * conv_.output.row_stride;
       const float* const row_sums = last_sums + y * width_;
       const int32_t* const row_totals = totals ? totals + y * width_ : nullptr;

@@ -99,7 +99,7 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
       const gradient_row<T> row = {
           .in_delta = static_cast<T*>(in.data) + row_offsets[0] + first * in_stride,
           .out_delta = static_cast<const T*>(out.data) + row_offsets[1] + first * out_stride,
-          .size = elements.end - elements.begin,
+          .size = elements.size(),
           .in_stride = in_stride,
           .out_stride = out_stride};
       sum_row_of_copies(row, repeat_nest, accumulate, uses_precise_sums);

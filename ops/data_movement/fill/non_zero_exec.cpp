@@ -72,7 +72,7 @@ void for_each_block_of_non_zeros(const view& tensor, const raw_elements<Word>& e
     const Word* const row_data = elements.data + row_offsets[0];
     std::array<int32_t, block_size<Word>> found_columns;
     for_each_subrange({0, row_length}, block_size<Word>, [&](range columns) {
-      const bool is_contiguous_block = stride == 1 && columns.end - columns.begin == block_size<Word>;
+      const bool is_contiguous_block = stride == 1 && columns.size() == block_size<Word>;
       if (is_contiguous_block && is_zero_block(row_data + columns.begin, elements.nonzero_mask)) return;
       const size_t found_count =
           find_non_zero_columns(row_data, stride, elements.nonzero_mask, columns, found_columns.data());

@@ -164,7 +164,7 @@ template <std::integral Index> class slice_finder {
     const ptrdiff_t first_index = start_offsets[indices_operand] + first * traversal_.index_strides[indices_operand];
     const ptrdiff_t gathered_stride = traversal_.index_strides[gathered_side];
     store_start_offsets(tuples);
-    const size_t tuple_count = tuples.end - tuples.begin;
+    const size_t tuple_count = tuples.size();
     const size_t valid_count = add_tuple_offsets(indices_ + first_index * ptrdiff_t{sizeof(Index)}, tuple_count);
     visitor.visit_slices({
         .indexed_offsets = std::span(offsets_).first(valid_count),
@@ -545,7 +545,7 @@ access_chunk make_slice_chunk(const access_plan& plan, const indexed_tensors& te
       .indexed = skip_elements(tensors.indexed, positions.begin, axis.in_stride),
       .indices = tensors.indices,
       .gathered = skip_elements(tensors.gathered, positions.begin, axis.out_stride)};
-  chunk.plan.slice_dimensions[dimension].size = positions.end - positions.begin;
+  chunk.plan.slice_dimensions[dimension].size = positions.size();
   return chunk;
 }
 
@@ -609,7 +609,7 @@ access_chunk make_index_chunk(const access_plan& plan, const indexed_tensors& te
       .indexed = skip_elements(tensors.indexed, iterations.begin, strides[indexed_side][loop]),
       .indices = skip_elements(tensors.indices, iterations.begin, strides[indices_operand][loop]),
       .gathered = skip_elements(tensors.gathered, iterations.begin, strides[gathered_side][loop])};
-  chunk.plan.index_nest.size[loop] = iterations.end - iterations.begin;
+  chunk.plan.index_nest.size[loop] = iterations.size();
   return chunk;
 }
 

@@ -19,7 +19,7 @@ struct strided_row {
 
 void copy_elements(size_t element_size, range columns, const strided_row& in, const strided_row& out) {
   if (columns.begin == columns.end) return;
-  const size_t count = columns.end - columns.begin;
+  const size_t count = columns.size();
   const auto packed_stride = static_cast<ptrdiff_t>(element_size);
   const std::byte* const first_in = in.element(columns.begin);
   std::byte* const first_out = out.element(columns.begin);
@@ -29,7 +29,7 @@ void copy_elements(size_t element_size, range columns, const strided_row& in, co
 
 void zero_elements(size_t element_size, range columns, const strided_row& out) {
   if (columns.begin == columns.end) return;
-  const size_t count = columns.end - columns.begin;
+  const size_t count = columns.size();
   std::byte* const first_out = out.element(columns.begin);
   if (out.stride == static_cast<ptrdiff_t>(element_size)) {
     std::memset(first_out, 0, count * element_size);

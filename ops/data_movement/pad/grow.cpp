@@ -238,7 +238,7 @@ int pad_in_chunks(const axis_split& split, const view& out, const view& in, std:
     const range chunk = even_chunk(out.size[split.axis], chunk_index, split.chunk_count);
     view chunk_out = out, chunk_in = in;
     for (view* tensor : {&chunk_out, &chunk_in}) {
-      tensor->size[split.axis] = chunk.end - chunk.begin;
+      tensor->size[split.axis] = chunk.size();
       if (tensor->data) advance_data(*tensor, static_cast<ptrdiff_t>(chunk.begin) * tensor->stride[split.axis]);
     }
     const int chunk_status = pad_unchecked(chunk_out, chunk_in, amounts, mode, value, single_thread_per_chunk);

@@ -97,7 +97,7 @@ class backward_pass {
   // each block.
   template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
     for_each_subrange({0, n}, float_tensor::buffer_size, [&](range elements) {
-      const size_t count = elements.end - elements.begin;
+      const size_t count = elements.size();
       const auto get_offset = [&](operand i) { return run_offset[i] + static_cast<ptrdiff_t>(elements.begin); };
       float_tensor::fp32_buffer out_delta, out, activation_delta;
       const float* gradient = deltas_.out.read_as_fp32(get_offset(out_delta_index), count, out_delta);

@@ -127,7 +127,7 @@ class forward_pass {
     else if (is_unpooling()) unpool(in, channels, results);
     else store_maxima_and_indices(in, channels, results, rows);
 
-    const size_t rows_per_call = can_merge_rows(results) ? rows.end - rows.begin : 1;
+    const size_t rows_per_call = can_merge_rows(results) ? rows.size() : 1;
     for (size_t i = 0; i < channels.channel_count; ++i, results.data += out_desc_.stride[2])
       for_each_subrange(rows, rows_per_call, [&](range merged_rows) {
         apply_epilogue(results, merged_rows, channels.first_channel + i);
@@ -208,7 +208,7 @@ class forward_pass {
       for (size_t y = rows.begin; y < rows.end; ++y)
         filter_.convert_sums_to_averages(results[int64_t(y)], int64_t(y));
     float* const row = results[int64_t(rows.begin)];
-    const size_t value_count = (rows.end - rows.begin) * out_desc_.size[0];
+    const size_t value_count = rows.size() * out_desc_.size[0];
     const VELTActivation& activation = filter_.layer.activation;
     if (is_softmax(activation.function)) {
       constexpr size_t row_count = 1;
@@ -231,7 +231,7 @@ class forward_pass {
   // Converts rows of results to the output's type, and stores them in the plane `out`.
   void convert_rows(const fp32_plane& results, range rows, std::byte* out) const {
     const float* const row = results[int64_t(rows.begin)];
-    const size_t value_count = (rows.end - rows.begin) * out_desc_.size[0];
+    const size_t value_count = rows.size() * out_desc_.size[0];
     dispatch_by_float_type(out_desc_.data_type, [&]<class T>(std::type_identity<T>) {
       T* const out_row = reinterpret_cast<T*>(out) + rows.begin * out_desc_.stride[1];
       const size_t column_stride = out_desc_.stride[0];

@@ -177,7 +177,7 @@ class dropout_pass {
     size_t& word_loop_size =
         has_word_per_element_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1];
     for_each_subrange(words, max_elements, [&](range chunk) {
-      word_loop_size = chunk.end - chunk.begin;
+      word_loop_size = chunk.size();
       stream.draw_words(random_words, word_loop_size);
       process_elements(element_nest, random_words,
                        advance(word_offsets, static_cast<ptrdiff_t>(chunk.begin), word_strides_));
@@ -210,7 +210,7 @@ class dropout_pass {
     packed_words.set_input(element_nest, word_operand, !has_word_per_element_, random_words, sizeof *random_words);
     const size_t element_count = element_nest.run_count() * element_nest.run_length;
     for_each_subrange({0, element_count}, max_elements, [&](range chunk) {
-      const size_t n = chunk.end - chunk.begin;
+      const size_t n = chunk.size();
       const void* const words = packed_words.get_packed_elements(chunk.begin, n);
       process_run(advance(start, static_cast<ptrdiff_t>(chunk.begin), run_strides_),
                   static_cast<const uint32_t*>(words), n);
@@ -238,7 +238,7 @@ class dropout_pass {
                                  start[in_operand] + run_offsets[in_operand]};
       for_each_subrange({0, run_length}, max_elements, [&](range chunk) {
         process_run(advance(run_start, static_cast<ptrdiff_t>(chunk.begin), run_strides_), repeated_words,
-                    chunk.end - chunk.begin);
+                    chunk.size());
       });
     });
   }

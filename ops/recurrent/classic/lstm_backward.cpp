@@ -120,7 +120,7 @@ class backward_time_loop {
   // Computes the gradients of the output gate for some units. Also computes those of all other gates, unless the output
   // gate has peephole weights.
   void compute_unit_chunk(size_t iteration, size_t step, size_t row_count, range units) const {
-    const size_t unit_count = units.end - units.begin;
+    const size_t unit_count = units.size();
     backpropagate_states(iteration, units);
     for (size_t row = previous_sequence_count(iteration); row < row_count; ++row)
       load_final_state_deltas({step, row, units.begin, unit_count});
@@ -136,7 +136,7 @@ class backward_time_loop {
     weights_.peephole_weights.accumulate_gate(lstm_output_gate, units, buffers_.gate_deltas[lstm_output_gate],
                                               row_count, buffers_.cell_delta + units.begin, call_.row_stride);
     for (size_t row = 0; row < row_count; ++row)
-      backpropagate_cell({step, row, units.begin, units.end - units.begin});
+      backpropagate_cell({step, row, units.begin, units.size()});
   }
 
   // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
@@ -254,7 +254,7 @@ class backward_time_loop {
 
   void store_initial_state_gradients(const lstm_descriptor& gradients) const {
     const auto& [data, hidden, cell] = gradients;
-    for (size_t row = 0; row < sequences_.end - sequences_.begin; ++row) {
+    for (size_t row = 0; row < sequences_.size(); ++row) {
       const size_t sequence = sequences_.begin + row;
       store_gradient(hidden, state_offset(hidden, sublayer_, sequence), hidden_delta_row(row), call_.units);
       store_gradient(cell, state_offset(cell, sublayer_, sequence), cell_delta_row(row), call_.units);

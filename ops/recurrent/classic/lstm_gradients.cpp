@@ -45,7 +45,7 @@ namespace {
 // Computes a weight gradient with the shape [inputs, units]: the sum of input * delta over a range of rows.
 int compute_gradient_product(const lstm_call& call, const float* deltas, const input_rows& inputs, range rows,
                              const view& gradient) {
-  const size_t row_count = rows.end - rows.begin, input_count = gradient.size[0];
+  const size_t row_count = rows.size(), input_count = gradient.size[0];
   const view input_columns =
       fp32_columns(inputs.data + rows.begin * inputs.stride, input_count, row_count, inputs.stride);
   const view delta_columns =
@@ -94,7 +94,7 @@ int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& weight
 
 // Sums the rows of `deltas` for at most `max_sums` units.
 void sum_delta_rows(const lstm_call& call, const float* deltas, range units, float* sums) {
-  const size_t unit_count = units.end - units.begin;
+  const size_t unit_count = units.size();
   accumulate_sums(sums, unit_count, call.total_row_count(), [&](range rows) {
     for (size_t row = rows.begin; row < rows.end; ++row) {
       const float* const row_deltas = deltas + row * call.gates_stride() + units.begin;

@@ -405,7 +405,7 @@ void apply_dropout_to_rows(const lstm_call& call, const dropout_filter& dropout,
   dropout_filter own_dropout = dropout;          // threads have different positions in the stream of random words
   std::memcpy(&own_dropout.state, initial_state, sizeof own_dropout.state);
   dropout_advance_state(own_dropout, call.dropout_offset(sublayer, step) + rows.begin * call.units);
-  dropout_filter_apply(own_dropout, {.batch_size = rows.end - rows.begin,
+  dropout_filter_apply(own_dropout, {.batch_size = rows.size(),
                                      .in = in,
                                      .in_stride = stride,
                                      .out = out,

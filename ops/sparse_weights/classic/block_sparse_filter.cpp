@@ -113,7 +113,7 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& weights = layer.weights;
   const size_t first_output = block_rows.begin * weights.block_rows,
-               output_count = (block_rows.end - block_rows.begin) * weights.block_rows;
+               output_count = block_rows.size() * weights.block_rows;
   const size_t padded_input_count = round_up(weights.columns, 8);
   auto* const input =
       static_cast<float*>(thread_scratch((padded_input_count + 2 * round_up(output_count, 8)) * sizeof(float)));
@@ -127,7 +127,7 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
     read_column(make_batch_matrix(layer.i_desc, call.in, call.in_stride), 0, batch_item, weights.columns, input);
     multiply_blocks({weights.row_offsets + block_rows.begin, weights.column_indices, values},
-                    block_rows.end - block_rows.begin, input, output);
+                    block_rows.size(), input, output);
     for (size_t i = 0; i < output_count && layer.bias.data; ++i) output[i] += bias[i];
     if (is_elementwise_activation(layer.activation))
       apply_bias_and_activation(VELTDataTypeFloat32, output, output, layer.activation, output_count, 0);
