@@ -128,6 +128,17 @@ constexpr bool views_equal(const view& a, const view& b) {
 // `max_rank`.
 constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
 
+// `is_first_major_layout` returns whether a layout is one of VELTDataLayout1DFirstMajor to VELTDataLayout8DFirstMajor,
+// in which the last dimension is the innermost one. `is_last_major_layout` returns the same for
+// VELTDataLayout1DLastMajor to VELTDataLayout8DLastMajor, in which the first dimension is the innermost one.
+inline constexpr VELTDataLayout layout_kind_bits = 0xffff;
+constexpr bool is_first_major_layout(VELTDataLayout layout) {
+  return (layout & layout_kind_bits) == (VELTDataLayout1DFirstMajor & layout_kind_bits);
+}
+constexpr bool is_last_major_layout(VELTDataLayout layout) {
+  return (layout & layout_kind_bits) == (VELTDataLayout1DLastMajor & layout_kind_bits);
+}
+
 // Returns the rank of a layout, limited to 8, so that a descriptor's sizes can be read safely.
 constexpr size_t clamped_layout_rank(VELTDataLayout layout) {
   const size_t rank = layout_rank(layout);

@@ -15,9 +15,7 @@ namespace velt {
 namespace {
 
 bool is_vector_or_tensor_layout(VELTDataLayout layout) {
-  // The lower 16 bits of a tensor layout are 0x8000 or 0x8001. The other bits contain the rank.
-  const bool is_tensor_layout = (layout & 0xfffe) == 0x8000;
-  return is_tensor_layout || layout == VELTDataLayoutVector;
+  return is_first_major_layout(layout) || is_last_major_layout(layout) || layout == VELTDataLayoutVector;
 }
 
 // Converts a descriptor to a view. Dimension 0 of the view contains the classes if the tensor holds probabilities, or

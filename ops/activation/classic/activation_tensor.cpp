@@ -15,11 +15,8 @@ namespace {
 
 // Returns a mask of the dimensions that a softmax covers by default.
 uint32_t default_softmax_axes(VELTDataLayout layout, const view& tensor) {
-  // The bits of a layout that are set if size[0] is the outermost dimension.
-  constexpr VELTDataLayout first_major_bits = 0x8001;
   if (layout == VELTDataLayoutImageCHW) return default_softmax_axes_of_image(tensor.size);
-  const bool is_first_major = (layout & first_major_bits) == first_major_bits;
-  return is_first_major ? 1u << (layout_rank(layout) - 1) : 1u;
+  return is_first_major_layout(layout) ? 1u << (layout_rank(layout) - 1) : 1u;
 }
 
 view with_data(view tensor, const void* data) {

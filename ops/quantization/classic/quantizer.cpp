@@ -52,8 +52,7 @@ bool check_types(const quantization_layer_parameters& layer) {
 bool has_unsupported_layout(VELTDataLayout layout) {
   if (layout == VELTDataLayout8DLastMajor) return true;
   const size_t rank = layout >> 16;
-  const bool is_first_major = (layout & 0xffff) == (VELTDataLayout1DFirstMajor & 0xffff);
-  return is_first_major && rank >= 1 && rank <= max_rank;
+  return is_first_major_layout(layout) && rank >= 1 && rank <= max_rank;
 }
 
 bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool requires_data,

@@ -18,9 +18,7 @@ namespace {
 
 // Treats FirstMajor layouts as LastMajor ones: size[0] is always that of the contiguous dimension.
 void convert_to_last_major(VELTNDArrayDescriptor& tensor) {
-  constexpr VELTDataLayout first_major_bits = VELTDataLayout1DFirstMajor & 0xffff;
-  if ((tensor.layout & first_major_bits) == first_major_bits)
-    tensor.layout -= VELTDataLayout1DFirstMajor - VELTDataLayout1DLastMajor;
+  if (is_first_major_layout(tensor.layout)) tensor.layout -= VELTDataLayout1DFirstMajor - VELTDataLayout1DLastMajor;
 }
 
 // Sets all sizes that are 0 to the expected ones. Returns false if another size differs, or if the elements can't be

@@ -15,10 +15,9 @@ namespace {
 // Whether a layout lists the innermost dimension first. Only the layout of the input is checked, and applies to all
 // tensors of the call.
 bool is_innermost_first(VELTDataLayout layout) {
-  constexpr VELTDataLayout order_bits = 0xffff, last_major_order = 0x8000;
   if (layout == VELTDataLayout1DFirstMajor) return true;
   const size_t rank = layout_rank(layout);
-  return (layout & order_bits) == last_major_order && rank >= 1 && rank <= max_rank;
+  return is_last_major_layout(layout) && rank >= 1 && rank <= max_rank;
 }
 
 struct crop_views { view in, regions, out; };

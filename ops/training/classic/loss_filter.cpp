@@ -14,13 +14,6 @@ namespace {
 
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 
-// Whether the last dimension is the innermost one. The layouts VELTDataLayout1DFirstMajor to VELTDataLayout8DFirstMajor
-// have these bits in common.
-bool is_row_major(VELTDataLayout layout) {
-  constexpr VELTDataLayout first_major_bits = 0x8001;
-  return (layout & first_major_bits) == first_major_bits;
-}
-
 // Returns the number of sizes before the first missing one, which is 0.
 size_t count_given_sizes(const VELTNDArrayDescriptor& d) {
   const size_t* const end = d.size + descriptor_size_count(d.layout);
@@ -37,7 +30,7 @@ bool is_contiguous(const VELTNDArrayDescriptor& d, checked_dimensions dimensions
   size_t packed_stride = 1;
   for (size_t k = 0; k < given_rank; ++k) {
     // Strides are always listed from the innermost dimension on. The sizes of row-major tensors end with it.
-    const size_t size = is_row_major(d.layout) ? d.size[rank - 1 - k] : d.size[k];
+    const size_t size = is_first_major_layout(d.layout) ? d.size[rank - 1 - k] : d.size[k];
     const bool is_checked = dimensions == checked_dimensions::all || size > 1;
     if (is_checked && d.stride[k] > packed_stride) return false;
     packed_stride *= std::max<size_t>(size, 1);
@@ -65,7 +58,7 @@ bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
   if (rank <= class_dimension || d.size[class_dimension] <= 1) return true;
   const auto is_single = [](size_t size) { return size <= 1; };
   // All dimensions outside of the classes must have a single element.
-  if (is_row_major(d.layout)) return std::all_of(d.size, d.size + class_dimension, is_single);
+  if (is_first_major_layout(d.layout)) return std::all_of(d.size, d.size + class_dimension, is_single);
   return std::all_of(d.size + class_dimension + 1, d.size + rank, is_single);
 }
 

@@ -39,18 +39,13 @@ constexpr operand_message_names mean_square_names = {"accumulator_n", "Accumulat
 constexpr operand_message_names mean_gradient_names = {"accumulator_g", "Accumulator", "accumulator_g", "Accumulator"};
 constexpr operand_message_names momentum_names = {"momentum", "Accumulator", "momentum", "Accumulator"};
 
-// Whether a layout is one of VELTDataLayout1DLastMajor to VELTDataLayout8DLastMajor, or one of the corresponding
-// first-major layouts. They only differ in the rank, which is in the upper 16 bits.
-bool is_last_major(VELTDataLayout layout) { return (layout & 0xffff) == 0x8000; }
-bool is_first_major(VELTDataLayout layout) { return (layout & 0xffff) == 0x8001; }
-
 // Converts a descriptor to a last-major layout, in which dimension 0 is the innermost one, with sizes and strides for
 // at least `min_descriptor_rank` dimensions. Logs an error and returns false if the layout isn't supported. The order
 // of the strides isn't changed, because first-major tensors either have no strides or list that of the innermost
 // dimension first.
 bool normalize_layout(VELTNDArrayDescriptor& d) {
   const size_t rank = descriptor_size_count(d.layout);
-  if (is_first_major(d.layout)) {
+  if (is_first_major_layout(d.layout)) {
     if (rank > min_descriptor_rank) return log_error("VELT Optimizer Init: Unsupported layout");
     std::reverse(d.size, d.size + rank);
     constexpr VELTDataLayout first_to_last_major = VELTDataLayout1DFirstMajor - VELTDataLayout1DLastMajor;
@@ -77,7 +72,7 @@ bool is_supported_layout(VELTDataLayout layout) {
     case VELTDataLayoutColumnMajorMatrix:
     case VELTDataLayoutImageCHW:
     case VELTDataLayoutConvolutionWeightsOIHW: return true;
-    default: return is_last_major(layout);
+    default: return is_last_major_layout(layout);
   }
 }
 
