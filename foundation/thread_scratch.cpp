@@ -1,5 +1,6 @@
 #include "foundation/thread_scratch.h"
 
+#include "foundation/checked.h"
 #include "foundation/per_thread.h"
 
 #include <cstdlib>

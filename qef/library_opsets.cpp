@@ -1,5 +1,6 @@
 #include "qef/library_opsets.h"
 
+#include "foundation/checked.h"
 #include "qef/operator_call.h"
 #include "qef/shape_rules_layers.h"
 
@@ -126,10 +127,10 @@ void check_kbit_quantize(const IROperation& operation) {
 
     // In the last dimension, the quantized tensor may have half the size, because two 4-bit values share a byte.
     const bool is_last_dimension = i + 1 == x.Rank();
-    const bool is_packed = is_last_dimension && quantized.size(i) == QEF::shape_rules::ceil_div(size, 2);
+    const bool is_packed = is_last_dimension && quantized.size(i) == velt::ceil_div(size, 2);
     if (quantized.size(i) != size && !is_packed) throw_bad_shape(quantized.size_error);
 
-    const int64_t group_count = group_size == 0 ? 1 : QEF::shape_rules::ceil_div(size, group_size);
+    const int64_t group_count = group_size == 0 ? 1 : velt::ceil_div(size, group_size);
     const bool has_scale_per_group = is_grouped && scales.size(i) == group_count;
     if (scales.size(i) != size && !has_scale_per_group) throw_bad_shape(scales.size_error);
     if (has_zero_points && result_tensors[2].size(i) != scales.size(i))
@@ -180,7 +181,7 @@ void check_kbit_dequantize(const IROperation& operation) {
     // In the last dimension, the output may have twice the size of x, because two 4-bit values share a byte. If the
     // output's size is odd, the last byte of x has one value.
     const bool is_last_dimension = i + 1 == x.Rank();
-    const bool is_unpacked = is_last_dimension && QEF::shape_rules::ceil_div(output_size, 2) == size;
+    const bool is_unpacked = is_last_dimension && velt::ceil_div(output_size, 2) == size;
     if (output_size != size && !is_unpacked) throw_bad_shape(output.size_error);
 
     const bool has_scale_per_group = is_grouped && is_group_count(scale.size(i), output_size, group_size);

@@ -114,12 +114,6 @@ constexpr int64_t multiply_sizes(int64_t a, int64_t b) {
   return a < 0 || b < 0 ? shape::unknown : saturate(int128{a} * b);
 }
 
-// Returns n / divisor, rounded up. n must not be negative. Unlike (n + divisor - 1) / divisor, this can't overflow.
-constexpr int64_t ceil_div(int64_t n, int64_t divisor) {
-  const bool has_remainder = n % divisor != 0;
-  return has_remainder ? n / divisor + 1 : n / divisor;
-}
-
 // Appends sizes to a shape, which must have at most 8 dimensions afterwards.
 constexpr void append_sizes(shape& x, std::span<const int64_t> sizes) {
   for (int64_t n : sizes) x.add(n);

@@ -1,5 +1,6 @@
 #include "qef/shape_rules_layers.h"
 
+#include "foundation/checked.h"
 #include "qef/shape_rules.h"
 
 namespace QEF::shape_rules {
@@ -440,7 +441,7 @@ shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::
 shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result) {
   const int64_t mask_word_count = count_elements(mask.sizes());
   const int64_t element_count = count_elements(result.sizes());
-  if (element_count < 0 || !are_compatible_sizes(mask_word_count, ceil_div(element_count, mask_width)))
+  if (element_count < 0 || !are_compatible_sizes(mask_word_count, velt::ceil_div(element_count, mask_width)))
     return "mask " + describe(mask) + " does not hold a bit for each element of " + describe(result);
   return {};
 }
@@ -467,7 +468,7 @@ static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group
   quantized.scales = x;
   int64_t& group_count = quantized.scales[*grouped_dim];
   if (group_size == 0) group_count = 1;
-  else if (group_count >= 0) group_count = ceil_div(group_count, group_size);
+  else if (group_count >= 0) group_count = velt::ceil_div(group_count, group_size);
   return {};
 }
 

@@ -1,5 +1,7 @@
 #include "qef/shape_rules_windows.h"
 
+#include "foundation/checked.h"
+
 #include <cmath>
 
 namespace QEF::shape_rules {
@@ -51,7 +53,7 @@ shape_error window_settings::check_list_arguments(size_t spatial_rank) const {
 // input.
 std::optional<int64_t> window_settings::convolved_size(size_t i, int64_t input_size, int64_t kernel_size) const {
   if (input_size < 0) return shape::unknown;
-  if (is_same()) return ceil_div(input_size, stride(i));
+  if (is_same()) return velt::ceil_div(input_size, stride(i));
   if (kernel_size < 0) return shape::unknown;
   const int128 last_window_start = input_size + total_padding(i) - window_span(kernel_size, dilation(i));
   if (last_window_start < 0) return std::nullopt;
@@ -74,7 +76,7 @@ std::optional<int64_t> window_settings::transposed_size(size_t i, int64_t input_
 // With `ceil_mode`, a last window that extends beyond the padded input is counted, too.
 std::optional<int64_t> window_settings::pooled_size(size_t i, int64_t input_size, int64_t kernel_size,
                                                     bool ceil_mode) const {
-  if (is_same()) return ceil_div(input_size, stride(i));
+  if (is_same()) return velt::ceil_div(input_size, stride(i));
   int128 last_window_start = input_size + total_padding(i) - kernel_size;
   if (ceil_mode) last_window_start += stride(i) - 1;
   if (last_window_start < 0) return std::nullopt;

@@ -58,14 +58,6 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Rounds up to a multiple of `alignment`, which may be any number. 0 counts as 1.
-std::optional<uint64_t> checked_align_up(uint64_t offset, uint64_t alignment) {
-  alignment = std::max<uint64_t>(alignment, 1);
-  const std::optional<uint64_t> end = checked_add(offset, alignment - 1);
-  if (!end) return std::nullopt;
-  return *end / alignment * alignment;
-}
-
 // Returns how many elements the data of a constant has in memory, including padding.
 std::optional<uint64_t> count_stored_elements(const Tensor& tensor) {
   const size_list& strides = tensor.strides;

@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/message.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/contraction/contraction_kernels.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"

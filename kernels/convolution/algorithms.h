@@ -2,9 +2,9 @@
 // results with the same bits.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
-#include "foundation/thread_scratch.h"
 #include "kernels/convolution/input_dilation.h"
 #include "kernels/convolution/term_kernels.h"
 
@@ -241,21 +241,6 @@ constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
   return index;
 }
 
-// Returns arrays of floats in the scratch buffer of the calling thread, one for each size. They are uninitialized, and
-// start at cache lines. The next call returns the same memory.
-template <size_t N> std::array<float*, N> scratch_arrays(const size_t (&float_counts)[N]) {
-  constexpr size_t floats_per_cache_line = 16;
-  size_t total_floats = 0;
-  for (const size_t count : float_counts) total_floats += round_up(count, floats_per_cache_line);
-  auto* next_array = static_cast<float*>(thread_scratch(total_floats * sizeof(float)));
-  std::array<float*, N> arrays;
-  for (size_t i = 0; i < N; ++i) {
-    arrays[i] = next_array;
-    next_array += round_up(float_counts[i], floats_per_cache_line);
-  }
-  return arrays;
-}
-
 // Returns the chunk with index `chunk` if `total` elements are split into chunks of `chunk_size` elements. The last
 // chunk may be smaller.
 constexpr range fixed_size_chunk(size_t total, size_t chunk, size_t chunk_size) {
@@ -328,7 +313,7 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
 // elements of a dilated input aren't counted. The index can be negative if the window starts in the padding.
 constexpr int64_t first_input_index(const window_axis& axis, size_t first_output, int64_t input_dilation = 1) {
   const int64_t window_begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
-  return divide_rounding_up(window_begin, input_dilation);
+  return ceil_div(window_begin, input_dilation);
 }
 
 // Some successive input positions, which may begin or end in the padding.

@@ -1,8 +1,8 @@
 #include "kernels/convolution/base_tiled_convolution.h"
 
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
-#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/term_kernels.h"

@@ -1,7 +1,7 @@
 // Convolutions with accumulation_order::by_position: the position of a result in the output determines in which of two
 // orders its products are added. Each result is computed by a convolution with a single order.
+#include "foundation/checked.h"
 #include "foundation/config.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/weights.h"

@@ -1,5 +1,6 @@
 // Depthwise convolutions with small kernels. The input is read in place if input and output are fp32 and the
 // instruction set has masked loads, and copied otherwise.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
 #include "foundation/thread_scratch.h"

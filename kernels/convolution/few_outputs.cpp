@@ -1,6 +1,7 @@
 // Convolutions with output positions in the SIMD lanes. The input is first copied (staged) to a buffer. If the step is
 // n, the copy of a row consists of n phases, and phase i has the elements i, i + n, i + 2n, ... So the elements under a
 // kernel tap are contiguous for adjacent output positions.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

@@ -1,5 +1,6 @@
 #include "kernels/convolution/input_dilation.h"
 
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

@@ -13,11 +13,6 @@ namespace velt {
 // Returns value modulo divisor, from 0 to divisor - 1 even if the value is negative.
 constexpr int64_t positive_modulo(int64_t value, int64_t divisor) { return (value % divisor + divisor) % divisor; }
 
-// Returns value / divisor, rounded up even if the value is negative.
-constexpr int64_t divide_rounding_up(int64_t value, int64_t divisor) {
-  return value < 0 ? value / divisor : (value + divisor - 1) / divisor;
-}
-
 constexpr bool has_input_dilation(const convolution& conv) {
   return conv.input_row_dilation > 1 || conv.input_column_dilation > 1;
 }

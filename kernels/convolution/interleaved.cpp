@@ -1,5 +1,6 @@
 // Depthwise convolutions of small images, with 16 adjacent channels in the SIMD lanes. Rows of small images wouldn't
 // fill the lanes, and computing the channels one by one would repeat the setup for each of them.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

@@ -1,5 +1,6 @@
 // Convolutions whose input has a large dilation along the rows, such as layers that synthesize a signal from spectra.
 // The results between two input elements use the same elements and adjacent taps, so these results fill the SIMD lanes.
+#include "foundation/checked.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/algorithms.h"
@@ -91,7 +92,7 @@ class dilated_row_convolution {
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
   // result padding_before + b * dilation.
   int64_t last_block() const {
-    return divide_rounding_up(conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before, conv_.input_column_dilation);
+    return ceil_div(conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before, conv_.input_column_dilation);
   }
 
   // Some blocks of an output row. A block has the results that use the same input elements.

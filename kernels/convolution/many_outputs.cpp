@@ -1,5 +1,6 @@
 // Convolutions with output channels in the SIMD lanes. Sums 32 output channels for a few positions at a time. The input
 // is first copied (staged) to a buffer in which the channels of a position are contiguous.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"

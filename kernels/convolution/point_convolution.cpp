@@ -1,5 +1,6 @@
 // Convolutions with 1 x 1 kernels. These are matrix products, whose operands are read in place if possible. Either
 // output channels or positions are in the SIMD lanes, whichever leaves fewer lanes unused.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"

@@ -1,5 +1,6 @@
 // Depthwise convolutions with a single result for each channel, whose window is inside the input. The sums are scalar
 // loops, since a sum adds one product after another, and there are no adjacent results for the SIMD lanes.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

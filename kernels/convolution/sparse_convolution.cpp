@@ -1,6 +1,7 @@
 // Convolutions with kernels that are mostly zero. Positions are in the SIMD lanes, and each output channel has a list
 // of its nonzero weights. Several output rows are summed as one long row. The sums for the padding between two rows are
 // discarded.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

@@ -1,5 +1,6 @@
 // Depthwise convolutions with dilated input, such as layers that upsample images. Adjacent results of a row belong to
 // two phases, which use different taps. The phases are summed separately, and interleaved in registers.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"

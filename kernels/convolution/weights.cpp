@@ -1,6 +1,6 @@
 #include "kernels/convolution/weights.h"
 
-#include "foundation/thread_scratch.h"
+#include "foundation/checked.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
 #include "platform/parallel.h"

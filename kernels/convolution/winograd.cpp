@@ -1,5 +1,6 @@
 // Convolutions with 3 x 3 kernels by Winograd's algorithm, in tiles of 6 x 6 results. Transforms the input and the
 // weights, computes 64 matrix products, which add the input channels in order, and transforms the sums to results.
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"

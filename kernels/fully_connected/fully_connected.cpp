@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/message.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
 #include "kernels/fully_connected/operand.h"

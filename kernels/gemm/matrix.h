@@ -2,9 +2,9 @@
 // fp32.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/view.h"
 #include "kernels/gemm/gemm_kernels.h"
 

@@ -1,5 +1,7 @@
 #include "kernels/gemm/product_algorithms.h"
 
+#include "foundation/thread_scratch.h"
+
 #include <algorithm>
 
 namespace velt {

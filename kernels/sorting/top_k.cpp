@@ -1,7 +1,7 @@
 #include "kernels/sorting/top_k.h"
 
+#include "foundation/checked.h"
 #include "foundation/layout.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/sorting/order_key.h"

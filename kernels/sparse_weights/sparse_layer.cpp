@@ -3,6 +3,7 @@
 // before. Several threads then decode the panels and multiply them by the input.
 #include "foundation/config.h"
 #include "foundation/message.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected.h"
 #include "kernels/fully_connected/operand.h"

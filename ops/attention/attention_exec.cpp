@@ -1,6 +1,7 @@
 // Computes a whole attention block in fp16: output = input + projection(attention(normalised input)). A thread computes
 // one batch item at a time, in panels of 64 rows. It keeps the queries, keys and values of the item in its own row of
 // the scratch tensor.
+#include "foundation/checked.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"

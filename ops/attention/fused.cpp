@@ -8,6 +8,7 @@
 // the matrix kernels are read in place.
 #include "foundation/config.h"
 #include "foundation/message.h"
+#include "foundation/thread_scratch.h"
 #include "graph/runtime/execute.h"
 #include "kernels/attention/score_kernels.h"
 #include "kernels/gemm/matrix.h"

@@ -1,6 +1,7 @@
 // Computes attention in fp16: output = softmax(queries x transposed keys, scaled or masked) x values. Threads process
 // 64 queries at a time. The scratch tensor has a row for each thread, so the number of its rows limits the number of
 // threads.
+#include "foundation/checked.h"
 #include "foundation/loop_nest.h"
 #include "foundation/thread_scratch.h"
 #include "ops/attention/executors.h"
@@ -91,10 +92,8 @@ void compute_query_tile(const attention_operands& operands, const std::array<ptr
   const size_t query_count = std::min(panel_rows, operands.query_count() - first_query);
   const size_t depth = operands.depth(), key_count = operands.key_count();
 
-  const size_t panel_size = panel_rows * round_up(depth, 8), score_count = panel_rows * key_count;
-  float* const query_panel = static_cast<float*>(thread_scratch((2 * panel_size + score_count) * sizeof(float)));
-  float* const buffer = query_panel + panel_size;
-  float* const scores = buffer + panel_size;
+  const size_t panel_size = panel_rows * round_up(depth, 8);
+  const auto [query_panel, buffer, scores] = scratch_arrays({panel_size, panel_size, panel_rows * key_count});
   load_panel(queries.row(first_query), queries.row_stride, query_count, depth, query_panel);
   if (operands.has_mask()) {
     const item_matrix mask(operands.mask_or_scale, mask_offset);

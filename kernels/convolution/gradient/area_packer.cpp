@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/area_packer.h"
 
-#include "foundation/thread_scratch.h"
+#include "foundation/checked.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/term_kernels.h"
 

@@ -1,8 +1,8 @@
 #include "kernels/convolution/gradient/gradient_chunks.h"
 
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/small_vector.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/term_kernels.h"
 

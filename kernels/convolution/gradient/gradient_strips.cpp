@@ -1,6 +1,6 @@
 #include "kernels/convolution/gradient/gradient_strips.h"
 
-#include "foundation/thread_scratch.h"
+#include "foundation/checked.h"
 #include "foundation/work_split.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 // Weight gradients with up to 32 groups in the SIMD lanes. Computes the gradients for the weights between some output
 // channels and the input channels of each group. While a row of `dy`, the gradient of the output, is in L1, it is used
 // for all rows of the window.
+#include "foundation/checked.h"
 #include "foundation/config.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_strips.h"

@@ -1,5 +1,5 @@
+#include "foundation/checked.h"
 #include "foundation/config.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/gradient/gradient_algorithms.h"

@@ -1,6 +1,6 @@
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
-#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/attention/classic/attention_pass.h"

@@ -2,6 +2,7 @@
 // Activations are stored as [items, time, channels], or in blocks of 16 or 32 time steps as [blocks, channels, steps].
 #include "ops/attention/devices/block_shapes.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/matmul/back_end.h"
@@ -11,8 +12,6 @@
 
 namespace velt {
 namespace {
-
-constexpr int64_t round_up_to(int64_t x, int64_t multiple) { return (x + multiple - 1) / multiple * multiple; }
 
 // Larger tensors wouldn't fit into any memory. Below this limit, sums of products of sizes can't overflow.
 constexpr int64_t size_limit = 1 << 19;
@@ -26,7 +25,7 @@ class sequence_block_shapes {
     if (block_.kind == block_kind::norm) return copy_input_sizes();
     step_count_ = get_step_count();
     if (step_count_ >= size_limit) return -1;
-    padded_step_count_ = round_up_to(step_count_, block_.steps_per_block);
+    padded_step_count_ = round_up(step_count_, block_.steps_per_block);
     const size_t sequence_outputs = block_.kind == block_kind::three_feed_forward ? 2 : 1;
     for (size_t output = 0; output < sequence_outputs; ++output) set_step_count(output);
     const int64_t scratch_elements = count_scratch_elements();
@@ -115,7 +114,7 @@ class sequence_block_shapes {
     const int64_t input_size = load_channel_count(input_index(0)) * padded_step_count_;
     const int64_t input_copies = is_in_blocks(load_channel_count(0)) ? 4 : 5;
     const int64_t score_count = heads * (step_count_ + keys) * padded_step_count_;
-    const int64_t padded_key_size = heads * round_up_to(keys, block_.steps_per_block) * depth;
+    const int64_t padded_key_size = heads * round_up(keys, block_.steps_per_block) * depth;
     return elements_per_value() * (score_count + padded_key_size + input_copies * input_size);
   }
 
@@ -125,7 +124,7 @@ class sequence_block_shapes {
     const int64_t input_size = in_channels * padded_step_count_;
     const int64_t input_copies = is_in_blocks(in_channels) && is_in_blocks(out_channels) ? 1 : 2;
     const int64_t score_count = heads * keys * padded_step_count_;
-    return round_up_to(keys, 64) * heads * depth / 2 + score_count + input_copies * input_size;
+    return round_up(keys, 64) * heads * depth / 2 + score_count + input_copies * input_size;
   }
 
   // Returns the width of the widest layer in a fused block. The width of a layer is the size of its bias. The biases

@@ -2,10 +2,10 @@
 // channel, and transposed ones.
 #pragma once
 
+#include "foundation/checked.h"
 #include "foundation/filter.h"
 #include "foundation/loop_nest.h"
 #include "foundation/memory.h"
-#include "foundation/thread_scratch.h"
 #include "ops/convolution/engine.h"
 #include "platform/large_pages.h"
 #include "platform/parallel.h"

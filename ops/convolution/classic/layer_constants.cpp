@@ -1,8 +1,8 @@
 // Converts the weights and biases of convolution layers in the C interface, and makes the copies that layers own.
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/element_access.h"
 #include "foundation/layout.h"
-#include "foundation/thread_scratch.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/convolution/weights.h"

@@ -1,5 +1,6 @@
 #include "ops/matmul/classic/contraction.h"
 
+#include "foundation/checked.h"
 #include "foundation/config.h"
 #include "kernels/gemm/internal_gemm.h"
 #include "ops/matmul/product.h"
@@ -147,8 +148,6 @@ namespace {
 
 struct tiling { size_t tile_m, tile_n, tile_count; };
 
-constexpr size_t divide_rounding_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
-
 // Splits an m x n result into tiles with a limited size, by halving their longer side.
 tiling choose_limited_tiles(size_t m, size_t n) {
   const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
@@ -156,13 +155,13 @@ tiling choose_limited_tiles(size_t m, size_t n) {
   while (tile_m * tile_n >= max_tile_area) {
     if (tile_m > tile_n) {
       m_divisor *= 2;
-      tile_m = divide_rounding_up(m, m_divisor);
+      tile_m = ceil_div(m, m_divisor);
     } else {
       n_divisor *= 2;
-      tile_n = divide_rounding_up(n, n_divisor);
+      tile_n = ceil_div(n, n_divisor);
     }
   }
-  const size_t tile_count = divide_rounding_up(m, tile_m) * divide_rounding_up(n, tile_n);
+  const size_t tile_count = ceil_div(m, tile_m) * ceil_div(n, tile_n);
   return {.tile_m = tile_m, .tile_n = tile_n, .tile_count = tile_count};
 }
 
@@ -177,7 +176,7 @@ struct split_side {
   bool add_tile(size_t max_tile_count) {
     const size_t next_tile_count = tile_count + 1;
     if (size / next_tile_count < min_tile_size || next_tile_count > max_tile_count) return false;
-    const size_t next_tile_size = divide_rounding_up(size, next_tile_count);
+    const size_t next_tile_size = ceil_div(size, next_tile_count);
     const bool is_last_tile_empty = next_tile_size * (next_tile_count - 1) >= size;
     if (is_last_tile_empty) return false;
     tile_size = next_tile_size;
@@ -246,7 +245,7 @@ size_t count_batch_tasks(const contraction_indices& batch_indices, const tiling&
     if (index.out_stride == 0) continue;
     if (tiles.tile_count >= 2) task_count *= index.size;
     else if (result_count >= min_split_results)
-      task_count *= divide_rounding_up(index.size, divide_rounding_up(result_count, results_per_task));
+      task_count *= ceil_div(index.size, ceil_div(result_count, results_per_task));
   }
   return task_count;
 }

@@ -14,8 +14,6 @@ namespace {
 
 constexpr uint64_t group_size = int4_matrix::group_size;
 
-constexpr uint64_t ceil_div(uint64_t n, uint64_t size) { return (n + size - 1) / size; }
-
 // --- Order of groups -----------------------------------------------------------------------------------------------
 
 constexpr uint64_t groups_per_chunk(VELTDataType type) { return type == VELTDataTypeFloat32 ? 16 : 32; }
@@ -174,9 +172,10 @@ constexpr uint64_t max_tile_columns = 512, max_tile_rows = 256;
 }  // namespace
 
 uint64_t int4_matrix::table_groups() const {
-  const uint64_t full_blocks = n / block_columns, remaining_columns = n % block_columns;
+  const uint64_t full_blocks = n / block_columns;
+  const uint64_t remaining_groups_per_row = round_up(n % block_columns, group_size) / group_size;
   const uint64_t padded_groups_per_block = align_up(block_columns / group_size * k, uint64_t{32});
-  return full_blocks * padded_groups_per_block + k * ceil_div(remaining_columns, group_size);
+  return full_blocks * padded_groups_per_block + k * remaining_groups_per_row;
 }
 
 void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,

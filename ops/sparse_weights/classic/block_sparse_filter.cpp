@@ -3,6 +3,7 @@
 #include "foundation/config.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
+#include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/activation/classic/activation_tensor.h"
