@@ -9,7 +9,7 @@
 #include "frontend/passes/loop_updates.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 #include "ops/data_movement/alias_ops.h"
 
 #include <algorithm>

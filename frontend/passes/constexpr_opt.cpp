@@ -1,7 +1,7 @@
 // Constant folding: replaces operations by constants if their results don't depend on inputs. The data of these
 // constants is only computed when the graph is written.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/quantization/expand_op.h"
 

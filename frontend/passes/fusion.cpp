@@ -3,7 +3,7 @@
 #include "graph/compiler/fusion.h"
 
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 #include "platform/process_lock.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "frontend/passes/kept_types.h"
 
 #include "foundation/element.h"
-#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
+#include "graph/compiler/traversal.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/reduction/reduce_op.h"

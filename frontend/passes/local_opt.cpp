@@ -1,7 +1,7 @@
 // Two passes: fusions that operations implement themselves (`find_fusion` and `apply_fusion`), and dead code
 // elimination.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Assigns offsets to tensors: in persistent memory, which keeps its contents between executions, and in the workspace,
 // which is planned by graph/ir/memory_plan.h.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 #include "graph/ir/access.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/ir/verify.h"

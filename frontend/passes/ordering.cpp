@@ -1,6 +1,6 @@
 #include "frontend/passes/ordering.h"
 
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 
 #include <algorithm>
 #include <utility>

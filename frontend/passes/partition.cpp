@@ -3,8 +3,8 @@
 // nested in the previous one. In the previous partition, one operation plans the next partition, and another one
 // executes it right after that. Values that shape deduction can compute don't require a new partition.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
+#include "graph/compiler/traversal.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/shape_op.h"

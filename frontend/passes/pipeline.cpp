@@ -1,5 +1,5 @@
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 #include "platform/log.h"
 
 #include <algorithm>

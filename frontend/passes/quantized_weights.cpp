@@ -3,8 +3,8 @@
 // decompressed weights, and support their layout.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
+#include "graph/compiler/traversal.h"
 #include "ops/control/control_op.h"
 #include "ops/data_movement/indexed/indexed_op.h"
 #include "ops/matmul/matmul_op.h"

@@ -1,7 +1,7 @@
 // Determines the order in which operations are executed, and the processing unit of each operation.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 
 namespace velt::graph_compiler {
 namespace {

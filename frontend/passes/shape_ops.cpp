@@ -2,8 +2,8 @@
 // of the producer's operands, so the result itself needn't be computed. This is repeated for these operands, until only
 // `shape` operations of function inputs remain.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
+#include "graph/compiler/traversal.h"
 #include "ops/data_movement/shape_op.h"
 
 namespace velt::graph_compiler {

@@ -1,8 +1,8 @@
 // Moves slices before elementwise operations, so that the elementwise operations only compute the elements that the
 // slice selects.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
 #include "graph/compiler/rewrite.h"
+#include "graph/compiler/traversal.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
 #include "ops/data_movement/slice/slice_expression_op.h"

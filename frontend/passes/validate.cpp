@@ -1,7 +1,7 @@
 // Rejects programs that can't be compiled, before other passes change them: unsupported operations, sizes that
 // overflow, cycles, functions that are called twice, and states that don't support streaming.
 #include "frontend/passes/passes.h"
-#include "frontend/passes/traversal.h"
+#include "graph/compiler/traversal.h"
 
 #include <algorithm>
 #include <set>
