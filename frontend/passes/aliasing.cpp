@@ -79,7 +79,7 @@ class storage_sharing {
   // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
   // how many such blocks and calls must be executed, one after the other, before each tensor is available.
   void record_computed_sizes(const Operation& op) {
-    const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
+    const bool executes_subgraphs = !op.nested_subgraphs().empty() || op.called_function();
     const bool computes_sizes = has_dynamic_output(op) && (executes_subgraphs || depends_on_computed_sizes(op));
     size_t subgraph_count = 0;
     for (const auto& [name, input] : op.inputs())
@@ -126,14 +126,14 @@ class storage_sharing {
   // Adds proposals for an operation that only moves data: its inputs may become views of its output, or the output may
   // become a view of an input. Stops at the first input that can't share memory with the output.
   void propose_sharing(Operation& op) {
-    const int alias_kind = op.alias_kind();
-    if (alias_kind == no_sharing) return;
-    const bool can_store_input_in_output = alias_kind != view_of_input;
-    const bool can_store_output_in_input = alias_kind != inputs_in_output;
+    const AliasDirection direction = op.alias_direction();
+    if (direction == no_sharing) return;
+    const bool can_store_input_in_output = direction != view_of_input;
+    const bool can_store_output_in_input = direction != inputs_in_output;
     Tensor* const output = op.output("output");
     // Keep a copy that must wait for other operations, such as the readers of a state. If the producer of the input
     // wrote the output directly, it could overwrite the output too early.
-    if (storage_root(output)->as_mutable() || !op.control_dependencies().empty()) return;
+    if (storage_root(output)->as_state() || !op.control_dependencies().empty()) return;
     const TensorSet shape_inputs = op.shape_input_names();
     for (const auto& [name, binding] : op.inputs()) {
       Tensor* const input = binding;
@@ -149,7 +149,7 @@ class storage_sharing {
 
   proposal_result propose_storing_input_in_output(Operation& op, Tensor* input, Tensor* output) {
     const bool has_fixed_memory = is_function_argument(input) || input->is_constant() || input->is_view();
-    if (has_fixed_memory || storage_root(input)->as_mutable()) return proposal_result::rejected;
+    if (has_fixed_memory || storage_root(input)->as_state()) return proposal_result::rejected;
     // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
     // size of this output may depend on the input.
     if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output) ||
@@ -161,7 +161,7 @@ class storage_sharing {
   proposal_result propose_storing_output_in_input(Operation& op, Tensor* input, Tensor* output) {
     if (storage_root(output)->is_function_output || output->is_view()) return proposal_result::rejected;
     // A later write to the state would also change a view of it.
-    const MutableTensor* state = storage_root(input)->as_mutable();
+    const MutableTensor* state = storage_root(input)->as_state();
     if (state && state->next_version()) return proposal_result::rejected;
     return propose_view(output, input, op);
   }

@@ -100,7 +100,7 @@ class FunctionWriter {
 
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
-      const bool is_state = output->as_mutable() != nullptr;
+      const bool is_state = output->as_state() != nullptr;
       if (is_state) continue;                          // states are added as inputs
       IR::gen::Tensor* ir_output = add_tensor(*output, Storage::user_output, find_writing_partition(*output));
       builder_.outputs.push_back({output->name(), ir_output});
@@ -109,7 +109,7 @@ class FunctionWriter {
   }
   void add_inputs() {
     for (const Tensor* input : function_.inputs) {
-      const Storage storage = input->as_mutable() ? Storage::user_in_out : Storage::user_input;
+      const Storage storage = input->as_state() ? Storage::user_in_out : Storage::user_input;
       builder_.inputs.push_back({input->unversioned_name(), add_tensor(*input, storage, &function_)});
       ++builder_.functions.back().input_count;
     }
@@ -119,7 +119,7 @@ class FunctionWriter {
   void add_intermediate_tensor(const Tensor& tensor) {
     const bool was_added = ir_tensors_.find(&tensor) != nullptr;
     if (was_added || tensor.is_function_input) return;
-    const MutableTensor* state = tensor.as_mutable();
+    const MutableTensor* state = tensor.as_state();
     if (state && state->version() > 0) {               // all versions of a state have the memory of the first one
       IR::gen::Tensor* ir_version = add_tensor(tensor, Storage::view, nullptr);
       ir_version->target = ir_tensors_.at(state->first_version());

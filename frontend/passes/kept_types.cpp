@@ -323,7 +323,7 @@ void unconverted_tensors::collect_integer_tensors(loop_variables& loops, integer
 
 void unconverted_tensors::keep_values_read_from_states() {
   for (const Tensor* input : function_.inputs) {
-    const bool is_state = input->as_mutable() != nullptr;
+    const bool is_state = input->as_state() != nullptr;
     if (!is_state) continue;
     for (const Operation* user : function_.users_of(input)) {
       Tensor* const value = user->reads(input) ? user->find_output("output") : nullptr;
@@ -367,7 +367,7 @@ void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer
 // same type.
 void unconverted_tensors::keep_type(Tensor* tensor) {
   if (tensor->data_type != conversion_.old_type || contains(tensor)) return;
-  MutableTensor* const state = tensor->as_mutable();
+  MutableTensor* const state = tensor->as_state();
   // If the function's arguments are converted, states and output buffers are converted, too, because they are arguments
   // themselves. Other outputs get a cast instead.
   const bool is_argument = state || (tensor->is_buffer() && tensor->is_function_output);

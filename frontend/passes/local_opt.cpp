@@ -43,9 +43,9 @@ int dead_code_elimination(Subgraph& root) {
   int changed = 0;
   for (Subgraph* block : nested_blocks_first(root))
     for (Operation* op : block->dag.unreachable_operations()) {
-      const std::vector<Operation::CarriedTensors> blocks_of_op = op->carried_tensors();
+      const std::vector<Operation::NestedSubgraph> blocks_of_op = op->nested_subgraphs();
       block->discard_operation(op);
-      for (const Operation::CarriedTensors& nested : blocks_of_op) block->remove_child(nested.subgraph);
+      for (const Operation::NestedSubgraph& nested : blocks_of_op) block->remove_child(nested.subgraph);
       changed = 1;
     }
   return changed;

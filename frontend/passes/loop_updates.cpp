@@ -146,8 +146,8 @@ class variable_updates {
     return readers;
   }
   static bool may_return_view(const Operation& op) {
-    const int alias_kind = op.alias_kind();
-    return alias_kind == view_of_input || alias_kind == both_directions;
+    const AliasDirection direction = op.alias_direction();
+    return direction == view_of_input || direction == both_directions;
   }
   Ordering& ordering_of(const Subgraph& block) { return orderings_.try_emplace(&block, block).first->second; }
 

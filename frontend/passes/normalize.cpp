@@ -11,7 +11,7 @@ namespace {
 
 void add_written_states_as_outputs(Function& function) {
   for (Tensor* input : function.inputs) {
-    MutableTensor* const state = input->as_mutable();
+    MutableTensor* const state = input->as_state();
     if (!state) continue;
     MutableTensor* const newest_version = state->newest_version();
     const bool is_written = newest_version->version() != 0;

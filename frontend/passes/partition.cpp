@@ -252,7 +252,7 @@ class partitioner {
     const Tensor& target = *tensor.view_target_or_self();
     if (tensor.has_dynamic_shape() || target.has_dynamic_shape()) return false;
     if (target.data_size_in_bytes() > max_deduced_bytes) return false;
-    const bool is_state = storage_root(&tensor)->as_mutable() != nullptr;
+    const bool is_state = storage_root(&tensor)->as_state() != nullptr;
     if (is_state || tensor.is_buffer() || target.is_function_output) return false;
     return is_inside_block(target);
   }
@@ -262,10 +262,10 @@ class partitioner {
   // each iteration, when the values of all inputs are known.
   bool partition_nested_blocks(const Operation& op) {
     const bool is_planned_in_each_iteration = as_shape_changing_loop(&op) != nullptr;
-    for (const Operation::CarriedTensors& block : op.carried_tensors()) {
+    for (const Operation::NestedSubgraph& block : op.nested_subgraphs()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
-      inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
+      inputs.insert(inputs.end(), block.passed_tensors.begin(), block.passed_tensors.end());
       value_set known_inputs;
       for (const Tensor* tensor : inputs) {
         const bool is_known = tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor);

@@ -140,7 +140,7 @@ class precision_converter {
   // copies that read and write them.
   void collect_boundary_tensors() {
     for (Tensor* input : function_.inputs) {
-      const bool is_state = input->as_mutable() != nullptr;
+      const bool is_state = input->as_state() != nullptr;
       if (is_state) continue;
       if (!input->is_buffer()) {
         boundary_inputs_.insert(input);
@@ -152,7 +152,7 @@ class precision_converter {
       }
     }
     for (Tensor* output : function_.outputs) {
-      const bool is_state = output->as_mutable() != nullptr;
+      const bool is_state = output->as_state() != nullptr;
       if (is_state) continue;
       if (!output->is_buffer()) {
         boundary_outputs_.insert(output);
@@ -178,14 +178,14 @@ class precision_converter {
     if (unconverted_tensors_.contains(tensor)) return true;
     if (conversion_.converts_arguments) return false;
     const Tensor* root = storage_root(tensor);
-    if (root->is_function_output || root->as_mutable()) return true;
+    if (root->is_function_output || root->as_state()) return true;
     return boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor);
   }
 
   // Converts the results of an operation, and the constants that it reads.
   void convert_operation(Operation& op) {
     op.set_precision(conversion_.new_type);
-    for (const Operation::CarriedTensors& nested : op.carried_tensors()) enclosing_operations_[nested.subgraph] = &op;
+    for (const Operation::NestedSubgraph& nested : op.nested_subgraphs()) enclosing_operations_[nested.subgraph] = &op;
     bool changed = false;
     for (const auto& [name, output] : op.outputs())
       if (!must_keep_type(output) && try_convert_type(*output)) changed = true;
@@ -311,7 +311,7 @@ class precision_converter {
   Tensor* get_or_add_cast(Subgraph& block, Tensor* tensor) {
     Tensor*& converted = casts_by_block_[&block][tensor];
     if (converted) return converted;
-    const bool belongs_to_block = tensor->owner == &block || tensor->as_mutable();
+    const bool belongs_to_block = tensor->owner == &block || tensor->as_state();
     Operation* const enclosing_operation = belongs_to_block ? nullptr : enclosing_operations_.at(&block);
     const bool is_from_enclosing_block = enclosing_operation && !enclosing_operation->writes(tensor);
     if (is_from_enclosing_block) converted = cast_in_enclosing_block(*enclosing_operation, tensor);

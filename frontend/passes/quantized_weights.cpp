@@ -78,7 +78,7 @@ void set_weights_transposed(Operation& reader) {
 
 // Whether the operation passes the weights to nested blocks, other than as the initial value of a loop variable.
 bool passes_weights_to_blocks(const Operation& op, const Tensor& weights) {
-  const bool has_nested_blocks = !op.carried_tensors().empty();
+  const bool has_nested_blocks = !op.nested_subgraphs().empty();
   const auto is_initial_value = [&](const auto& input) {
     return input.second == &weights && input.first.starts_with("loop_var");
   };

@@ -17,7 +17,7 @@ op::copy* as_removable_copy(Operation* op) {
 }
 
 // Whether the operation is a conditional or a loop, whose blocks access the operands directly.
-bool has_nested_blocks(const Operation& op) { return !op.carried_tensors().empty(); }
+bool has_nested_blocks(const Operation& op) { return !op.nested_subgraphs().empty(); }
 
 class state_accesses {
  public:
@@ -77,7 +77,7 @@ class state_accesses {
     op::copy* const copy = as_removable_copy(function_.find_sole_producer(next_version));
     if (!copy) return std::nullopt;
     Tensor* const value = copy->input("input");
-    if (value->as_mutable()) return std::nullopt;
+    if (value->as_state()) return std::nullopt;
     Operation* const value_producer = function_.find_sole_producer(value);
     if (!value_producer || !can_write_to_state(*value_producer, *value, previous_version, *next_version))
       return std::nullopt;
@@ -185,7 +185,7 @@ class state_accesses {
       op::copy* const copy = reader->reads(version) ? as_removable_copy(reader) : nullptr;
       if (!copy) continue;
       Tensor* const snapshot = copy->output("output");
-      const bool writes_state = storage_root(snapshot)->as_mutable() != nullptr;
+      const bool writes_state = storage_root(snapshot)->as_state() != nullptr;
       if (writes_state) continue;          // copies to a state, or to a part of one, aren't snapshots
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
@@ -232,7 +232,7 @@ bool optimize_mutable_accesses(Function& function) {
   bool changed = false;
   std::optional<Ordering> ordering;        // only created if the function has a state
   for (Tensor* input : function.inputs) {
-    MutableTensor* const state = input->as_mutable();
+    MutableTensor* const state = input->as_state();
     if (!state) continue;
     if (!ordering) ordering.emplace(function);
     if (state_accesses(function, *ordering).remove_copies(state)) changed = true;

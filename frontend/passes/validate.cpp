@@ -99,7 +99,7 @@ int streaming_detection_pass(Program& program) {
     if (function->options()->state_mode != StateMode::streaming) continue;
     if (detect_streaming(*function) != 0) return -1;
     for (const Tensor* input : function->inputs) {
-      const MutableTensor* state = input->as_mutable();
+      const MutableTensor* state = input->as_state();
       if (!state || state->first_version()->streaming_advance_by != 0) continue;
       function->report_message(error, "", "Failed to determine streaming size for state " + input->name(), IR::none);
       return -1;

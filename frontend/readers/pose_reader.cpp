@@ -83,7 +83,7 @@ class pose_reader {
   bool bind_inputs() {
     // Inputs must not be states, since the operation can't write to them.
     for (const Tensor* input : context_.subgraph().function()->inputs)
-      if (input->as_mutable()) return log_wrong_size();
+      if (input->as_state()) return log_wrong_size();
     return bind_input("c", sizes_.state, state_row_count) && bind_input("h", sizes_.state, state_row_count) &&
            bind_input("x", sizes_.input, 1);
   }

@@ -31,7 +31,7 @@ void add_copy(ParserSubgraphContext& context, const QEF::IROperation& qef_op, co
 MutableTensor& read_state_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
   if (context.get_options().state_mode == StateMode::disabled)
     fail_reading("state support is disabled", MessageLevel::unsupported);
-  MutableTensor* state = read_input_argument(context, qef_op).as_mutable();
+  MutableTensor* state = read_input_argument(context, qef_op).as_state();
   if (!state) fail_reading("input must be a state variable");
   return *state->newest_version();
 }

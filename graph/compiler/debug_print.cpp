@@ -79,7 +79,7 @@ void Subgraph::print_contents(std::FILE* file, int indent) const {
   };
   visit_operations([&](const Operation* op) {
     op->debug_print(file, indent + 1);
-    for (const Operation::CarriedTensors& carried : op->carried_tensors()) print_nested_subgraph(carried.subgraph);
+    for (const Operation::NestedSubgraph& nested : op->nested_subgraphs()) print_nested_subgraph(nested.subgraph);
     if (const Subgraph* partition = op->invoked_partition()) print_nested_subgraph(partition);
     return 0;
   });

@@ -126,14 +126,14 @@ class Operation : public arena_allocated {
   virtual std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const { return {}; }
 
   // The following functions let inputs and outputs share memory:
-  // - `alias_kind` returns an `AliasDirection`.
+  // - `alias_direction` returns which operands may become views of others.
   // - `make_alias_view` returns a view of `target` that can replace `tensor`, or null if the two can't share memory in
   //   this case.
   // - `commit_alias` is called before the view replaces the tensor.
   // - `can_use_view` returns whether the operation still works if its operand `tensor` is replaced by `view`, a view of
   //   other memory.
   virtual bool can_use_view(const Tensor& tensor, const Tensor& view) const;
-  virtual int alias_kind() const { return no_sharing; }
+  virtual AliasDirection alias_direction() const { return no_sharing; }
   virtual std::unique_ptr<TensorView> make_alias_view(Tensor* /*tensor*/, Tensor* /*target*/) { return nullptr; }
   virtual void commit_alias(Tensor* /*tensor*/, Tensor* /*target*/, TensorView*) {}
 
@@ -151,9 +151,9 @@ class Operation : public arena_allocated {
   virtual ShapeDeduction make_shape_deduce_op() const { return {}; }
   // Whether the operation can be executed during shape inference, when there is no scratch memory.
   virtual bool can_partition() const { return true; }
-  struct CarriedTensors { Subgraph* subgraph; std::vector<Tensor*> tensors; };
-  // Returns the nested subgraphs that the operation executes, each with the tensors that the subgraph reads.
-  virtual std::vector<CarriedTensors> carried_tensors() const { return {}; }
+  // A subgraph that the operation executes, such as a branch or a loop body, and the tensors that are passed to it.
+  struct NestedSubgraph { Subgraph* subgraph; std::vector<Tensor*> passed_tensors; };
+  virtual std::vector<NestedSubgraph> nested_subgraphs() const { return {}; }
   // Returns tensors whose memory the operation uses although they are neither inputs nor outputs.
   virtual TensorSet extra_dependencies() const { return {}; }
 

@@ -114,7 +114,7 @@ Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string
   clone->is_function_input = false;
   clone->is_function_output = false;
   // The elements of a buffer or state may be interleaved or padded. Those of the new tensor are contiguous.
-  if (prototype.is_buffer() || prototype.as_mutable()) clone->set_shape(clone->shape);
+  if (prototype.is_buffer() || prototype.as_state()) clone->set_shape(clone->shape);
   if (!name.empty()) clone->set_name(std::move(name));
   if (type != 0) clone->data_type = type;
   return subgraph.add_tensor(std::move(clone));

@@ -176,7 +176,7 @@ void Subgraph::move_operations(const OperationSet& ops) {
       if (is_used_outside) outputs.insert(tensor);
       if (is_owned_by_parent) adopt_tensor(tensor);
     }
-    for (const Operation::CarriedTensors& carried : op->carried_tensors()) carried.subgraph->parent = this;
+    for (const Operation::NestedSubgraph& nested : op->nested_subgraphs()) nested.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
   // Moves all child subgraphs in one pass, since there may be thousands. If the allocation fails, no subgraph has

@@ -86,8 +86,9 @@ class Tensor : public arena_allocated {
   virtual bool is_inline_constant() const { return false; }
   virtual bool is_view() const { return false; }
   virtual bool is_buffer() const { return false; }
-  virtual MutableTensor* as_mutable() { return nullptr; }
-  const MutableTensor* as_mutable() const { return const_cast<Tensor*>(this)->as_mutable(); }
+  // Returns this tensor if it is a state of the model, otherwise null.
+  virtual MutableTensor* as_state() { return nullptr; }
+  const MutableTensor* as_state() const { return const_cast<Tensor*>(this)->as_state(); }
   // Returns the target of a view, or this tensor if it isn't a view. The target may be a view, too: `storage_root`
   // follows the whole chain.
   virtual Tensor* view_target_or_self() { return this; }
@@ -146,7 +147,7 @@ class MutableTensor : public Tensor {
  public:
   explicit MutableTensor(const Tensor& initial_tensor);
   const small_string& name() const override { return versioned_name_; }
-  MutableTensor* as_mutable() override { return this; }
+  MutableTensor* as_state() override { return this; }
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
   IR::gen::Tensor generate_ir(const IR::gen::Builder& builder) const override;
 

@@ -373,7 +373,7 @@ class ArgumentBinder {
     const bool uses_caller_strides = Argument::uses_caller_strides(tensor.layout);
     // In a descriptor, size 0 means that the caller hasn't set the size. But if the arguments of the last call
     // contained dynamic sizes, size 0 means an empty batch.
-    const bool may_be_empty = context_.shapes_supplied[function_.index] == shapes_from_arguments;
+    const bool may_be_empty = context_.shape_sources[function_.index] == shapes_from_arguments;
     bool has_changed_sizes = false;
     for (size_t k = 0; k < declared.rank; ++k) {
       const bool is_dynamic = declared.sizes[k] < 0;
@@ -565,7 +565,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   context.bound_arguments = arguments;
   invalidate_addresses(context);
   // Discard sizes that were set when a graph called this function. They don't apply to a call by the user.
-  uint8_t& shape_source = context.shapes_supplied[function.index];
+  uint8_t& shape_source = context.shape_sources[function.index];
   if (caller == Caller::user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
 
   ArgumentBinder binder(context, function, caller);

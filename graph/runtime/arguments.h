@@ -14,7 +14,7 @@ enum class Caller { user, graph };
 // - allocates memory for outputs without data.
 //
 // The arguments must have the type `settings.argument_type`. They stay bound until `bound_arguments` is cleared. The
-// function can be executed afterwards if its entry in `shapes_supplied` isn't 0.
+// function can be executed afterwards if its entry in `shape_sources` isn't 0.
 //
 // Returns 0 on success, -1 after logging an error, or the negative result of the shape deduction.
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,

@@ -70,11 +70,11 @@ void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
     max_outputs = std::max(max_outputs, function.output_count);
 
   context.function_workspace_sizes = allocator.allocate<uint64_t>(function_count);
-  context.shapes_supplied = allocator.allocate<uint8_t>(function_count);
+  context.shape_sources = allocator.allocate<uint8_t>(function_count);
   context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraph_count);
   allocator.allocate<uint8_t>(function_count);  // an array that is no longer used; it keeps the offsets of the
                                                 // following arrays unchanged
-  context.workspace_addresses_resolved = allocator.allocate<uint8_t>(function_count);
+  context.workspace_address_states = allocator.allocate<uint8_t>(function_count);
   context.outputs_to_allocate = allocator.allocate<uint8_t>(max_outputs);
   context.function_contexts = allocator.allocate<GraphInternal*>(function_count);
   context.workspace_bindings = allocator.allocate<WorkspaceBinding>(function_count);
@@ -181,7 +181,7 @@ void init_tensors(GraphInternal& context) {
 void init_functions(GraphInternal& context) {
   for (const IR::SerializedFunction& function : context.functions) {
     context.function_workspace_sizes[function.index] = function.workspace_size;
-    context.shapes_supplied[function.index] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
+    context.shape_sources[function.index] = function.workspace_size != IR::none ? shapes_set : shapes_missing;
     context.function_contexts[function.index] = &context;
   }
   context.state->address_cache.resize(context.operand_lists.size() / sizeof(IR::TensorId));

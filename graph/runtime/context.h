@@ -89,8 +89,9 @@ struct GraphInternal : GraphView {
   uint32_t first_unplanned_subgraph = ~0u;
   uint8_t busy = 0;
   std::span<uint64_t> function_workspace_sizes;   // of each function, in bytes; `IR::none` if unknown
-  std::span<uint8_t> shapes_supplied;             // a `ShapeSource` for each function
-  std::span<uint8_t> shape_deduction_needed, workspace_addresses_resolved;
+  std::span<uint8_t> shape_sources;               // a `ShapeSource` for each function
+  std::span<uint8_t> shape_deduction_needed;
+  std::span<uint8_t> workspace_address_states;    // a `WorkspaceAddressState` for each function
   std::span<GraphInternal*> function_contexts;
   // Size of the memory of each tensor in bytes, or `IR::none` if it isn't planned. See `fits_capacity`.
   std::span<uint64_t> tensor_capacities;

@@ -61,7 +61,7 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
 
   const ArgumentUnbinder argument_unbinder{context};
   if (const int result = set_args(context, arguments, *function)) return result;
-  if (!context.shapes_supplied[function->index])
+  if (!context.shape_sources[function->index])
     return report_error(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
   if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
   const bool is_streaming = context.streaming_function == function;

@@ -145,7 +145,7 @@ bool can_keep_plan(const GraphInternal& context, const IR::SerializedFunction& f
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
   const uint64_t max_size = std::max<uint64_t>(max_unchecked_bytes, context.workspace_bindings[function.index].size);
   if (context.function_workspace_sizes[function.index] > max_size) return false;
-  if (context.workspace_addresses_resolved[function.index] == addresses_outside_workspace) return false;
+  if (context.workspace_address_states[function.index] == addresses_outside_workspace) return false;
   return subgraph_fits_plan(context, function.top_subgraph);
 }
 
@@ -228,7 +228,7 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
                                             reports_sizes ? &assumptions : outer_assumptions);
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
-  context.shapes_supplied[function.index] = shapes_set;
+  context.shape_sources[function.index] = shapes_set;
   const auto replace_size = [](uint64_t, int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
   merge_current_sizes_into(context, function, reported_shapes, replace_size);
 
@@ -373,7 +373,7 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
   }
   apply_default_sizes_and_strides(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
-  context.shapes_supplied[function.index] = shapes_missing;
+  context.shape_sources[function.index] = shapes_missing;
 }
 
 int set_dynamic_shapes(GraphInternal& context, const IR::SerializedFunction& function,
@@ -387,7 +387,7 @@ int set_batch_size(GraphInternal& context, const IR::SerializedFunction& functio
 
 // Plans the workspace of a function for its current shapes. Returns its size in bytes, or `IR::none` on an error.
 static uint64_t plan_function_workspace(GraphInternal& context, const IR::SerializedFunction& function) {
-  context.workspace_addresses_resolved[function.index] = unresolved_offsets;
+  context.workspace_address_states[function.index] = unresolved_offsets;
   // Don't reset outputs: they already have memory if this function is called because a workspace could not be
   // allocated.
   const uint64_t first_input = function.first_tensor + function.output_count;

@@ -28,7 +28,7 @@ inline bool is_allocated_by_library(const GraphInternal& context, const IR::Seri
 // Returns the address that was planned for a workspace tensor, even if the tensor has become too large for its memory.
 inline std::byte* get_workspace_address(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const uint32_t function = context.subgraphs[tensor.subgraph].function;
-  if (context.workspace_addresses_resolved[function]) return reinterpret_cast<std::byte*>(tensor.data_offset);
+  if (context.workspace_address_states[function]) return reinterpret_cast<std::byte*>(tensor.data_offset);
   return context.workspace_bindings[function].address + tensor.data_offset;
 }
 // Returns the memory that was planned for a tensor. This memory is smaller than the tensor if fused operations needn't

@@ -82,7 +82,7 @@ class CallTree {
                           get_function_name(context, function));
     const bool is_outermost = visited_.empty();
     const bool has_sizes_from_caller =
-        caller_has_known_sizes && context.shapes_supplied[function.index] == shapes_from_calling_graph;
+        caller_has_known_sizes && context.shape_sources[function.index] == shapes_from_calling_graph;
     const bool uses_current_sizes = is_outermost || has_sizes_from_caller;
     const bool has_known_sizes =
         uses_current_sizes ? has_known_input_sizes(context, function) : has_static_input_sizes(context, function);
@@ -113,7 +113,7 @@ uint64_t initial_workspace_bytes(const VisitedFunction& visited) {
 // Whether the last memory plan of a function can still be used if no size changes.
 bool has_usable_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   return context.function_workspace_sizes[function.index] != IR::none &&
-         context.workspace_addresses_resolved[function.index] != addresses_outside_workspace;
+         context.workspace_address_states[function.index] != addresses_outside_workspace;
 }
 
 // Returns the size of a function's planned workspace in bytes, without its scratch buffer. Plans the workspace first if
@@ -173,7 +173,7 @@ void set_workspace(GraphInternal& context, const IR::SerializedFunction& functio
   if (address == previous_address) return;
   invalidate_addresses(context);
   // Some tensors store their address, not their offset in the workspace. Adjust these addresses to the new workspace.
-  if (context.workspace_addresses_resolved[function.index] != unresolved_offsets)
+  if (context.workspace_address_states[function.index] != unresolved_offsets)
     rebase_subgraph_tree_workspace(context, function.top_subgraph, address - previous_address);
 }
 
@@ -268,7 +268,7 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
   for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     if (!callee.function) return 0;
-    uint8_t& shape_source = callee.context->shapes_supplied[callee.function->index];
+    uint8_t& shape_source = callee.context->shape_sources[callee.function->index];
     if (shape_source != shapes_from_calling_graph) return 0;
     shape_source = shapes_set;
     reset_shapes(*callee.context, *callee.function);
@@ -301,7 +301,7 @@ static bool may_need_other_workspace(GraphInternal& context, const IR::Serialize
   const bool is_replaced = callee.context != &context || !callee.function;
   if (is_replaced || may_change_shapes(context, *callee.function)) return true;
   // Other callers may have changed the sizes.
-  const bool has_sizes_from_call = context.shapes_supplied[callee.function->index] == shapes_from_calling_graph &&
+  const bool has_sizes_from_call = context.shape_sources[callee.function->index] == shapes_from_calling_graph &&
                                    matches_call_sizes(context, call, *callee.function);
   return !has_sizes_from_call || needs_workspace_planning(context, *callee.function);
 }
@@ -354,7 +354,7 @@ int grow_workspace(GraphInternal& context, const IR::SerializedFunction& functio
 }
 
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function) {
-  uint8_t& address_state = context.workspace_addresses_resolved[function.index];
+  uint8_t& address_state = context.workspace_address_states[function.index];
   if (address_state != unresolved_offsets) return;
   rebase_subgraph_tree_workspace(context, function.top_subgraph,
                                  reinterpret_cast<uintptr_t>(get_workspace_binding(context, function).address));
@@ -367,7 +367,7 @@ void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tenso
   context.writable_tensors[tensor.id.index()].data_offset = reinterpret_cast<uintptr_t>(block.address);
   invalidate_addresses(context);
   context.tensor_capacities[tensor.id.index()] = block.size;
-  context.workspace_addresses_resolved[function.index] = addresses_outside_workspace;
+  context.workspace_address_states[function.index] = addresses_outside_workspace;
 }
 
 // Returns a block of a tensor that doesn't contain `used_data`, which may be null. Appends an empty block if there is

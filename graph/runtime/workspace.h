@@ -61,13 +61,13 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
   return context.workspace_bindings[function.index];
 }
 
-// Values of `workspace_addresses_resolved`: what the `data_offset` of a function's workspace tensors contains.
+// What the `data_offset` of a function's workspace tensors contains.
 // - `unresolved_offsets`: offsets into the workspace.
 // - `resolved_addresses`: pointers. The offsets are converted when a part of the function is planned during its
 //   execution.
 // - `addresses_outside_workspace`: pointers, some of them to memory outside of the workspace. So the function has to be
 //   planned again before its next execution.
-enum : uint8_t {
+enum WorkspaceAddressState : uint8_t {
   unresolved_offsets = 0,
   resolved_addresses = 1,
   addresses_outside_workspace = 2
@@ -77,7 +77,7 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 // change of settings that allows or prevents fusion: without fusion, these results need memory. Current sizes are kept.
 inline void replan_elided_results(GraphInternal& context) {
   if (context.state->elides_results)
-    std::ranges::fill(context.workspace_addresses_resolved, addresses_outside_workspace);
+    std::ranges::fill(context.workspace_address_states, addresses_outside_workspace);
 }
 
 // Moves a workspace tensor that has become too large into a block of its own. If the tensor keeps its content, the

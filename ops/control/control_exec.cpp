@@ -159,7 +159,7 @@ int execute_callee(const OpCall& call, const Callee& callee, CallArguments& argu
   const ScopedCallState saved_state(writable_context(call), context);
   if (const int result = set_args(context, {arguments.data(), arguments.size()}, function, Caller::graph))
     return result;
-  if (!context.shapes_supplied[function.index])
+  if (!context.shape_sources[function.index])
     return report_error(context, "Dynamic input shapes were not set before calling %s",
                         get_function_name(context, function));
   if (grow_workspace(context, function) != 0) return -1;

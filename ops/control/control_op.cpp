@@ -46,7 +46,7 @@ uint64_t compute_planning_scratch_bytes(const Subgraph& partition) {
     worklist.pop_back();
     scratch_bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), planning_mode);
     block->visit_operations([&](const Operation* op) {
-      for (const Operation::CarriedTensors& nested : op->carried_tensors()) worklist.push_back(nested.subgraph);
+      for (const Operation::NestedSubgraph& nested : op->nested_subgraphs()) worklist.push_back(nested.subgraph);
       return 0;
     });
   }
@@ -135,7 +135,7 @@ int cond::validate() {
   return reject(*this, error, "cond op only supports predicates of type bool");
 }
 
-std::vector<Operation::CarriedTensors> cond::carried_tensors() const {
+std::vector<Operation::NestedSubgraph> cond::nested_subgraphs() const {
   const std::vector<Tensor*> captured_tensors = find_numbered_tensors(inputs(), "input");
   return {{then_branch, captured_tensors}, {else_branch, captured_tensors}};
 }
@@ -174,7 +174,7 @@ TensorSet while_loop::shape_input_names() const {
   return {input_tensors.begin(), input_tensors.end()};
 }
 
-std::vector<Operation::CarriedTensors> while_loop::carried_tensors() const {
+std::vector<Operation::NestedSubgraph> while_loop::nested_subgraphs() const {
   const std::vector<Tensor*> variables = find_numbered_tensors(outputs(), "output");
   return {{cond_block, variables}, {body_block, variables}};
 }
@@ -288,9 +288,9 @@ void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*>
 }
 
 static Operation* find_enclosing_operation(const Subgraph& block) {
-  const auto executes_block = [&](const Operation::CarriedTensors& nested) { return nested.subgraph == &block; };
+  const auto executes_block = [&](const Operation::NestedSubgraph& nested) { return nested.subgraph == &block; };
   for (Operation* op : block.parent->unordered_operations())
-    if (std::ranges::any_of(op->carried_tensors(), executes_block)) return op;
+    if (std::ranges::any_of(op->nested_subgraphs(), executes_block)) return op;
   throw_key_not_found();
 }
 
@@ -316,12 +316,12 @@ void capture_tensor(const Subgraph& block, Tensor* tensor) {
 }
 
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
-  const auto uses_tensor = [&](const Operation::CarriedTensors& nested) {
+  const auto uses_tensor = [&](const Operation::NestedSubgraph& nested) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();
   };
   for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
     Operation* const op = find_enclosing_operation(*current_block);
-    if (std::ranges::any_of(op->carried_tensors(), uses_tensor)) return;
+    if (std::ranges::any_of(op->nested_subgraphs(), uses_tensor)) return;
     const std::vector<Tensor*> captured_tensors = find_numbered_tensors(op->inputs(), "input");
     const auto position = std::ranges::find(captured_tensors, tensor);
     if (position == captured_tensors.end()) return;

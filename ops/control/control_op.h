@@ -26,7 +26,7 @@ class cond : public control_flow {
   bool find_fusion() override;
   bool apply_fusion() override;
   int validate() override;
-  std::vector<CarriedTensors> carried_tensors() const override;
+  std::vector<NestedSubgraph> nested_subgraphs() const override;
   int finalize_kernel(TargetUnit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;
 };
@@ -45,7 +45,7 @@ class while_loop : public control_flow {
 
   std::string to_string() const override;
   TensorSet shape_input_names() const override;
-  std::vector<CarriedTensors> carried_tensors() const override;
+  std::vector<NestedSubgraph> nested_subgraphs() const override;
   TensorSet extra_dependencies() const override;
   int finalize_kernel(TargetUnit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) override;

@@ -116,7 +116,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   const ScopedAssignment choices_scope(callee.context->state->size_assumptions, call.context.state->size_assumptions);
   const int status = set_dynamic_shapes(*callee.context, *callee.function, {argument_shapes.data(), argument_count});
   if (status < 0) return -1;
-  callee.context->shapes_supplied[callee.function->index] = shapes_from_calling_graph;
+  callee.context->shape_sources[callee.function->index] = shapes_from_calling_graph;
 
   const bool are_shapes_final = status == 0;
   if (!call.is_executing) {

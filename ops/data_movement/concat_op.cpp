@@ -153,7 +153,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
 
 // --- Sharing memory -------------------------------------------------------------------------------------------------
 
-int concat::alias_kind() const {
+AliasDirection concat::alias_direction() const {
   const Tensor* out = output("output");
   const bool is_layout_final =
       !out->has_dynamic_shape() || (!owner->options()->shape_bounding && owner->options()->shared_io.empty());

@@ -168,12 +168,12 @@ Operation* copy::find_consumer_to_run_first() const {
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
-  const bool accesses_state = storage_root(in)->as_mutable() || storage_root(out)->as_mutable();
+  const bool accesses_state = storage_root(in)->as_state() || storage_root(out)->as_state();
   const bool accesses_buffer = in->is_buffer() || out->is_buffer();
   if (accesses_state || accesses_buffer || in->is_view()) return nullptr;
   if (!input_output_tensors_match(*this) || find_sole_user(in) != this) return nullptr;
   Operation* producer = owner->find_sole_producer(in);
-  if (!producer || !producer->carried_tensors().empty()) return nullptr;
+  if (!producer || !producer->nested_subgraphs().empty()) return nullptr;
   if (!producer->can_use_view(*in, TensorView(*out, out))) return nullptr;
   const bool has_constant_result = can_fold(*producer);  // constant folding will remove the producer
   return has_constant_result ? nullptr : producer;
@@ -217,7 +217,7 @@ bool copy::can_constexpr_replace() const {
   const Tensor& out = *output("output");
   // A copy that writes to a state can't be replaced by a constant. It must remain an operation, because it has to run
   // after the operations that read the old value of the state.
-  return !out.has_dynamic_shape() && !storage_root(&out)->as_mutable();
+  return !out.has_dynamic_shape() && !storage_root(&out)->as_state();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_replace_op() const {
@@ -228,7 +228,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> copy::constexpr_r
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
-int copy::alias_kind() const {
+AliasDirection copy::alias_direction() const {
   if (no_alias || is_cast()) return no_sharing;
   return output("output")->has_dynamic_shape() ? view_of_input : both_directions;
 }

@@ -35,7 +35,7 @@ class copy : public Operation {
   bool can_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
 
-  int alias_kind() const override;
+  AliasDirection alias_direction() const override;
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 

@@ -9,7 +9,7 @@ namespace velt::graph_compiler::op {
 
 static const BufferLayout* find_buffer_layout(const Tensor& tensor) {
   if (const auto* buffer = dynamic_cast<const TensorBuffer*>(&tensor)) return &buffer->layout;
-  const MutableTensor* state = tensor.as_mutable();
+  const MutableTensor* state = tensor.as_state();
   return state ? &state->layout : nullptr;
 }
 

@@ -33,7 +33,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reshape_base::con
 
 // --- Sharing memory ------------------------------------------------------------------------------------------------
 
-int reshape_base::alias_kind() const { return output("output")->has_dynamic_shape() ? view_of_input : both_directions; }
+AliasDirection reshape_base::alias_direction() const {
+  return output("output")->has_dynamic_shape() ? view_of_input : both_directions;
+}
 
 std::unique_ptr<TensorView> reshape_base::make_alias_view(Tensor* tensor, Tensor* target) {
   if (tensor->data_size_in_bytes() != target->data_size_in_bytes() || !target->is_contiguous()) return nullptr;

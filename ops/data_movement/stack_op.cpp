@@ -34,7 +34,7 @@ stack::output_slice stack::find_output_slice(std::string_view input) const {
   return result;
 }
 
-int stack::alias_kind() const {
+AliasDirection stack::alias_direction() const {
   return !output("output")->has_dynamic_shape() && can_alias_inputs(*this) ? inputs_in_output : no_sharing;
 }
 

@@ -17,7 +17,7 @@ class stack : public Operation {
   bool forwards_elements() const override { return true; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
 
-  int alias_kind() const override;
+  AliasDirection alias_direction() const override;
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 

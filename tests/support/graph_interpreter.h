@@ -20,7 +20,7 @@ class graph_interpreter {
     size_t offset = 0;
     for (; tensor->is_view(); tensor = tensor->view_target_or_self())
       offset += static_cast<const TensorView*>(tensor)->byte_offset / sizeof(float);
-    if (const MutableTensor* state = tensor->as_mutable()) tensor = state->first_version();
+    if (const MutableTensor* state = tensor->as_state()) tensor = state->first_version();
     memory& values = memory_[tensor];
     if (values.empty()) values.resize(size_t(tensor->num_elements()), -1);
     return std::span(values).subspan(offset);
@@ -34,8 +34,8 @@ class graph_interpreter {
  private:
   void run(const Operation& op) {
     if (dynamic_cast<const op::nop*>(&op)) return;
-    for (const Operation::CarriedTensors& carried : op.carried_tensors()) run(*carried.subgraph);
-    if (!op.carried_tensors().empty()) return;
+    for (const Operation::NestedSubgraph& nested : op.nested_subgraphs()) run(*nested.subgraph);
+    if (!op.nested_subgraphs().empty()) return;
     const std::span<double> out = elements(op.outputs().begin()->second);
     if (dynamic_cast<const op::copy*>(&op)) {
       const std::span<double> in = elements(op.input("input"));

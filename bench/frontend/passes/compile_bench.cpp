@@ -85,7 +85,7 @@ Tensor* states(graph& g, int n) {                      // each state is read and
     g.function->add_input(state);
     insert_copy(*g.function, {"read_state", "", ""}, state, read);
     last = g.add_operation(read, last);
-    Operation* write = insert_copy(*g.function, {"write_state", "", ""}, last, state->as_mutable()->add_version());
+    Operation* write = insert_copy(*g.function, {"write_state", "", ""}, last, state->as_state()->add_version());
     write->add_control_dependency(state);
     write->add_control_dependency(read);
   }

@@ -292,7 +292,7 @@ void slice::merge_consumer(slice* consumer) {
   set_output("output", result);
 }
 
-int slice::alias_kind() const {
+AliasDirection slice::alias_direction() const {
   const Tensor *in = input("input"), *out = output("output");
   const auto has_fixed_storage = [](const Tensor* tensor) {
     const Tensor* root = storage_root(tensor);

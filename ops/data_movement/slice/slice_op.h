@@ -88,7 +88,7 @@ class slice : public slice_base {
   bool find_fusion() override;
   bool apply_fusion() override;
 
-  int alias_kind() const override;
+  AliasDirection alias_direction() const override;
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override;
   void commit_alias(Tensor* tensor, Tensor* target, TensorView* view) override;
 

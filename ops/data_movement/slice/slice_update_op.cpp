@@ -35,7 +35,7 @@ MutableTensor* find_read_state(const Subgraph& block, const Tensor* state_copy) 
       std::ranges::count_if(block.users_of(state_copy), [&](Operation* op) { return op->reads(state_copy); });
   const Operation* state_reader = block.find_sole_producer(state_copy);
   if (reader_count != 1 || !state_reader || !is_plain_copy(state_reader)) return nullptr;
-  MutableTensor* state = state_reader->input("input")->as_mutable();
+  MutableTensor* state = state_reader->input("input")->as_state();
   return state && block.users_of(state).has_exactly(2) ? state : nullptr;
 }
 
@@ -46,7 +46,7 @@ MutableTensor* find_written_state(const Subgraph& block, const Tensor* result, c
   for (const Operation* user : block.users_of(result)) {
     if (!is_plain_copy(user)) continue;
     const bool waits_for_read = std::ranges::count(user->control_dependencies(), state, get_tensor) != 0;
-    if (waits_for_read) written_state = user->output("output")->as_mutable();
+    if (waits_for_read) written_state = user->output("output")->as_state();
   }
   return written_state;
 }
@@ -104,7 +104,7 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
   const bool is_update_private = find_sole_user(update) == this && !update->is_view();
   if (!is_update_private || is_dynamic()) return {this};
   Operation* producer = owner->find_sole_producer(update);
-  if (!producer || !producer->carried_tensors().empty()) return {this};
+  if (!producer || !producer->nested_subgraphs().empty()) return {this};
   // The operation that computes "update" can't write its result to the state directly if it also reads the state.
   if (producer->reads(previous) || !can_delay(*producer)) return {this};
   const auto [nest, layout, offset] = plan_slice();

@@ -21,7 +21,7 @@ std::string listing(const Subgraph& block) {
 class join_op : public plain_op {
  public:
   join_op() : plain_op("join") {}
-  int alias_kind() const override { return inputs_in_output; }
+  AliasDirection alias_direction() const override { return inputs_in_output; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
     for (const auto& [name, input] : inputs()) {
@@ -42,7 +42,7 @@ class join_op : public plain_op {
 class take_op : public plain_op {
  public:
   take_op() : plain_op("take") {}
-  int alias_kind() const override { return view_of_input; }
+  AliasDirection alias_direction() const override { return view_of_input; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     auto view = TensorView::make_view_of(*tensor, target);
     view->byte_offset += uint64_t(target->data_size_in_bytes() - tensor->data_size_in_bytes());
@@ -76,7 +76,7 @@ class update_op : public plain_op {
 class branch_op : public plain_op {
  public:
   explicit branch_op(Subgraph* block) : plain_op("branch"), block_(block) {}
-  std::vector<CarriedTensors> carried_tensors() const override { return {{block_, {}}}; }
+  std::vector<NestedSubgraph> nested_subgraphs() const override { return {{block_, {}}}; }
 
  private:
   Subgraph* block_;
@@ -92,15 +92,15 @@ struct state_model : graph_builder {
     return state;
   }
   Tensor* read(Tensor* state, const std::string& name) {
-    Tensor* newest = state->as_mutable()->newest_version();
+    Tensor* newest = state->as_state()->newest_version();
     Tensor* snapshot = tensor(name, newest->shape);
     insert_copy(*function, {"read_state", "read_state", "at " + name}, newest, snapshot);
     return snapshot;
   }
   void write(Tensor* state, Tensor* value) {
-    Tensor* previous = state->as_mutable()->newest_version();
+    Tensor* previous = state->as_state()->newest_version();
     Operation* copy = insert_copy(*function, {"write_state", "write_state", "at " + value->name()}, value,
-                                  previous->as_mutable()->add_version());
+                                  previous->as_state()->add_version());
     copy->add_control_dependency(previous);
     for (Operation* user : function->users_of(previous))
       if (user != copy) copy->add_control_dependency(user->outputs().begin()->second);
@@ -268,7 +268,7 @@ TEST(States, RandomProgramsEqualTheRunWithoutThePass) {
             break;
           }
           case 7: {                                   // a branch that reads a value and a state
-            Tensor *a = pick(values), *s = pick(states)->as_mutable()->newest_version(), *result = m.tensor(name);
+            Tensor *a = pick(values), *s = pick(states)->as_state()->newest_version(), *result = m.tensor(name);
             Subgraph* block = m.block();
             block->outputs.insert(result);
             m.op_in(*block, result, {a, s}, "work");
@@ -313,7 +313,7 @@ TEST(Sharing, ArrangingOperationsDisappear) {
 class shape_dependent_op : public plain_op {
  public:
   shape_dependent_op() : plain_op("shape") {}
-  int alias_kind() const override { return view_of_input; }
+  AliasDirection alias_direction() const override { return view_of_input; }
   TensorSet shape_input_names() const override { return {input("input1")}; }
   std::unique_ptr<TensorView> make_alias_view(Tensor* tensor, Tensor* target) override {
     return TensorView::make_view_of(*tensor, target);

@@ -40,7 +40,7 @@ TEST(Normalization, WritesStatesAndConstantOutputs) {
   graph_builder g;
   Tensor* state = g.function->add_tensor(g.tensor("s")->to_mutable_tensor());
   g.function->add_input(state);
-  Tensor* written_state = state->as_mutable()->add_version();
+  Tensor* written_state = state->as_state()->add_version();
   Tensor* c = g.constant("c", {1, 2});
   EXPECT_EQ(g.function->add_output(c), 0);
   EXPECT_EQ(g.function->add_output(c), -1);

@@ -133,7 +133,7 @@ TEST(Precision, StatesKeepTheirType) {
   Tensor *read = g.tensor("read"), *sum = g.tensor("sum");
   insert_copy(*g.function, {"read_state", "", ""}, state, read);
   g.op(sum, {read}, "add");
-  Tensor* next = state->as_mutable()->add_version();
+  Tensor* next = state->as_state()->add_version();
   const Operation* write = insert_copy(*g.function, {"write_state", "", ""}, sum, next);
   normalize(*g.function);
   EXPECT_EQ(transform_precision(*g.function), 1);

@@ -47,14 +47,14 @@ TEST(Tensor, SizesAndAlignment) {
 
 TEST(Tensor, VersionsAndViews) {
   graph_builder g;
-  MutableTensor* state = g.function->add_tensor(g.tensor("state")->to_mutable_tensor())->as_mutable();
+  MutableTensor* state = g.function->add_tensor(g.tensor("state")->to_mutable_tensor())->as_state();
   MutableTensor *v1 = state->add_version(), *v2 = state->add_version(), *v3 = v1->add_version();
   EXPECT_EQ(v2->name(), "state.v2");
   EXPECT_EQ(v3->name(), "state.v3");
   EXPECT_EQ(v2->next_version(), v3);
   EXPECT_EQ(state->newest_version(), v3);
   EXPECT_EQ(v3->first_version(), state);
-  EXPECT_EQ(v3->clone()->as_mutable(), nullptr);
+  EXPECT_EQ(v3->clone()->as_state(), nullptr);
   EXPECT_EQ(state->to_mutable_tensor(), nullptr);
 
   Tensor* base = g.tensor("b");

@@ -76,13 +76,13 @@ void add_random_operations(test_model& m, unsigned seed) {
   const auto random_tensor = [&] { return tensors[random() % tensors.size()]; };
   for (int i = 0; i < 30; ++i) {
     const std::string name = "t" + std::to_string(i);
-    Tensor* newest = state->as_mutable()->newest_version();
+    Tensor* newest = state->as_state()->newest_version();
     Tensor* result = nullptr;
     switch (random() % 6) {
       case 0: result = m.tensor(name), insert_copy(*m.function, {"read_state", "", name}, newest, result); break;
       case 1: {
         Operation* write =
-            insert_copy(*m.function, {"write_state", "", name}, random_tensor(), newest->as_mutable()->add_version());
+            insert_copy(*m.function, {"write_state", "", name}, random_tensor(), newest->as_state()->add_version());
         write->add_control_dependency(newest);
         for (const Operation* user : m.function->users_of(newest))
           if (user != write) write->add_control_dependency(user->outputs().begin()->second);
@@ -113,7 +113,7 @@ TEST(Compiled, ResultsDependNeitherOnAliasingNorOnSharedMemory) {
       std::vector<values> outputs(m.function->output_list.size(), values(4));
       std::vector<values*> arguments;
       for (size_t i = 0; i < outputs.size(); ++i)
-        if (!m.function->output_list[i]->as_mutable()) arguments.push_back(&outputs[i]);
+        if (!m.function->output_list[i]->as_state()) arguments.push_back(&outputs[i]);
       arguments.insert(arguments.end(), {&x, &y, &state});
       for (int repeat = 0; repeat < 2; ++repeat) ASSERT_EQ(program.run(arguments), 0) << program.context().last_message;
       outputs.push_back(state);
