@@ -117,29 +117,40 @@ template <size_t N, size_t C> constexpr void merge_dimensions(loop_nest<N, C>& n
   }
 }
 
-// Whether `split_off_run` can turn the innermost loop into a run of contiguous elements: the output has stride 1 in
-// this dimension, and each input has stride 1 or, with `allow_broadcast`, stride 0.
-template <size_t N> constexpr bool can_split_off_run(const loop_nest<N>& nest, bool allow_broadcast) {
+// Turns the innermost loop into the run of contiguous elements that each iteration processes at once.
+template <size_t N> constexpr void turn_innermost_loop_into_run(loop_nest<N>& nest) {
+  nest.run_length *= nest.size[0];
+  nest.remove_dimension(0);
+}
+
+// Whether the output has stride 1 in the innermost loop, and each input stride 1, or 0 if it is broadcast.
+template <size_t N> constexpr bool can_split_off_run(const loop_nest<N>& nest) {
   if (nest.rank == 0 || nest.stride[0][0] != 1) return false;
   for (size_t i = 1; i < N; ++i) {
     const ptrdiff_t input_stride = nest.stride[i][0];
-    if (input_stride != 1 && !(input_stride == 0 && allow_broadcast)) return false;
+    if (input_stride != 1 && input_stride != 0) return false;
   }
   return true;
 }
 
-// Turns the innermost loop into a run of contiguous elements, which each iteration then processes at once. Returns
-// which inputs are broadcast, that is, have one element for the whole run. If `can_split_off_run` is false, runs still
-// have a single element, and all inputs count as broadcast.
-template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_broadcast = true) {
-  const bool can_become_run = can_split_off_run(nest, allow_broadcast);
+// Turns the innermost loop into a run of contiguous elements if `can_split_off_run` allows this. Returns which inputs
+// are broadcast, that is, have one element for the whole run. If the loop can't become a run, runs still have a single
+// element, and all inputs count as broadcast.
+template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest) {
+  const bool can_become_run = can_split_off_run(nest);
   std::array<bool, N> is_broadcast{};
   for (size_t i = 1; i < N; ++i) is_broadcast[i] = !can_become_run || nest.stride[i][0] == 0;
-  if (can_become_run) {
-    nest.run_length *= nest.size[0];
-    nest.remove_dimension(0);
-  }
+  if (can_become_run) turn_innermost_loop_into_run(nest);
   return is_broadcast;
+}
+
+// Turns the innermost loop into a run of contiguous elements if all operands have stride 1 there. Unlike
+// `split_off_run`, this makes no runs in which an input repeats an element.
+template <size_t N> constexpr void split_off_contiguous_run(loop_nest<N>& nest) {
+  if (nest.rank == 0) return;
+  for (const auto& operand_strides : nest.stride)
+    if (operand_strides[0] != 1) return;
+  turn_innermost_loop_into_run(nest);
 }
 
 // Whether dimension k continues the run of contiguous elements in every operand.

@@ -91,7 +91,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
   // Among operations with a single input, only those of the C interface can broadcast it.
   const bool allows_broadcast = N > 2 || merge_order == axis_merge_order::first_axis_first;
   const bool is_first_input_broadcast = nest.rank > 0 && nest.stride[1][0] == 0;
-  plan.is_broadcast = split_off_run(nest, allows_broadcast);
+  if (allows_broadcast) plan.is_broadcast = split_off_run(nest);
+  else split_off_contiguous_run(nest);
   // If runs have a single element, all inputs are marked as broadcast now. A single input must only be marked if it
   // really is, because kernels may compute broadcast elements differently.
   if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_first_input_broadcast;

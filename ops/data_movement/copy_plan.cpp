@@ -24,9 +24,6 @@ const std::byte* element_address(const void* data, ptrdiff_t index, size_t eleme
   return static_cast<const std::byte*>(data) + index * static_cast<ptrdiff_t>(element_size);
 }
 
-// Copies read each element of a run from its own address. `split_off_run` must not make runs that repeat an element.
-constexpr bool allow_broadcast = false;
-
 // Cache lines that are a multiple of 2 KB apart map to few cache sets, so they evict each other from L1.
 constexpr size_t conflicting_stride_bytes = 2048;
 
@@ -332,7 +329,7 @@ struct short_run_copier {
     copy_all_inner_loops(read_nest, inner_axis, buffer, in);
 
     merge_dimensions(write_nest);
-    split_off_run(write_nest, allow_broadcast);
+    split_off_contiguous_run(write_nest);
     if (write_nest.rank == 0) {
       std::memcpy(out, buffer, write_nest.run_length * conversion.source_size());
       return;
@@ -610,7 +607,7 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   }
   sort_by_output_stride(nest);
   merge_dimensions(nest);
-  split_off_run(nest, allow_broadcast);
+  split_off_contiguous_run(nest);
   if (summing_nest.rank == 0) return nest;
   summing_nest.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)

@@ -200,8 +200,7 @@ loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
   remove_unit_dimensions(nest);
   sort_by_output_stride(nest);
   merge_dimensions(nest);                       // merges dimensions, for example planes of 7 x 7 elements to rows of 49
-  constexpr bool allow_broadcast = false;
-  split_off_run(nest, allow_broadcast);
+  split_off_contiguous_run(nest);
   return nest;
 }
 int execute_transpose2d_op(const OpCall& call) {
