@@ -32,6 +32,10 @@ class helper_delay {
 // loop into more chunks than that, because all threads would wait for the last chunk.
 size_t available_threads(size_t requested_threads);
 
+// Converts the flag `single_thread`, which operations of graphs have, to the maximum number of threads that functions
+// take as an argument: 1, or 0 for no limit.
+constexpr size_t thread_limit(bool single_thread) { return single_thread ? 1 : 0; }
+
 // Calls f(index) for each index below `count`, in any order and on several threads. Returns when all calls have
 // finished.
 template <class F> void parallel_apply(size_t count, F&& f) {

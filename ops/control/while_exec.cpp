@@ -69,7 +69,7 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
     const auto plan =
         plan_copy(make_tensor_shape_view(context, destination_tensor), make_tensor_shape_view(context, source_tensor));
     if (!plan) return -1;
-    return run_copy(*plan, is_single_threaded, destination_data, destination_shape.data_type, source_data,
+    return run_copy(*plan, thread_limit(is_single_threaded), destination_data, destination_shape.data_type, source_data,
                     source_shape.data_type);
   }
 

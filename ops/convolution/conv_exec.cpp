@@ -78,7 +78,7 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .x_axis = x_axis,
           .input = make_image_planes(in),
           .output = make_image_planes(out),
-          .threads = single_thread ? size_t{1} : size_t{0}};        // 0: one per core
+          .threads = thread_limit(single_thread)};
 }
 
 const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,

@@ -39,7 +39,7 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
   const view contiguous_row = matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1);
   const auto plan = plan_reshape(out, contiguous_row);
   if (!plan) return -1;
-  return run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type);
+  return run_copy(*plan, thread_limit(single_thread), out.data, out.data_type, buffer.get(), out.data_type);
 }
 
 // Returns the sizes of the convolution whose gradients are computed. Returns nullopt if dy, the gradient of its output,

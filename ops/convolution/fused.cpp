@@ -78,7 +78,7 @@ namespace {
 bool copy_tensor(const view& destination, const view& source, bool single_thread) {
   const auto plan = plan_copy(destination, source);
   if (!plan) return false;
-  const int status = run_copy(*plan, single_thread, destination.data, destination.data_type, source.data,
+  const int status = run_copy(*plan, thread_limit(single_thread), destination.data, destination.data_type, source.data,
                               source.data_type);
   return status == 0;
 }

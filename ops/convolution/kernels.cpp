@@ -264,7 +264,7 @@ template <class Record> int dilate_input(const OpCall& call, const view& out, co
   const auto plan = plan_copy(strided_out, in);
   if (!plan) return -1;
   canonical_zero_fill(out, out.data);
-  return run_copy(*plan, params.single_thread, out.data, out.data_type, in.data, in.data_type);
+  return run_copy(*plan, thread_limit(params.single_thread), out.data, out.data_type, in.data, in.data_type);
 }
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {

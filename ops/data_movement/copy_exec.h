@@ -36,8 +36,8 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
   void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
   const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input(input_index)));
   if (!out || !in) return -1;
-  return run_copy(plan.nest, single_thread, element_ptr(out, plan.out_type, plan.out_offset), plan.out_type,
-                  element_ptr(in, plan.in_type, plan.in_offset), plan.in_type);
+  return run_copy(plan.nest, thread_limit(single_thread), element_ptr(out, plan.out_type, plan.out_offset),
+                  plan.out_type, element_ptr(in, plan.in_type, plan.in_offset), plan.in_type);
 }
 
 // Executes an operation that copies its first input to the output, possibly in another order. `make_copy_plan(out, in)`

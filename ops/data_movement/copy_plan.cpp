@@ -633,7 +633,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   copy_runs(nest, threads, out, in, conversion);
 }
 
-int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
+int run_copy(const loop_nest<2>& nest, size_t max_threads, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type) {
   if (nest.run_count() == 0) return 0;
   const bool has_same_type = out_type == in_type;
@@ -648,7 +648,6 @@ int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataTy
   }
   const element_conversion conversion(in_type, out_type);
   if (!conversion) return -1;
-  const size_t max_threads = single_thread ? 1 : 0;      // 0: all
   run_copy(nest, max_threads, out, in, conversion);
   return 0;
 }

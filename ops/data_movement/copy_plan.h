@@ -5,6 +5,7 @@
 
 #include "foundation/loop_nest.h"
 #include "kernels/conversion/conversion.h"
+#include "platform/parallel.h"
 
 #include <span>
 
@@ -20,7 +21,7 @@ struct copy_axis { size_t size = 1; ptrdiff_t out_stride = 0, in_stride = 0; };
 loop_nest<2> plan_copy(std::span<const copy_axis> axes);
 
 // Copies all elements of a loop nest from `in` to `out`. If the types differ, elements are converted like in
-// `convert_elements`. Large copies use several threads, unless `single_thread` is set. Output elements outside the nest
+// `convert_elements`. Large copies use up to `max_threads` threads (0: no limit). Output elements outside the nest
 // aren't written.
 //
 // Input and output must not overlap, with one exception: on a single thread, they may start at the same address if
@@ -28,12 +29,12 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes);
 // copied as packed bits, and must be a single run.
 //
 // Returns 0 on success. If the types can't be copied or converted, returns -1 and writes nothing.
-int run_copy(const loop_nest<2>& nest, bool single_thread, void* out, VELTDataType out_type, const void* in,
+int run_copy(const loop_nest<2>& nest, size_t max_threads, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type);
 
-// Copies all elements of a loop nest with the given conversion, on at most `threads` threads (0: all). Axes may have an
-// output stride of 0 if the conversion accumulates. Elements along such an axis are added up in order.
-void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
+// Copies all elements of a loop nest with the given conversion, on up to `max_threads` threads. Axes may have an output
+// stride of 0 if the conversion accumulates. Elements along such an axis are added up in order.
+void run_copy(const loop_nest<2>& nest, size_t max_threads, void* out, const void* in,
               const element_conversion& conversion);
 
 }  // namespace velt

@@ -65,7 +65,7 @@ class interleaved_copy {
 
   int run_loops(size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
     const loop_nest<2> nest = plan_copy(std::span(loops_).first(loop_count));
-    return run_copy(nest, params_.single_thread, element_ptr(out_, out_offset), out_.data_type,
+    return run_copy(nest, thread_limit(params_.single_thread), element_ptr(out_, out_offset), out_.data_type,
                     element_ptr(in_, in_offset), in_.data_type);
   }
 

@@ -171,7 +171,7 @@ int copy_in_row_major_order(const OpCall& call, const view& out, const view& in,
     return error_text.empty() ? -1 : call.fail(error, error_text.c_str());
   }
   if (!out.data || !in.data) return -1;
-  return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type);
+  return run_copy(*nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type);
 }
 
 // Copies elements in row-major order between tensors of different shapes. If neither tensor is packed, copies to a
@@ -279,7 +279,7 @@ bool copy_columns(view out, size_t out_column, view in, range in_columns) {
   if (!nest) return false;
   if (nest->run_count() == 0) return true;
   if (!out.data || !in.data) return false;
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
@@ -517,7 +517,7 @@ static bool permute_and_cast(const loop_nest<2>& nest, bool single_thread, const
   size_t output_end = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k) output_end += (nest.size[k] - 1) * static_cast<size_t>(nest.stride[0][k]);
   if (output_end > element_count(out)) return false;
-  return run_copy(nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
+  return run_copy(nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
 // Executes a permutation and the cast of its result as a single copy, if nothing else uses the permuted tensor. Returns

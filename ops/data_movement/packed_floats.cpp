@@ -33,8 +33,8 @@ packed_floats::packed_floats(const view& source, VELTDataType rounding_type, boo
     packed_view_.stride[k] = static_cast<ptrdiff_t>(stride);
     stride *= source.size[k];
   }
-  run_copy(*plan_copy(packed_view_, source), single_thread, packed_view_.data, packed_view_.data_type, source.data,
-           source.data_type);
+  run_copy(*plan_copy(packed_view_, source), thread_limit(single_thread), packed_view_.data, packed_view_.data_type,
+           source.data, source.data_type);
   if (must_round) round_to_type({data(), value_count}, rounding_type);
 }
 

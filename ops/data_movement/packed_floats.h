@@ -40,7 +40,7 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
     sorted_view.stride[k] = tensor.stride[axis_order[k]];
   }
   constexpr VELTDataType no_rounding = 0;
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   const packed_floats sums(sorted_view, no_rounding, single_thread);
   view fp32_view = sums.packed_view();
   permute_view_axes(fp32_view, axis_order);

@@ -118,13 +118,13 @@ bool run_constant_copies(const ConstantDescriptor& output, std::span<const Const
   const auto element_address = [](const ConstantDescriptor& constant, ptrdiff_t offset) {
     return constant.data + offset * static_cast<ptrdiff_t>(element_bytes(constant.data_type));
   };
-  constexpr bool single_thread = false;
+  constexpr size_t all_threads = 0;
   const auto& copies = static_cast<const copy_generator_params*>(generator_params)->copies;
   for (size_t i = 0; i < inputs.size(); ++i) {
     const auto& [nest, out_offset, in_offset] = copies[i];
     std::byte* const out = element_address(output, out_offset);
     const std::byte* const in = element_address(inputs[i], in_offset);
-    if (run_copy(nest, single_thread, out, output.data_type, in, inputs[i].data_type) != 0) return false;
+    if (run_copy(nest, all_threads, out, output.data_type, in, inputs[i].data_type) != 0) return false;
   }
   return true;
 }

@@ -75,7 +75,7 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
                                   .bias = static_cast<const half*>(inputs[bias].data),
                                   .y = static_cast<half*>(operands.out.data)};
   const bool single_thread = op_params<affine_product_params>(call).single_thread != 0;
-  compute_quantized_product(product, single_thread ? 1 : 0);
+  compute_quantized_product(product, thread_limit(single_thread));
   return 0;
 }
 

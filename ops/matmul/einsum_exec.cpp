@@ -153,7 +153,7 @@ int execute_einsum_op(const OpCall& call) {
   if (!params) return call.fail(error, "einsum op detected incompatible tensor shapes");
   if (params->output_nest.run_count() == 0) return 0;
   if (!has_bounded_cost(*params, a, b)) return -1;
-  return contract_or_multiply(*params, out.data, a.data, b.data, record.single_thread ? 1 : 0);
+  return contract_or_multiply(*params, out.data, a.data, b.data, thread_limit(record.single_thread));
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {

@@ -110,8 +110,8 @@ class concat_product_fusion {
     view source = first_copy_source_, target = first_copy_target_;
     advance_data(source, slice_axis(source, row_dimension_, first_row, row_count));
     advance_data(target, slice_axis(target, row_dimension_, first_row, row_count));
-    return run_copy(*plan_copy(target, source), params_.single_thread, target.data, target.data_type, source.data,
-                    source.data_type);
+    return run_copy(*plan_copy(target, source), thread_limit(params_.single_thread), target.data, target.data_type,
+                    source.data, source.data_type);
   }
 
   // Multiplies by a range of rows of the right matrix. `matrix` contains these rows at the same index.

@@ -76,22 +76,21 @@ static column_major_operands as_column_major(const velt_graph_matmul_params& par
 }
 
 // Returns the maximum number of threads for a product, where 0 stands for all cores.
-static size_t get_thread_limit(const velt_graph_matmul_params& params) { return params.single_thread ? 1 : 0; }
-
 int run_product(velt_graph_matmul_params params, const view& out, const view& right, const view& left, const view& bias,
                 float beta) {
   if (element_count(out) == 0) return 0;
   merge_batch_into_rows(params);
   const auto [a, b, c] = as_column_major(params, out, right, left);
   constexpr float alpha = 1;
-  return gemm_batch(a, b, c, bias, alpha, beta, batch_nest(params), get_thread_limit(params));
+  return gemm_batch(a, b, c, bias, alpha, beta, batch_nest(params), thread_limit(params.single_thread));
 }
 
 int run_as_fully_connected(const velt_graph_matmul_params& params, const view& out, const view& right, const view& left,
                            const view& bias) {
   const auto [a, b, c] = as_column_major(params, out, right, left);
   constexpr VELTActivation no_activation{};
-  return fully_connected_batch(b, transposed(a), bias, c, no_activation, batch_nest(params), get_thread_limit(params));
+  return fully_connected_batch(b, transposed(a), bias, c, no_activation, batch_nest(params),
+                               thread_limit(params.single_thread));
 }
 
 // Whether the contraction only computes out = a * b, with one product for each output element.

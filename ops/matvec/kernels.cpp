@@ -133,7 +133,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   if (element_count(cached_layer->y) == 0) return 0;
   matvec_layer layer = *cached_layer;
   if (!load_operand_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
-  const size_t threads = layer.single_thread ? 1 : 0;
+  const size_t threads = thread_limit(layer.single_thread);
   if (!layer.is_sparse)
     return fully_connected_batch(layer.x, layer.w, layer.bias, layer.y, layer.activation, layer.row_nest, threads,
                                  layer.has_uniform_sum_order);

@@ -132,7 +132,7 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
           .unbiased = traits.unbiased,
           .adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation,
           .activation = activation.to_activation(),
-          .threads = traits.single_thread ? size_t{1} : 0};
+          .threads = thread_limit(traits.single_thread)};
 }
 
 // --- Small strided groups -------------------------------------------------------------------------------
@@ -195,7 +195,7 @@ class transposed_normalizer {
                                         {.size = item_length_, .out_stride = 1, .in_stride = transposed_stride}};
     const VELTDataType type = settings_.type;
     const ptrdiff_t block_offset = static_cast<ptrdiff_t>(items.begin) * item_stride;
-    constexpr bool single_thread = true;
+    constexpr size_t single_thread = 1;
     alignas(64) float buffer[max_block_elements];
     run_copy(plan_copy(transpose), single_thread, buffer, type, element_ptr(data_[norm_x], type, block_offset), type);
     normalize_buffer(buffer, item_count);
@@ -286,7 +286,7 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {
     normalization_tensors tensors;
     if (!loader.load_tensor_shapes(tensors, channel_axis)) return false;
-    new_plan = plan_with_statistics(tensors, traits.single_thread ? 1 : 0);
+    new_plan = plan_with_statistics(tensors, thread_limit(traits.single_thread));
     return true;
   });
   if (!plan) return -1;
@@ -385,7 +385,7 @@ bool plan_spatial_norm(const OpCall& call, planned_spatial_norm& plan) {
                    .rounds_each_step = rounds_each_step,
                    .root_epsilon = params.root_epsilon,
                    .norm_before_scale = rounds_each_step || are_items_contiguous,
-                   .threads = is_single_threaded<velt_graph_spatial_norm_params>(call) ? size_t{1} : 0};
+                   .threads = thread_limit(is_single_threaded<velt_graph_spatial_norm_params>(call))};
   plan.groups = plan_l2_norm(x, out, scale, trailing_axes_mask(params.axis));
   return true;
 }
@@ -420,7 +420,7 @@ int execute_local_response_norm_op(const OpCall& call) {
       .alpha = params.alpha,
       .beta = params.beta,
       .k = params.k,
-      .threads = is_single_threaded<velt_graph_local_response_norm_params>(call) ? size_t{1} : 0};
+      .threads = thread_limit(is_single_threaded<velt_graph_local_response_norm_params>(call))};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;
   if (!load_operand_views(call, operands) || !has_valid_output(out, x)) return -1;

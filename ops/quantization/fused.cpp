@@ -253,7 +253,7 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
       w.stride[0] == 1 &&
       has_row_layout(weights.decompressed, w.size[1], w.size[0], static_cast<size_t>(w.stride[1]));
   if (!has_supported_weights) return false;
-  const size_t max_threads = layer->single_thread ? 1 : 0;
+  const size_t max_threads = thread_limit(layer->single_thread);
   return compute_columns_in_chunks(fused_matvec{*layer}, weights, max_threads);
 }
 
@@ -266,7 +266,7 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
   const view& bias = matmul.bias;
   const bool has_unsupported_bias = bias.data && (bias.rank != 1 || bias.size[0] != params->columns);
   if (has_unsupported_bias) return false;
-  const size_t max_threads = params->single_thread ? 1 : 0;
+  const size_t max_threads = thread_limit(params->single_thread);
   return compute_columns_in_chunks(matmul, weights, max_threads);
 }
 

@@ -33,7 +33,7 @@ static bool plan_reduce_op(const OpCall& call, planned_reduction& planned) {
       return false;
     }
   }
-  const size_t max_threads = params.single_thread ? 1 : 0;       // 0: all cores
+  const size_t max_threads = thread_limit(params.single_thread);
   const graph_reduction reduction = {
       .function = params.function,
       .axes = params.axes,
@@ -64,7 +64,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   if (!std::equal(input.size, input.size + input.rank, output.size)) return -1;
   if (element_count(output) == 0) return 0;
   if (!load_operand_pointers(call, {&output, &input})) return -1;
-  const size_t max_threads = params.single_thread ? 1 : 0;       // 0: all cores
+  const size_t max_threads = thread_limit(params.single_thread);
   const running_sum_args args = {
       .axis = params.axis,
       .exclusive = params.exclusive != 0,

@@ -26,7 +26,7 @@ void run_conversion(benchmark::State& state, VELTDataType from_type, VELTDataTyp
   const array<float> x(in_memory, 0, 0), y(in_memory, 0, 0);
   const copy_axis axes[] = {{in_memory, 1, 1}};
   const loop_nest<2> nest = plan_copy(axes);
-  for (auto _ : state) run_copy(nest, single_thread, y.data.get(), to_type, x.data.get(), from_type);
+  for (auto _ : state) run_copy(nest, thread_limit(single_thread), y.data.get(), to_type, x.data.get(), from_type);
   report_throughput(state, in_memory, element_bytes(from_type) + element_bytes(to_type));
 }
 

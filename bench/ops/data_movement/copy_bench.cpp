@@ -17,7 +17,8 @@ void convert(benchmark::State& state, VELTDataType from_type, VELTDataType to_ty
   const copy_axis axes[] = {{n, 1, 1}};
   const loop_nest<2> nest = plan_copy(axes);
   compare_with_copy(state, n * (from_bytes + to_bytes), single_thread,
-                    [&] { run_copy(nest, single_thread, target.data(), to_type, source.data(), from_type); });
+                    [&] { run_copy(nest, thread_limit(single_thread), target.data(), to_type, source.data(),
+                                   from_type); });
 }
 
 void transpose(benchmark::State& state, VELTDataType type, size_t n, bool single_thread) {
@@ -27,7 +28,7 @@ void transpose(benchmark::State& state, VELTDataType type, size_t n, bool single
   const copy_axis axes[] = {{n, 1, stride}, {n, stride, 1}};
   const loop_nest<2> nest = plan_copy(axes);
   compare_with_copy(state, 2 * n * n * element_size, single_thread,
-                    [&] { run_copy(nest, single_thread, target.data(), type, source.data(), type); });
+                    [&] { run_copy(nest, thread_limit(single_thread), target.data(), type, source.data(), type); });
 }
 
 // Permutes packed dimensions. `permutation` lists the dimensions of the source in the order of the output, innermost
@@ -46,7 +47,7 @@ void permute(benchmark::State& state, VELTDataType type, const std::vector<size_
   }
   const loop_nest<2> nest = plan_copy(axes);
   compare_with_copy(state, 2 * bytes, single_thread,
-                    [&] { run_copy(nest, single_thread, target.data(), type, source.data(), type); });
+                    [&] { run_copy(nest, thread_limit(single_thread), target.data(), type, source.data(), type); });
 }
 
 const int registered = [] {

@@ -20,7 +20,7 @@ void copy_elements(const view& destination, const view& source) {
   copy_axis axes[max_rank + 1];
   for (size_t k = 0; k < destination.rank; ++k)
     axes[k] = {destination.size[k], destination.stride[k], source.stride[k]};
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   run_copy(plan_copy({axes, destination.rank}), single_thread, destination.data, destination.data_type, source.data,
            source.data_type);
 }

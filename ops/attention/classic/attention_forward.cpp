@@ -207,7 +207,7 @@ class attention_forward_computation {
     const view& weights = projection_of(tensor).weights;
     packed.data = memory_start_ + packed_weight_offsets_[tensor];
     const bool single_thread = threads_ == 1;
-    run_copy(*plan_copy(packed, weights), single_thread, packed.data, packed.data_type, weights.data,
+    run_copy(*plan_copy(packed, weights), thread_limit(single_thread), packed.data, packed.data_type, weights.data,
              weights.data_type);
   }
 
@@ -337,7 +337,7 @@ class attention_forward_computation {
                                   filter_.source_length, query_stride, key_stride);
     view source_scores = scores;                         // without additional keys
     source_scores.size[1] = filter_.source_length;
-    constexpr bool single_thread = true;
+    constexpr size_t single_thread = 1;
     if (mask.data_type == VELTDataTypeBoolean) store_boolean_mask(source_scores, mask);
     else
       run_copy(*plan_copy(source_scores, mask), single_thread, source_scores.data, source_scores.data_type, mask.data,

@@ -67,7 +67,7 @@ void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescr
   // Copies elements as unsigned integers of the same size.
   constexpr VELTDataType word_types[] = {VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32};
   const VELTDataType word_type = word_types[std::countr_zero(element_bytes(dest.data_type))];
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   run_copy(plan_copy({axes, rank}), single_thread, dest.data, word_type, src.data, word_type);
 }
 

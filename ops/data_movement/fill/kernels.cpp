@@ -96,7 +96,8 @@ const void* first_element_ptr(const GraphInternal& context, const IR::Serialized
 void fill_view(const view& out, const void* element, bool single_thread) {
   view repeated_element = out;
   std::fill_n(repeated_element.stride, repeated_element.rank, 0);
-  run_copy(plan_copy(out, repeated_element).value(), single_thread, out.data, out.data_type, element, out.data_type);
+  run_copy(plan_copy(out, repeated_element).value(), thread_limit(single_thread), out.data, out.data_type, element,
+           out.data_type);
 }
 
 namespace {

@@ -152,8 +152,6 @@ bool all_have_data(const indexed_operands& operands) {
   return has_data(operands.indexed) && has_data(operands.indices) && has_data(operands.gathered);
 }
 
-size_t get_thread_limit(bool single_thread) { return single_thread ? 1 : 0; }  // 0: all threads
-
 // Repeats a gather or scatter with the plan that its previous execution has cached. In a loop of the graph, all
 // iterations after the first only call this function.
 template <index_side out_side> void repeat_cached_copy(void* plan, const void* const*, size_t threads) {
@@ -189,13 +187,13 @@ int execute_gather_op(const OpCall& call) {
   const cached_operands cached = load_cached_gather_operands(call);
   indexed_operands& operands = *cached;
   if (!all_have_data(operands)) return -1;
-  const size_t thread_limit = get_thread_limit(op_params<velt_graph_gather_params>(call).single_thread);
+  const size_t max_threads = thread_limit(op_params<velt_graph_gather_params>(call).single_thread);
   int status = -1;
   if (operands.plan)
     status = copy_selected_slices(*operands.plan, operands.tensors(), operands.index_policy, gathered_side,
-                                  thread_limit);
+                                  max_threads);
   if (status == 0 && !can_reject_indices(operands.index_policy))
-    call.cache_call(repeat_cached_copy<gathered_side>, {&operands}, thread_limit);
+    call.cache_call(repeat_cached_copy<gathered_side>, {&operands}, max_threads);
   return log_if_failed(call, status, "Gather op failed with out of bound index", "Gather op failed");
 }
 
@@ -402,7 +400,7 @@ static bool copy_input_to_output(const OpCall& call, const view& out, bool singl
   const view in = make_tensor_view(call.context, call.input());
   if (!has_data(in)) return false;
   const std::optional<loop_nest<2>> nest = plan_copy(out, in);
-  return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
+  return nest && run_copy(*nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
 int execute_scatter_op(const OpCall& call) {
@@ -419,16 +417,16 @@ int execute_scatter_op(const OpCall& call) {
   if (!all_have_data(operands)) return -1;
 
   const bool single_thread = is_single_threaded<velt_graph_scatter_params>(call);
-  const size_t thread_limit = get_thread_limit(single_thread);
+  const size_t max_threads = thread_limit(single_thread);
   // A scatter only writes the selected elements. If input and output don't share memory, all other elements have to be
   // copied from the input first.
   const bool is_in_place = &call.output() == &call.input() || operands.indexed.data == call.data(input_operand);
   int status = -1;
   if (operands.plan && (is_in_place || copy_input_to_output(call, operands.indexed, single_thread)))
-    status = scatter(*operands.plan, operands.tensors(), operands.index_policy, params.mode(), thread_limit);
+    status = scatter(*operands.plan, operands.tensors(), operands.index_policy, params.mode(), max_threads);
   const bool only_copies_slices = is_in_place && params.mode() == VELTScatterModeUpdate;
   if (status == 0 && only_copies_slices && !can_reject_indices(operands.index_policy))
-    call.cache_call(repeat_cached_copy<indexed_side>, {&operands}, thread_limit);
+    call.cache_call(repeat_cached_copy<indexed_side>, {&operands}, max_threads);
   return log_if_failed(call, status, "Scatter op failed with out of bound index", "Scatter op failed");
 }
 

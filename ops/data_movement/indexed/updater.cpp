@@ -291,7 +291,7 @@ int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, co
   struct alignas(64) cache_line { float x[floats_per_line]; };
   const std::unique_ptr<cache_line[]> buffer(new (std::nothrow) cache_line[*copied_elements / floats_per_line + 1]);
   if (!buffer) return add_chunk(plan, tensors);
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   view fp32_out = out;
   fp32_out.data = buffer.get();
   fp32_out.data_type = VELTDataTypeFloat32;

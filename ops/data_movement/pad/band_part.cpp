@@ -62,7 +62,7 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
 
   work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
   split.run_chunk_length = column_count;           // a chunk consists of whole rows
-  const size_t max_threads = single_thread ? 1 : 0;
+  const size_t max_threads = thread_limit(single_thread);
   for_each_chunk(split, column_count, max_threads, [&](range chunk, size_t, size_t) {
     size_t row_index = chunk.begin % out.size[row_axis];
     // Each inner loop iterates over the rows of one matrix, since the rows are the innermost dimension of `row_nest`.

@@ -36,8 +36,8 @@ loop_nest<2> plan_repeated_copy(const view& out, const view& in, const copy_axis
   return plan_copy(std::span(axes).first(out.rank + 1));
 }
 int copy_and_repeat(const view& out, const view& in, bool single_thread, const copy_axis& repeat_axis = {}) {
-  return run_copy(plan_repeated_copy(out, in, repeat_axis), single_thread, out.data, out.data_type, in.data,
-                  in.data_type);
+  return run_copy(plan_repeated_copy(out, in, repeat_axis), thread_limit(single_thread), out.data, out.data_type,
+                  in.data, in.data_type);
 }
 
 // --- Borders that mirror or repeat elements --------------------------------------------------------------------------
@@ -110,7 +110,7 @@ class packed_padder {
     const size_t row_length = row_nest_.run_length;
     work_split split = refine_split(split_copy(row_nest_.run_count(), row_length, single_thread), row_length);
     split.run_chunk_length = row_length;           // a chunk consists of whole rows
-    const size_t max_threads = single_thread ? 1 : 0;
+    const size_t max_threads = thread_limit(single_thread);
     for_each_chunk(split, row_length, max_threads, [&](range rows, size_t, size_t) { pad_rows(rows, copies_rows); });
   }
 
@@ -182,7 +182,7 @@ int pad_with_constant(const view& out, const view& in, std::span<const pad_amoun
   const view inner_out = remove_border(out, amounts);
   const loop_nest<2> row_nest = plan_repeated_copy(inner_out, in);
   const auto copy_input = [&] {
-    return run_copy(row_nest, single_thread, inner_out.data, out.data_type, in.data, in.data_type);
+    return run_copy(row_nest, thread_limit(single_thread), inner_out.data, out.data_type, in.data, in.data_type);
   };
   const bool is_packed_out = plan_repeated_copy(out, out).rank == 0;
   const size_t row_bytes = row_nest.run_length * element_bytes(out.data_type);
@@ -232,7 +232,7 @@ int pad_in_chunks(const axis_split& split, const view& out, const view& in, std:
   // If there are at least this many chunks, each chunk is processed on a single thread.
   constexpr size_t min_parallel_chunks = 8;
   const bool single_thread_per_chunk = single_thread || split.chunk_count >= min_parallel_chunks;
-  const size_t max_threads = single_thread ? 1 : 0;
+  const size_t max_threads = thread_limit(single_thread);
   std::atomic<int> status = 0;
   parallel_apply(split.chunk_count, max_threads, [&](size_t chunk_index, size_t) {
     const range chunk = even_chunk(out.size[split.axis], chunk_index, split.chunk_count);

@@ -95,7 +95,7 @@ bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, ma
 bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& tensor, VELTDataType type, void* value) {
   const view in = make_tensor_view(context, tensor);
   if (!in.data || get_tensor_byte_size(context, tensor) <= 0) return false;
-  constexpr bool single_thread = true;
+  constexpr size_t single_thread = 1;
   const loop_nest<2> single_element = plan_copy({});
   return run_copy(single_element, single_thread, value, type, in.data, in.data_type) == 0;
 }

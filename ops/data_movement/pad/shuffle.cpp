@@ -66,8 +66,8 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
   add_axis(block_size, large.stride[row_axis], block_row_stride);
   add_axis(small.size[column_axis], large.stride[column_axis] * signed_block_size, small.stride[column_axis]);
   add_axis(block_size, large.stride[column_axis], block_column_stride);
-  return run_copy(plan_copy(std::span(axes).first(axis_count)), single_thread, out.data, out.data_type, in.data,
-                  in.data_type);
+  return run_copy(plan_copy(std::span(axes).first(axis_count)), thread_limit(single_thread), out.data, out.data_type,
+                  in.data, in.data_type);
 }
 
 namespace {
@@ -153,7 +153,7 @@ int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<cons
     int status = 0;
     if (to_large_images) {
       const view small_pixels = remove_border(small_images, border_amounts);
-      status = run_copy(plan_copy(large_pixels, small_pixels).value(), single_thread, large_pixels.data,
+      status = run_copy(plan_copy(large_pixels, small_pixels).value(), thread_limit(single_thread), large_pixels.data,
                         large_pixels.data_type, small_pixels.data, small_pixels.data_type);
     } else {
       constexpr uint64_t zero = 0;

@@ -149,7 +149,7 @@ int run_copy_from_params(const OpCall& call, size_t input_index, const velt_grap
 }
 
 int copy_view(const view& out, const view& in, const loop_nest<2>& nest, bool single_thread) {
-  return run_copy(nest, single_thread, out.data, out.data_type, in.data, in.data_type);
+  return run_copy(nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type);
 }
 
 view select_slice(view tensor, const slice_bounds& bounds) {

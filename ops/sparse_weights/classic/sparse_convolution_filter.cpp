@@ -115,7 +115,8 @@ class converted_images {
 
  private:
   static void copy_converted(const view& out, const view& in) {
-    run_copy(*plan_copy(out, in), false, out.data, out.data_type, in.data, in.data_type);
+    constexpr size_t all_threads = 0;
+    run_copy(*plan_copy(out, in), all_threads, out.data, out.data_type, in.data, in.data_type);
   }
   const view images_;
   view converted_;

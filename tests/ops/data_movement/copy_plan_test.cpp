@@ -64,10 +64,12 @@ bytes random_bytes(std::mt19937& random, size_t n) {
   return result;
 }
 
+constexpr size_t single_thread = 1, all_threads = 0;
+
 struct element_types { VELTDataType source, destination; };
 
 void expect_correct_copy(std::mt19937& random, const std::vector<size_t>& sizes, element_types types,
-                         bool single_thread) {
+                         size_t max_threads) {
   const strided_copy copy = random_copy(random, sizes);
   const size_t from_size = element_bytes(types.source), to_size = element_bytes(types.destination);
   const bytes in = random_bytes(random, copy.from_extent * from_size);
@@ -77,7 +79,7 @@ void expect_correct_copy(std::mt19937& random, const std::vector<size_t>& sizes,
     convert_elements(1, types.source, start + from * static_cast<ptrdiff_t>(from_size), types.destination,
                      &expected[to * to_size]);
   });
-  ASSERT_EQ(run_copy(plan_copy(copy.axes), single_thread, out.data(), types.destination, start, types.source), 0);
+  ASSERT_EQ(run_copy(plan_copy(copy.axes), max_threads, out.data(), types.destination, start, types.source), 0);
   ASSERT_TRUE(out == expected) << testing::PrintToString(sizes) << " of " << element_name(types.source) << " to "
                                << element_name(types.destination);
 }
@@ -94,7 +96,7 @@ TEST(CopyPlan, RandomShapesStridesAndTypes) {
     std::vector<size_t> sizes(random() % 7);
     for (size_t& size : sizes) size = random() % 60 == 0 ? 0 : 1 + random() % (sizes.size() > 4 ? 3 : 9);
     if (!sizes.empty() && random() % 3 == 0) sizes[random() % sizes.size()] = 1 + random() % 150;
-    expect_correct_copy(random, sizes, pairs[random() % std::size(pairs)], random() % 2);
+    expect_correct_copy(random, sizes, pairs[random() % std::size(pairs)], random() % 2 ? single_thread : all_threads);
     if (HasFatalFailure()) return;
   }
 }
@@ -106,7 +108,7 @@ TEST(CopyPlan, LargeCopies) {
                                         {700000},    {2, 333, 1, 777}, {130, 70, 70}};
   for (const auto& sizes : shapes)
     for (const element_types types : pairs) {
-      expect_correct_copy(random, sizes, types, false);
+      expect_correct_copy(random, sizes, types, all_threads);
       if (HasFatalFailure()) return;
     }
 }
@@ -123,7 +125,8 @@ TEST(CopyPlan, EveryPermutation) {
       axes[k] = {sizes[order[k]], to, static_cast<ptrdiff_t>(strides[order[k]])};
       to *= static_cast<ptrdiff_t>(axes[k].size);
     }
-    ASSERT_EQ(run_copy(plan_copy(axes), false, out.data(), VELTDataTypeFloat32, in.data(), VELTDataTypeFloat32), 0);
+    ASSERT_EQ(run_copy(plan_copy(axes), all_threads, out.data(), VELTDataTypeFloat32, in.data(), VELTDataTypeFloat32),
+              0);
     for_each_position({axes.begin(), axes.end()}, [&](ptrdiff_t i, ptrdiff_t j) { ASSERT_EQ(out[i], in[j]); });
   } while (std::next_permutation(order, order + 4));
 }
@@ -133,17 +136,18 @@ TEST(CopyPlan, InPlaceAndNarrowTypes) {
   std::iota(values.begin(), values.end(), -100.0f);
   std::vector<int16_t> expected(values.begin(), values.end());
   const copy_axis rows[] = {{100, 1, 1}, {50, 100, 100}};
-  ASSERT_EQ(run_copy(plan_copy(rows), true, values.data(), VELTDataTypeInt16, values.data(), VELTDataTypeFloat32), 0);
+  ASSERT_EQ(run_copy(plan_copy(rows), single_thread, values.data(), VELTDataTypeInt16, values.data(),
+                     VELTDataTypeFloat32), 0);
   EXPECT_EQ(std::memcmp(values.data(), expected.data(), expected.size() * 2), 0);
 
   const uint8_t packed[] = {0x21, 0x43, 0x65};      // six elements of 4 bits; the last one isn't copied
   uint8_t out[] = {0, 0, 0, 0xee};
   const copy_axis five[] = {{5, 1, 1}}, gaps[] = {{5, 2, 1}};
-  ASSERT_EQ(run_copy(plan_copy(five), true, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), 0);
+  ASSERT_EQ(run_copy(plan_copy(five), single_thread, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), 0);
   EXPECT_EQ(out[2], 0x65);
   EXPECT_EQ(out[3], 0xee);
-  EXPECT_EQ(run_copy(plan_copy(gaps), true, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), -1);
-  EXPECT_EQ(run_copy(plan_copy(five), true, out, VELTDataTypeUInt8, packed, VELTDataTypeUInt4), -1);
+  EXPECT_EQ(run_copy(plan_copy(gaps), single_thread, out, VELTDataTypeUInt4, packed, VELTDataTypeUInt4), -1);
+  EXPECT_EQ(run_copy(plan_copy(five), single_thread, out, VELTDataTypeUInt8, packed, VELTDataTypeUInt4), -1);
 }
 
 }  // namespace
