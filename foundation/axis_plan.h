@@ -94,11 +94,11 @@ void for_each_group_range(const axis_plan<N>& plan, size_t group_size, size_t ma
     });
   } else {
     // Each group is a run of its own.
-    constexpr size_t run_length = 1;
-    work_split split = split_groups(group_count, run_length, group_size, single_thread);
+    work_split split =
+        split_groups({.run_count = group_count, .group_size = group_size, .single_thread = single_thread});
     const size_t multiples_per_chunk = (split.runs_per_chunk + group_count_multiple - 1) / group_count_multiple;
     split.runs_per_chunk = std::min(group_count, multiples_per_chunk * group_count_multiple);
-    for_each_chunk(split, run_length, max_threads, [&](range groups, size_t, size_t) { process_groups(groups); });
+    for_each_chunk_of_runs(split, process_groups, max_threads);
   }
 }
 

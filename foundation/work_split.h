@@ -56,9 +56,16 @@ constexpr size_t count_chunks(size_t total_length, size_t chunk_length) {
   return (total_length - 1) / chunk_length + 1;
 }
 
+// The functions split_...() take a description of the work: `run_count` runs of `run_length` contiguous elements.
+// `single_thread` is set if the caller allows only one thread.
+
+struct elementwise_work {
+  size_t run_count = 1, run_length = 1;
+  bool is_transcendental = false, single_thread = false;
+};
 // Splits elementwise operations of graphs into chunks of about 2^20 elements, or 2^16 for transcendental functions.
-constexpr work_split split_elementwise_work(size_t run_count, size_t run_length, bool is_transcendental,
-                                            bool single_thread) {
+constexpr work_split split_elementwise_work(const elementwise_work& work) {
+  const auto [run_count, run_length, is_transcendental, single_thread] = work;
   work_split split = make_single_chunk(run_count, run_length);
   split.single_thread = single_thread;
   if (single_thread) return split;
@@ -94,13 +101,13 @@ constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
 // elements.
 struct grouped_runs {
   size_t group_count = 1, runs_per_group = 1, run_length = 1;
-  bool can_split_runs = false;
+  bool can_split_runs = false, is_transcendental = false;
 };
 // Splits the work of a classic layer into one chunk per thread. Work of less than 2^20 elements, or 2^16 for
 // transcendental functions, isn't split.
-constexpr work_split split_filter_work(const grouped_runs& work, bool is_transcendental, size_t thread_count) {
+constexpr work_split split_filter_work(const grouped_runs& work, size_t thread_count) {
   work_split split = make_single_chunk(work.group_count * work.runs_per_group, work.run_length);
-  const size_t min_parallel_size = size_t{1} << (is_transcendental ? 16 : 20);
+  const size_t min_parallel_size = size_t{1} << (work.is_transcendental ? 16 : 20);
   if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
   split.runs_per_chunk = equal_chunk_length(work.group_count, thread_count) * work.runs_per_group;
   if (work.can_split_runs && work.group_count < thread_count) {
@@ -108,7 +115,7 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
     // Reading few contiguous elements of many runs is slow. So if groups have several runs, chunks of cheap functions
     // have at least 2048 elements of each run.
     constexpr size_t min_chunk_length = 2048;
-    if (work.runs_per_group > 1 && !is_transcendental)
+    if (work.runs_per_group > 1 && !work.is_transcendental)
       max_chunks_per_run = std::min(max_chunks_per_run, std::max<size_t>(1, work.run_length / min_chunk_length));
     split.run_chunk_length = chunk_length(work.run_length, max_chunks_per_run);
   }
@@ -116,9 +123,14 @@ constexpr work_split split_filter_work(const grouped_runs& work, bool is_transce
   return split;
 }
 
+struct copied_runs {
+  size_t run_count = 1, run_length = 1;
+  bool single_thread = false;
+};
 // Splits copies and type conversions into chunks of 2^14 elements, or 2^18 if more than 256 elements are contiguous.
 // Work of less than two chunks isn't split.
-constexpr work_split split_copy(size_t run_count, size_t run_length, bool single_thread) {
+constexpr work_split split_copy(const copied_runs& runs) {
+  const auto [run_count, run_length, single_thread] = runs;
   work_split split = make_single_chunk(run_count, run_length);
   const size_t chunk_size = size_t{1} << (run_length > 256 ? 18 : 14);
   if (single_thread || run_count * run_length < 2 * chunk_size) return split;
@@ -136,10 +148,15 @@ constexpr work_split split_copy(size_t run_count, size_t run_length, bool single
 // The minimum number of elements for which several threads are faster than one, even for cheap operations.
 inline constexpr size_t min_parallel_elements = size_t{1} << 15;
 
-// Splits reductions of independent groups of `group_size` elements. There are `run_count` runs of `run_length`
-// contiguous groups. Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256 groups,
-// since short contiguous accesses are slow.
-constexpr work_split split_groups(size_t run_count, size_t run_length, size_t group_size, bool single_thread) {
+// Independent groups of `group_size` elements. The runs consist of contiguous groups instead of elements.
+struct group_runs {
+  size_t run_count = 1, run_length = 1, group_size = 1;
+  bool single_thread = false;
+};
+// Splits reductions of groups. Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256
+// groups, since short contiguous accesses are slow.
+constexpr work_split split_groups(const group_runs& groups) {
+  const auto [run_count, run_length, group_size, single_thread] = groups;
   constexpr size_t min_chunk_size = size_t{1} << 12, max_chunk_size = size_t{1} << 16, min_groups_per_chunk = 256;
   work_split split = make_single_chunk(run_count, run_length);
   const size_t elements_per_run = run_length * group_size;
@@ -158,9 +175,7 @@ constexpr work_split split_groups(size_t run_count, size_t run_length, size_t gr
   return split;
 }
 
-// The chunks of a batch of matrix transposes: several whole matrices, or a tile of a larger one, with about 2^16
-// elements. `rows` is the size of the dimension that is contiguous in the source, and `cols` that of the dimension that
-// is contiguous in the output. Work of less than 2^17 elements isn't split.
+// The chunks of a batch of matrix transposes: several whole matrices, or a tile of a larger one.
 struct tile_split {
   bool parallel = false;
   size_t batches_per_block = 0;
@@ -173,7 +188,16 @@ constexpr size_t equal_tile_length(size_t dimension_size, size_t tile_count) {
   constexpr size_t granularity = 4;
   return ((dimension_size - 1) / tile_count / granularity + 1) * granularity;
 }
-constexpr tile_split split_transpose(size_t matrix_count, size_t rows, size_t cols, bool single_thread) {
+
+// `rows` is the size of the dimension that is contiguous in the source, and `cols` that of the dimension that is
+// contiguous in the output.
+struct transposed_batch {
+  size_t matrix_count = 1, rows = 1, cols = 1;
+  bool single_thread = false;
+};
+// Splits a batch of matrix transposes into chunks of about 2^16 elements. Work of less than 2^17 elements isn't split.
+constexpr tile_split split_transpose(const transposed_batch& batch) {
+  const auto [matrix_count, rows, cols, single_thread] = batch;
   constexpr size_t chunk_size = size_t{1} << 16;
   tile_split split{.batches_per_block = matrix_count, .tile_rows = rows, .tile_cols = cols};
   const size_t matrix_size = rows * cols;
@@ -242,6 +266,18 @@ void for_each_chunk(const work_split& split, size_t run_length, size_t max_threa
     const size_t run_offset = chunk % chunks_per_run * split.run_chunk_length;
     const size_t count = std::min(split.run_chunk_length, run_length - run_offset);
     process_chunk(range{first_run, end_run}, run_offset, count);
+  });
+}
+
+// Calls process_runs(range) for each chunk of the work, on up to `max_threads` threads (0: no limit). Unlike those of
+// `for_each_chunk`, the chunks consist of whole runs, even if `split` divides runs.
+template <class F> void for_each_chunk_of_runs(const work_split& split, F&& process_runs, size_t max_threads = 0) {
+  const bool has_empty_runs = split.run_chunk_length == 0;
+  if (has_empty_runs || split.run_count == 0) return;
+  if (!split.parallel) return process_runs(range{0, split.run_count});
+  parallel_apply(count_chunks(split.run_count, split.runs_per_chunk), max_threads, [&](size_t chunk, size_t) {
+    const size_t first_run = chunk * split.runs_per_chunk;
+    process_runs(range{first_run, std::min(split.run_count, first_run + split.runs_per_chunk)});
   });
 }
 

@@ -158,7 +158,10 @@ template <size_t N> class norm_groups {
   template <class F> void for_each_chunk_up_to(size_t max_groups_per_chunk, size_t threads, F& process_chunk) const {
     const loop_nest<N>& groups = plan_.group_nest;
     if (groups.run_count() == 0) return;
-    work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
+    work_split split = split_groups({.run_count = groups.run_count(),
+                                     .run_length = groups.run_length,
+                                     .group_size = group_size_,
+                                     .single_thread = threads == 1});
     if (has_multiple_runs_per_group()) {
       constexpr size_t min_adjacent_elements = 0x400;    // in the adjacent runs of the groups of a chunk
       split.runs_per_chunk = std::max(split.runs_per_chunk, min_adjacent_elements / plan_.reduced_nest.run_length);

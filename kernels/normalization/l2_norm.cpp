@@ -145,7 +145,10 @@ void apply_local_response_norm(const local_response_settings& settings, const vi
                        .columns = columns.size()},
                       kernels);
   };
-  const work_split split = split_groups(positions.run_count(), positions.run_length, channels, settings.threads == 1);
+  const work_split split = split_groups({.run_count = positions.run_count(),
+                                         .run_length = positions.run_length,
+                                         .group_size = channels,
+                                         .single_thread = settings.threads == 1});
   for_each_chunk(split, positions.run_length, settings.threads, [&](range runs, size_t first_column, size_t n) {
     const range columns = {first_column, first_column + n};
     for_each_run(positions, runs, [&](const auto& run_offset, size_t) {

@@ -553,10 +553,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   const bool writes_single_runs =
       nest.run_length > 8 && writer.is_finished_by_kernel(nest.run_length) && are_parameters_broadcast;
   if (!writes_single_runs && writer.should_pack_rows(nest)) {
-    work_split split = refine_split(plan.split, nest.run_length);
-    split.run_chunk_length = nest.run_length;
-    constexpr size_t all_threads = 0;
-    return for_each_chunk(split, nest.run_length, all_threads, [&](range rows, size_t, size_t) {
+    return for_each_chunk_of_runs(refine_split(plan.split, nest.run_length), [&](range rows) {
       writer.write_packed_rows(nest, is_broadcast, data, rows);
       writer.fence_streaming_stores();
     });

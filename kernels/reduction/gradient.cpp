@@ -39,8 +39,10 @@ class gradient_executor {
   void compute_gradients() const {
     const size_t row_count = row_nest_.run_count();
     if (row_count == 0) return;
-    const bool is_single_threaded = args_.threads == 1;
-    const work_split split = split_groups(row_count, row_length_, sequential_item_count_, is_single_threaded);
+    const work_split split = split_groups({.run_count = row_count,
+                                           .run_length = row_length_,
+                                           .group_size = sequential_item_count_,
+                                           .single_thread = args_.threads == 1});
     for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t first_column, size_t column_count) {
       // The gradients of the weights are summed over the batch, so each thread processes the batch items in order.
       for (size_t batch_item = 0; batch_item < sequential_item_count_; ++batch_item)

@@ -281,12 +281,13 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
 
   // Cost of comparing an element, relative to the cost of adding an element to a sum.
   constexpr size_t element_cost = 4;
-  work_split split = split_groups(column_nest.run_count(), column_nest.run_length,
-                                  element_cost * operands.column_length(), single_thread);
+  work_split split = split_groups({.run_count = column_nest.run_count(),
+                                   .run_length = column_nest.run_length,
+                                   .group_size = element_cost * operands.column_length(),
+                                   .single_thread = single_thread});
   split.runs_per_chunk = round_up(split.runs_per_chunk, columns_per_unit(operands));
   std::atomic<bool> succeeded = true;
-  constexpr size_t any_thread_count = 0;
-  for_each_chunk(split, column_nest.run_length, any_thread_count, [&](range column_range, size_t, size_t) {
+  for_each_chunk_of_runs(split, [&](range column_range) {
     if (!search_columns(operands, column_range)) succeeded = false;
   });
   return succeeded;

@@ -32,9 +32,11 @@ template <size_t N>
 nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTActivationFunction function,
                                      size_t threads) {
   nest_plan<N> plan = plan_elementwise<N>(operands, axis_merge_order::any);
-  const grouped_runs independent_runs{
-      .group_count = plan.nest.run_count(), .run_length = plan.nest.run_length, .can_split_runs = true};
-  plan.split = split_filter_work(independent_runs, is_transcendental(function), threads);
+  const grouped_runs independent_runs{.group_count = plan.nest.run_count(),
+                                      .run_length = plan.nest.run_length,
+                                      .can_split_runs = true,
+                                      .is_transcendental = is_transcendental(function)};
+  plan.split = split_filter_work(independent_runs, threads);
   return plan;
 }
 

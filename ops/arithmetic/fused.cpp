@@ -247,9 +247,7 @@ class fused_steps {
     const size_t n = element_count(out);
     nest_plan<1> plan;
     plan.nest.run_length = n;
-    constexpr size_t run_count = 1;
-    constexpr bool is_transcendental = false;
-    plan.split = split_elementwise_work(run_count, n, is_transcendental, any_step(&fused_step::single_thread));
+    plan.split = split_elementwise_work({.run_length = n, .single_thread = any_step(&fused_step::single_thread)});
     const size_t thread_count = plan.is_parallel() ? 0 : 1;            // 0 means all cores
     const bool uses_streaming_stores =
         !writes_in_place() && exceeds_caches(n * element_bytes(out.data_type), thread_count);

@@ -101,7 +101,10 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
     remove_unit_dimensions(nest);
     merge_dimensions(nest);
   }
-  plan.split = split_elementwise_work(nest.run_count(), nest.run_length, transcendental, single_thread);
+  plan.split = split_elementwise_work({.run_count = nest.run_count(),
+                                       .run_length = nest.run_length,
+                                       .is_transcendental = transcendental,
+                                       .single_thread = single_thread});
   return plan;
 }
 

@@ -73,10 +73,9 @@ template <size_t N> class kernel_runner {
   }
 
   void run_with_packed_inputs() const {
-    const size_t run_length = plan_.nest.run_length;
-    work_split split = refine_split(plan_.split, run_length);
-    split.run_chunk_length = run_length;                 // chunks consist of complete runs
-    for_each_chunk(split, run_length, threads_, [&](range runs, size_t, size_t) { compute_packed_runs(runs); });
+    if (plan_.nest.run_length == 0) return;              // the split of an empty nest can be anything
+    const work_split split = refine_split(plan_.split, plan_.nest.run_length);
+    for_each_chunk_of_runs(split, [&](range runs) { compute_packed_runs(runs); }, threads_);
   }
 
   void run_without_packing() const {

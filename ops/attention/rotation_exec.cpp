@@ -22,10 +22,10 @@ void rotate_rows(const std::array<view, 4>& operands, Rotate rotate_run) {
   const T* const cos = static_cast<const T*>(operands[2].data);
   const T* const sin = static_cast<const T*>(operands[3].data);
   const size_t table_size = element_count(operands[2]), row_count = element_count(operands[0]) / table_size;
-  constexpr bool is_transcendental = true, single_thread = false;
   constexpr size_t max_threads = 0;                      // no limit
-  const work_split split =
-      refine_split(split_elementwise_work(row_count, table_size, is_transcendental, single_thread), table_size);
+  work_split split =
+      split_elementwise_work({.run_count = row_count, .run_length = table_size, .is_transcendental = true});
+  split = refine_split(split, table_size);
   for_each_chunk(split, table_size, max_threads, [&](range rows, size_t column, size_t count) {
     for (size_t row = rows.begin; row < rows.end; ++row) {
       const size_t offset = row * table_size + column;

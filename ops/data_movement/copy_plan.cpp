@@ -195,7 +195,10 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
 
   tile_split split = uses_streaming && threads != 1
                          ? split_into_large_tiles(batch_count, matrix)
-                         : split_transpose(batch_count, matrix.rows, matrix.columns, threads == 1);
+                         : split_transpose({.matrix_count = batch_count,
+                                            .rows = matrix.rows,
+                                            .cols = matrix.columns,
+                                            .single_thread = threads == 1});
   if (!split.parallel) return transposer.transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
   split.batches_per_block = round_up(split.batches_per_block, count_runs_per_output(batch_nest));
   transposer.transpose_in_parallel(split, threads);
@@ -396,16 +399,16 @@ void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split,
   auto* const out_bytes = static_cast<std::byte*>(out);
   const auto* const in_bytes = static_cast<const std::byte*>(in);
   if (!has_short_inner_loops(nest))
-    return for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
-      copier.copy_in_order(nest, runs, out_bytes, in_bytes);
-    });
+    return for_each_chunk_of_runs(
+        split, [&](range runs) { copier.copy_in_order(nest, runs, out_bytes, in_bytes); }, threads);
   constexpr size_t inner_axis = 0;
   const size_t inner_loop_runs = nest.size[inner_axis];
   split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_runs);
-  for_each_chunk(split, nest.run_length, threads, [&](range runs, size_t, size_t) {
+  const auto copy_inner_loops = [&](range runs) {
     const range inner_loops = {runs.begin / inner_loop_runs, runs.end / inner_loop_runs};
     copier.copy_inner_loops(nest, inner_axis, inner_loops, out_bytes, in_bytes);
-  });
+  };
+  for_each_chunk_of_runs(split, copy_inner_loops, threads);
 }
 
 // Copies short runs in small blocks that fit into L1. Splits the longest axis among the threads.
@@ -504,15 +507,17 @@ void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void
 // Executes the plan, on several threads if there are many rows.
 void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in) {
   const loop_nest<2>& nest = plan.row_nest;
-  work_split split = refine_split(split_copy(nest.run_count(), nest.run_length, threads == 1), nest.run_length);
+  work_split split = split_copy(
+      {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
+  split = refine_split(split, nest.run_length);
   if (!has_short_inner_loops(nest))
-    return for_each_chunk(split, nest.run_length, threads,
-                          [&](range rows, size_t, size_t) { permute_rows(plan, rows, out, in); });
+    return for_each_chunk_of_runs(split, [&](range rows) { permute_rows(plan, rows, out, in); }, threads);
   const size_t inner_loop_rows = nest.size[0];
   split.runs_per_chunk = round_up(split.runs_per_chunk, inner_loop_rows);
-  for_each_chunk(split, nest.run_length, threads, [&](range rows, size_t, size_t) {
+  const auto permute_loops = [&](range rows) {
     permute_rows_of_loops(plan, {rows.begin / inner_loop_rows, rows.end / inner_loop_rows}, out, in);
-  });
+  };
+  for_each_chunk_of_runs(split, permute_loops, threads);
 }
 
 // --- Other copies ---------------------------------------------------------------------------------------------------
@@ -576,7 +581,8 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
                const element_conversion& conversion) {
   const bool is_in_place = out == in;
   const size_t runs_per_output = count_runs_per_output(nest);
-  work_split split = split_copy(nest.run_count(), nest.run_length, threads == 1);
+  work_split split = split_copy(
+      {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
   split.single_thread = threads == 1 || is_in_place;     // else, threads could overwrite unread input
   split = refine_split(split, nest.run_length);
   split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);

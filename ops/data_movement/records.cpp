@@ -31,7 +31,9 @@ velt_graph_copy_params encode_copy_nest(const loop_nest<2>& nest, VELTDataType t
 }
 
 void set_chunk_sizes(velt_graph_copy_params& params, bool single_thread) {
-  const work_split split = split_copy(params.num_contiguous_regions, params.contig_size, single_thread);
+  const work_split split = split_copy({.run_count = params.num_contiguous_regions,
+                                       .run_length = params.contig_size,
+                                       .single_thread = single_thread});
   params.use_dispatch = split.parallel;
   params.single_thread = single_thread;
   params.regions_per_block = split.runs_per_chunk;
@@ -148,7 +150,10 @@ void dump_copy_params(const std::byte* raw_params, std::FILE* out) {
 void split_transpose_work(velt_graph_transpose_params& params, bool single_thread) {
   params.batch_count = 1;
   for (uint64_t k = 0; k < params.batch_rank; ++k) params.batch_count *= params.batch_sizes[k];
-  const tile_split split = split_transpose(params.batch_count, params.rows, params.cols, single_thread);
+  const tile_split split = split_transpose({.matrix_count = params.batch_count,
+                                            .rows = params.rows,
+                                            .cols = params.cols,
+                                            .single_thread = single_thread});
   params.use_dispatch = split.parallel;
   params.single_thread = single_thread;
   params.batches_per_block = split.batches_per_block;

@@ -175,11 +175,14 @@ class transposed_normalizer {
     const size_t items_per_block =
         max_block_elements / item_length_ / min_items_per_block * min_items_per_block;
     const size_t block_count = (item_count_ - 1) / items_per_block + 1;
-    const work_split split = split_groups(block_count, 1, items_per_block * item_length_, max_threads_ == 1);
-    for_each_chunk(split, 1, max_threads_, [&](range blocks, size_t, size_t) {
+    const work_split split = split_groups({.run_count = block_count,
+                                           .group_size = items_per_block * item_length_,
+                                           .single_thread = max_threads_ == 1});
+    const auto normalize_blocks = [&](range blocks) {
       const range items = {blocks.begin * items_per_block, std::min(item_count_, blocks.end * items_per_block)};
       for_each_subrange(items, items_per_block, [&](range block_items) { normalize_block(block_items); });
-    });
+    };
+    for_each_chunk_of_runs(split, normalize_blocks, max_threads_);
   }
 
  private:

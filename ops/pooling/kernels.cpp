@@ -92,8 +92,8 @@ bool has_single_column(const pooling& pool) {
 // Splits images for threads. If there are few large images, splits each of them into ranges of rows.
 work_split split_images(size_t image_count, size_t elements_per_image, size_t output_row_count, bool single_thread) {
   constexpr size_t elements_per_chunk = 1 << 16, max_split_images = 15;
-  constexpr size_t groups_per_image = 1;
-  work_split split = split_groups(image_count, groups_per_image, elements_per_image, single_thread);
+  work_split split =
+      split_groups({.run_count = image_count, .group_size = elements_per_image, .single_thread = single_thread});
   split.run_chunk_length = output_row_count;
   const size_t chunks_per_image = elements_per_image / elements_per_chunk;
   if (single_thread || image_count > max_split_images || chunks_per_image < 2) return split;

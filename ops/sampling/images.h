@@ -53,14 +53,12 @@ inline void fill_with_value(const view& tensor, float value) {
 // Calls process_items(range) for each chunk of a split, on several threads. The runs of the split are indivisible
 // items, such as rows or crops.
 template <class F> void for_each_item_chunk(const work_split& split, F&& process_items) {
-  constexpr size_t run_length = 1, unlimited_threads = 0;
-  for_each_chunk(split, run_length, unlimited_threads, [&](range items, size_t, size_t) { process_items(items); });
+  for_each_chunk_of_runs(split, process_items);
 }
 
 // Splits independent items with the same number of elements into chunks for `for_each_item_chunk`.
 inline work_split split_items(size_t item_count, size_t elements_per_item, bool single_thread) {
-  constexpr size_t run_length = 1;
-  return split_groups(item_count, run_length, elements_per_item, single_thread);
+  return split_groups({.run_count = item_count, .group_size = elements_per_item, .single_thread = single_thread});
 }
 
 }  // namespace velt

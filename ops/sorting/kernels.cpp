@@ -85,8 +85,9 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
     if (k != axis) row_plan.nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
   // Estimated time for sorting an element, relative to the time for adding an element to a sum.
   constexpr size_t element_cost = 32;
-  row_plan.split = split_groups(row_plan.nest.run_count(), row_plan.nest.run_length, element_cost * row_length,
-                                params.single_thread);
+  row_plan.split = split_groups({.run_count = row_plan.nest.run_count(),
+                                 .group_size = element_cost * row_length,
+                                 .single_thread = params.single_thread != 0});
   std::atomic<int> status = 0;
   parallel_runs(row_plan, [&](const auto& offsets, size_t) {
     const auto [out_offset, in_offset] = offsets;

@@ -62,21 +62,23 @@ TEST(LoopNest, SizeZeroVisitsNothing) {
 }
 
 TEST(WorkSplit, StoredValues) {
-  EXPECT_EQ(split_elementwise_work(1, 100000, true, false), (work_split{true, 1, 1, 50000}));
-  EXPECT_EQ(split_elementwise_work(1, 100000, false, false), make_single_chunk(1, 100000));
-  EXPECT_EQ(split_elementwise_work(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
-  EXPECT_EQ(refine_split(split_elementwise_work(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
-  EXPECT_EQ(refine_split(split_elementwise_work(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
+  EXPECT_EQ(split_elementwise_work({.run_length = 100000, .is_transcendental = true}), (work_split{true, 1, 1, 50000}));
+  EXPECT_EQ(split_elementwise_work({.run_length = 100000}), make_single_chunk(1, 100000));
+  EXPECT_EQ(split_elementwise_work({.run_count = 3, .run_length = 500000}), (work_split{true, 3, 2, 500000}));
+  EXPECT_EQ(refine_split(split_elementwise_work({.run_length = 100000, .is_transcendental = true}), 100000),
+            (work_split{true, 1, 1, 6256}));
+  EXPECT_EQ(refine_split(split_elementwise_work({.run_count = 300, .run_length = 5000}), 5000),
+            (work_split{true, 300, 18, 5000}));
   EXPECT_EQ(refine_split(make_single_chunk(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
   EXPECT_EQ(refine_split(make_single_chunk(1, 0x7fff), 0x7fff), make_single_chunk(1, 0x7fff));
-  const work_split single_thread_split = split_elementwise_work(1, 1 << 22, false, true);
+  const work_split single_thread_split = split_elementwise_work({.run_length = 1 << 22, .single_thread = true});
   EXPECT_EQ(refine_split(single_thread_split, 1 << 22), single_thread_split);
-  EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 7, 1}));
-  EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
-  EXPECT_EQ(split_groups(1, 1, 1 << 20, false), make_single_chunk(1, 1));
-  EXPECT_EQ(split_copy(1000, 100, false), (work_split{true, 1000, 164, 100}));
-  EXPECT_EQ(split_copy(1, 0xA0000, false).run_chunk_length, (0xA0000u + 2) / 3);
-  EXPECT_EQ(split_copy(200, 257, false), make_single_chunk(200, 257));
+  EXPECT_EQ(split_groups({.run_count = 100, .group_size = 5000}), (work_split{true, 100, 7, 1}));
+  EXPECT_EQ(split_groups({.run_length = 1000, .group_size = 5000}), (work_split{true, 1, 1, 336}));
+  EXPECT_EQ(split_groups({.group_size = 1 << 20}), make_single_chunk(1, 1));
+  EXPECT_EQ(split_copy({.run_count = 1000, .run_length = 100}), (work_split{true, 1000, 164, 100}));
+  EXPECT_EQ(split_copy({.run_count = 1, .run_length = 0xA0000}).run_chunk_length, (0xA0000u + 2) / 3);
+  EXPECT_EQ(split_copy({.run_count = 200, .run_length = 257}), make_single_chunk(200, 257));
 }
 
 TEST(WorkSplit, PiecesCoverEveryElementOnce) {

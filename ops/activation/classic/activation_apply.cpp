@@ -138,8 +138,9 @@ size_t find_contiguous_batch_length(const activation_filter& filter, const filte
 
 // Whether a single thread should process n contiguous elements.
 bool needs_one_thread(VELTActivationFunction function, size_t n, size_t max_threads) {
-  const grouped_runs single_run{.run_length = n, .can_split_runs = true};
-  return !split_filter_work(single_run, is_transcendental(function), max_threads).parallel;
+  const grouped_runs single_run{
+      .run_length = n, .can_split_runs = true, .is_transcendental = is_transcendental(function)};
+  return !split_filter_work(single_run, max_threads).parallel;
 }
 
 // Logs an error and returns false if the layer doesn't support the types of its tensors.
@@ -456,8 +457,9 @@ void split_by_channels(nest_plan<4>& plan, bool transcendental, size_t threads) 
   const grouped_runs channels{.group_count = channel_count,
                               .runs_per_group = plan.nest.run_count() / channel_count,
                               .run_length = plan.nest.run_length,
-                              .can_split_runs = has_channels_in_run};
-  plan.split = split_filter_work(channels, transcendental, threads);
+                              .can_split_runs = has_channels_in_run,
+                              .is_transcendental = transcendental};
+  plan.split = split_filter_work(channels, threads);
 }
 
 nest_plan<4> plan_gradient(const activation_layer_parameters& layer, const std::array<view, 3>& operands,

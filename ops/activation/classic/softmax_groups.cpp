@@ -56,9 +56,9 @@ template <size_t N> class softmax_groups {
   template <class F>
   int process_all_groups(const filter_parameters& parameters, size_t threads, bool reads_old_output,
                          const F& compute_groups) {
-    constexpr bool is_transcendental = true;
-    const grouped_runs groups{.group_count = plan_.group_count(), .run_length = plan_.group_length()};
-    plan_.split_for_threads(split_filter_work(groups, is_transcendental, threads).runs_per_chunk);
+    const grouped_runs groups{
+        .group_count = plan_.group_count(), .run_length = plan_.group_length(), .is_transcendental = true};
+    plan_.split_for_threads(split_filter_work(groups, threads).runs_per_chunk);
     const bool needs_buffers = groups_per_buffer_ != 0;
     if (needs_buffers) return process_in_buffers(parameters, threads, reads_old_output, compute_groups);
     process_in_place(threads, compute_groups);

@@ -98,8 +98,9 @@ bool compute_outputs(const arithmetic_filter& filter, const operand_views& views
   const grouped_runs work = {.group_count = plan.nest.run_count(),
                              .runs_per_group = 1,
                              .run_length = plan.nest.run_length,
-                             .can_split_runs = true};
-  plan.split = split_filter_work(work, filter.function->is_transcendental, threads);
+                             .can_split_runs = true,
+                             .is_transcendental = filter.function->is_transcendental};
+  plan.split = split_filter_work(work, threads);
   const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
   run_kernel(kernel, plan, operands, threads, fuses_activation ? &filter.activation : nullptr);
   return fuses_activation || filter.activation.function == 0;

@@ -103,10 +103,7 @@ class packed_gradient_computation {
   }
 
   void compute_all_runs(size_t threads) const {
-    const size_t run_length = plan_.nest.run_length;
-    work_split split = plan_.split;
-    split.run_chunk_length = run_length;               // chunks consist of complete runs
-    for_each_chunk(split, run_length, threads, [&](range runs, size_t, size_t) { compute_runs(runs); });
+    for_each_chunk_of_runs(plan_.split, [&](range runs) { compute_runs(runs); }, threads);
   }
 
  private:
@@ -279,11 +276,10 @@ bool is_summed_dimension(const nest_operands& operands, size_t input_count, size
 
 // Groups the runs whose gradients are added up. A single thread computes a group. The dimensions before
 // `first_dimension` belong to the runs.
-grouped_runs group_runs(const backward_plan& plan, const nest_operands& operands, size_t input_count,
-                        size_t first_dimension) {
+grouped_runs find_grouped_runs(const backward_plan& plan, const nest_operands& operands, size_t input_count,
+                               size_t first_dimension) {
   const view& delta = *operands[0].tensor;
-  grouped_runs work = {
-      .group_count = 1, .runs_per_group = 1, .run_length = plan.nest.run_length, .can_split_runs = false};
+  grouped_runs work = {.run_length = plan.nest.run_length};
   for (size_t d = first_dimension; d < delta.rank; ++d) {
     if (is_summed_dimension(operands, input_count, d)) work.runs_per_group *= delta.size[d];
     else work.group_count *= delta.size[d];
@@ -333,9 +329,10 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     ++run_dimension_count;
   }
 
-  grouped_runs work = group_runs(plan, operands, input_count, run_dimension_count);
+  grouped_runs work = find_grouped_runs(plan, operands, input_count, run_dimension_count);
+  work.is_transcendental = transcendental;
   const bool has_sums = work.runs_per_group != 1;
-  const bool uses_threads = split_filter_work(work, transcendental, threads).parallel;
+  const bool uses_threads = split_filter_work(work, threads).parallel;
   if (uses_threads) {
     add_grouped_dimensions(nest, operands, input_count, run_dimension_count);
   } else {
@@ -355,7 +352,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     work.can_split_runs = !has_sums_within_runs;
   }
   work.run_length = plan.elements_per_call();
-  plan.split = split_filter_work(work, transcendental, threads);
+  plan.split = split_filter_work(work, threads);
   return plan;
 }
 

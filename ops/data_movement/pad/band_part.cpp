@@ -60,10 +60,9 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   loop_nest<2> row_nest;
   for (size_t k = column_axis; k-- > 0;) row_nest.add_dimension(out.size[k], {out.stride[k], in.stride[k]});
 
-  work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
-  split.run_chunk_length = column_count;           // a chunk consists of whole rows
-  const size_t max_threads = thread_limit(single_thread);
-  for_each_chunk(split, column_count, max_threads, [&](range chunk, size_t, size_t) {
+  const work_split split = split_copy(
+      {.run_count = row_nest.run_count(), .run_length = column_count, .single_thread = single_thread});
+  const auto copy_rows = [&](range chunk) {
     size_t row_index = chunk.begin % out.size[row_axis];
     // Each inner loop iterates over the rows of one matrix, since the rows are the innermost dimension of `row_nest`.
     for_each_inner_loop(row_nest, chunk, [&](const auto& loop_offsets, size_t row_count) {
@@ -79,7 +78,8 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
       }
       row_index = 0;                               // the next inner loop begins with the first row of a matrix
     });
-  });
+  };
+  for_each_chunk_of_runs(refine_split(split, column_count), copy_rows, thread_limit(single_thread));
 }
 
 }  // namespace velt

@@ -108,10 +108,10 @@ class packed_padder {
   // `copies_rows` is false if the rows of the input have been copied already.
   void run(bool copies_rows, bool single_thread) const {
     const size_t row_length = row_nest_.run_length;
-    work_split split = refine_split(split_copy(row_nest_.run_count(), row_length, single_thread), row_length);
-    split.run_chunk_length = row_length;           // a chunk consists of whole rows
-    const size_t max_threads = thread_limit(single_thread);
-    for_each_chunk(split, row_length, max_threads, [&](range rows, size_t, size_t) { pad_rows(rows, copies_rows); });
+    const work_split split =
+        split_copy({.run_count = row_nest_.run_count(), .run_length = row_length, .single_thread = single_thread});
+    for_each_chunk_of_runs(
+        refine_split(split, row_length), [&](range rows) { pad_rows(rows, copies_rows); }, thread_limit(single_thread));
   }
 
  private:

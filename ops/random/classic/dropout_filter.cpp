@@ -101,7 +101,10 @@ class dropout_pass {
   void apply_dropout(pcg32_stream& stream) const {
     const size_t run_count = random_word_nest_.run_count(), words_per_run = random_word_nest_.run_length;
     if (run_count == 0 || elements_per_word_ == 0) return;
-    const work_split split = split_groups(run_count, words_per_run, elements_per_word_, threads_ == 1);
+    const work_split split = split_groups({.run_count = run_count,
+                                           .run_length = words_per_run,
+                                           .group_size = elements_per_word_,
+                                           .single_thread = threads_ == 1});
     for_each_chunk(split, words_per_run, threads_, [&](range runs, size_t first_word, size_t word_count) {
       pcg32_stream chunk_stream = stream;
       chunk_stream.skip_words(runs.begin * words_per_run + first_word);

@@ -112,10 +112,10 @@ TEST_F(Verified, TransposeRecord) {
 }
 
 TEST(TransposeRecord, Splits) {
-  EXPECT_EQ(split_transpose(1, 512, 512, false), (tile_split{true, 1, 256, 256}));
-  EXPECT_EQ(split_transpose(100, 100, 100, false), (tile_split{true, 7, 100, 100}));
-  EXPECT_EQ(split_transpose(1, 300, 400, false), (tile_split{false, 1, 300, 400}));
-  EXPECT_EQ(split_transpose(1, 512, 512, true), (tile_split{false, 1, 512, 512}));
+  EXPECT_EQ(split_transpose({.rows = 512, .cols = 512}), (tile_split{true, 1, 256, 256}));
+  EXPECT_EQ(split_transpose({.matrix_count = 100, .rows = 100, .cols = 100}), (tile_split{true, 7, 100, 100}));
+  EXPECT_EQ(split_transpose({.rows = 300, .cols = 400}), (tile_split{false, 1, 300, 400}));
+  EXPECT_EQ(split_transpose({.rows = 512, .cols = 512, .single_thread = true}), (tile_split{false, 1, 512, 512}));
 }
 
 }  // namespace
