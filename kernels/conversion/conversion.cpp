@@ -42,25 +42,27 @@ template <class Byte> struct strided_matrix {
 // Matrices with up to this many rows, such as the channels of an image, are converted first, and then transposed.
 constexpr size_t max_converted_rows = 4;
 
-void convert_then_transpose(const element_conversion& conversion, size_t width, size_t height,
+void convert_then_transpose(const element_conversion& conversion, matrix_size size,
                             const strided_matrix<const std::byte>& source,
                             const strided_matrix<std::byte>& destination) {
+  const auto [width, height] = size;
   alignas(cache_line) std::byte buffer[transpose_buffer_size];
   const size_t buffer_stride = buffer_row_length(max_converted_rows, destination.element_size);
   for (size_t x = 0; x < width; x += buffer_stride) {
     const size_t column_count = std::min(buffer_stride, width - x);
     for (size_t y = 0; y < height; ++y)
       conversion.convert(column_count, source.element_ptr(y, x), buffer + y * buffer_stride * destination.element_size);
-    transpose_2d(destination.element_size, column_count, height, buffer, buffer_stride, destination.element_ptr(x, 0),
-                 destination.stride);
+    transpose_2d(destination.element_size, {.width = column_count, .height = height}, {buffer, buffer_stride},
+                 {destination.element_ptr(x, 0), destination.stride});
   }
 }
 
 // Transposes blocks to a buffer, and then converts their rows. So whole cache lines of the source are read, and long
 // runs are written.
-void transpose_then_convert(const element_conversion& conversion, size_t width, size_t height,
+void transpose_then_convert(const element_conversion& conversion, matrix_size size,
                             const strided_matrix<const std::byte>& source,
                             const strided_matrix<std::byte>& destination) {
+  const auto [width, height] = size;
   alignas(cache_line) std::byte buffer[transpose_buffer_size];
   const size_t block_width = std::clamp<size_t>(width, 1, cache_line / source.element_size);
   const size_t block_height = buffer_row_length(block_width, source.element_size);
@@ -71,8 +73,8 @@ void transpose_then_convert(const element_conversion& conversion, size_t width, 
       const bool has_next_block = x + column_count < width;
       if (has_next_block)
         for (size_t i = 0; i < row_count; ++i) __builtin_prefetch(source.element_ptr(y + i, x) + cache_line);
-      transpose_2d(source.element_size, column_count, row_count, source.element_ptr(y, x), source.stride, buffer,
-                   block_height);
+      transpose_2d(source.element_size, {.width = column_count, .height = row_count},
+                   {source.element_ptr(y, x), source.stride}, {buffer, block_height});
       for (size_t i = 0; i < column_count; ++i)
         conversion.convert(row_count, buffer + i * block_height * source.element_size,
                            destination.element_ptr(x + i, y));
@@ -138,26 +140,28 @@ void element_conversion::convert(size_t n, const void* source, void* destination
   }
 }
 
-void element_conversion::convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
-                                            void* destination, size_t destination_stride, bool streaming) const {
+void element_conversion::convert_transposed(matrix_size size, source_rows source, destination_rows destination,
+                                            bool streaming) const {
   if (is_plain_copy())
-    return transpose_2d(source_size_, width, height, source, source_stride, destination, destination_stride, streaming);
+    return transpose_2d(source_size_, size, source, destination, streaming);
   const strided_matrix<const std::byte> source_matrix = {
-      .data = static_cast<const std::byte*>(source), .stride = source_stride, .element_size = source_size_};
-  const strided_matrix<std::byte> destination_matrix = {
-      .data = static_cast<std::byte*>(destination), .stride = destination_stride, .element_size = destination_size_};
+      .data = static_cast<const std::byte*>(source.data), .stride = source.stride, .element_size = source_size_};
+  const strided_matrix<std::byte> destination_matrix = {.data = static_cast<std::byte*>(destination.data),
+                                                        .stride = destination.stride,
+                                                        .element_size = destination_size_};
   // A transpose can't add its results to the destination, so accumulated results are converted last.
-  if (height <= max_converted_rows && !accumulate_)
-    convert_then_transpose(*this, width, height, source_matrix, destination_matrix);
-  else transpose_then_convert(*this, width, height, source_matrix, destination_matrix);
+  if (size.height <= max_converted_rows && !accumulate_)
+    convert_then_transpose(*this, size, source_matrix, destination_matrix);
+  else transpose_then_convert(*this, size, source_matrix, destination_matrix);
 }
 
-void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,
-                  void* destination, size_t destination_stride, bool streaming) {
+void transpose_2d(size_t element_size, matrix_size size, source_rows source, destination_rows destination,
+                  bool streaming) {
   assert(std::has_single_bit(element_size) && element_size <= 8);
   const transpose_kernels& table = select_kernels_for_cpu(transpose_kernel_table);
-  table.by_size[std::countr_zero(element_size)](width, height, static_cast<const std::byte*>(source), source_stride,
-                                                static_cast<std::byte*>(destination), destination_stride, streaming);
+  table.by_size[std::countr_zero(element_size)](
+      size.width, size.height, static_cast<const std::byte*>(source.data), source.stride,
+      static_cast<std::byte*>(destination.data), destination.stride, streaming);
 }
 
 }  // namespace velt

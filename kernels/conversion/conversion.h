@@ -43,6 +43,11 @@ struct copy_factor { float as_float = 1; uint64_t as_integer = 1; float addend =
 using convert_kernel = void (*)(void* out, const void* in, size_t n, quantization);
 using scale_kernel = void (*)(void* out, const void* in, size_t n, copy_factor, bool accumulate, bool round_product);
 
+// A matrix in memory: element (x, y) is data[y * stride + x], in units of elements.
+struct matrix_size { size_t width, height; };
+struct source_rows { const void* data; size_t stride; };
+struct destination_rows { void* data; size_t stride; };
+
 // A conversion between two types, whose kernels are selected once and used for many runs. Source and destination must
 // not overlap, except that `convert` works in place if both types are equal.
 class element_conversion {
@@ -57,10 +62,9 @@ class element_conversion {
   // Converts n contiguous elements, with the options of the constructor.
   void convert(size_t n, const void* source, void* destination) const;
 
-  // Converts and transposes a matrix: destination[x * destination_stride + y] = source[y * source_stride + x] for x <
-  // width and y < height. `streaming`: see `transpose_2d`.
-  void convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
-                          void* destination, size_t destination_stride, bool streaming = false) const;
+  // Converts and transposes a matrix like `transpose_2d`. The size is that of the source.
+  void convert_transposed(matrix_size size, source_rows source, destination_rows destination,
+                          bool streaming = false) const;
 
   size_t source_size() const { return source_size_; }
   size_t destination_size() const { return destination_size_; }
@@ -76,10 +80,12 @@ class element_conversion {
   copy_factor factor_;
 };
 
-// Transposes a matrix: destination[x * destination_stride + y] = source[y * source_stride + x] for x < width and y <
-// height. Elements have 1, 2, 4 or 8 bytes. Strides are in elements. Source and destination must not overlap.
-// `streaming` selects non-temporal stores, for results too large for the caches.
-void transpose_2d(size_t element_size, size_t width, size_t height, const void* source, size_t source_stride,
-                  void* destination, size_t destination_stride, bool streaming = false);
+// Transposes a matrix: element (y, x) of the destination becomes element (x, y) of the source, for x < width and y <
+// height. Elements have 1, 2, 4 or 8 bytes. Source and destination must not overlap. `streaming` selects non-temporal
+// stores, for results too large for the caches.
+//
+//   transpose_2d(sizeof(float), {.width = columns, .height = rows}, {in, in_stride}, {out, out_stride});
+void transpose_2d(size_t element_size, matrix_size size, source_rows source, destination_rows destination,
+                  bool streaming = false);
 
 }  // namespace velt

@@ -161,7 +161,8 @@ void copy_bit_packed_2d(void* destination, const void* source, VELTDataType type
   if (width == 0 || width > 64) return;
   const bool has_byte_elements = width % 8 == 0 && std::has_single_bit(width);
   if (has_byte_elements && row_stride == 1)
-    return transpose_2d(width / 8, rows, columns, source, column_stride, destination, destination_stride);
+    return transpose_2d(width / 8, {.width = rows, .height = columns}, {source, column_stride},
+                        {destination, destination_stride});
   const auto* const source_bytes = static_cast<const uint8_t*>(source);
   auto* const destination_bytes = static_cast<uint8_t*>(destination);
   for (size_t r = 0; r < rows; ++r)

@@ -103,8 +103,9 @@ void tiled_convolution::stage_slice(const void* in, size_t channels, size_t colu
   if (conv_.input.column_stride == 1) {
     constexpr size_t channels_at_once = 64;              // so that the rows of these channels stay in L1
     for (size_t c = 0; c < channels; c += channels_at_once)
-      to_fp32_.convert_transposed(column_count, std::min(channels_at_once, channels - c), element(c, 0),
-                                  static_cast<size_t>(conv_.input.channel_stride), out + c, out_stride);
+      to_fp32_.convert_transposed({.width = column_count, .height = std::min(channels_at_once, channels - c)},
+                                  {element(c, 0), static_cast<size_t>(conv_.input.channel_stride)},
+                                  {out + c, out_stride});
     return;
   }
   for (size_t i = 0; i < column_count; ++i)
@@ -115,8 +116,8 @@ void tiled_convolution::write_position_major_sums(const output_tile& tile, size_
                                                   float* transposed_sums) const {
   if (conv_.output.column_stride == 1 && conv_.output.channel_stride >= 0) return store_transposed(tile, panel, sums);
   const size_t position_count = tile.position_count();
-  transpose_2d(sizeof(float), channels_in_panel(panel), position_count, sums, panel_width, transposed_sums,
-               position_count);
+  transpose_2d(sizeof(float), {.width = channels_in_panel(panel), .height = position_count}, {sums, panel_width},
+               {transposed_sums, position_count});
   write_channel_major_sums(tile, panel, transposed_sums, position_count);
 }
 
@@ -158,9 +159,9 @@ void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, 
   for_each_output_run(conv_, tile, first_channel, [&](void* out, size_t first_position, size_t run_length) {
     const std::byte* const run_results = results + first_position * position_size;
     for (size_t x = 0; x < run_length; x += stored_positions_at_once)
-      transpose_2d(element_size, channels, std::min(stored_positions_at_once, run_length - x),
-                   run_results + x * position_size, panel_width, static_cast<std::byte*>(out) + x * element_size,
-                   static_cast<size_t>(conv_.output.channel_stride));
+      transpose_2d(element_size, {.width = channels, .height = std::min(stored_positions_at_once, run_length - x)},
+                   {run_results + x * position_size, panel_width},
+                   {static_cast<std::byte*>(out) + x * element_size, static_cast<size_t>(conv_.output.channel_stride)});
     apply_normalization(conv_, first_channel, out, run_length, channels);
   });
 }

@@ -466,7 +466,8 @@ class phase_channel_convolution {
       const float* const phase_planes = results;
       const size_t phase_stride = static_cast<size_t>(block_results.channel_stride) * conv_.output_channels;
       results = static_cast<float*>(thread_scratch(value_count * sizeof(float)));
-      transpose_2d(sizeof(float), block_positions, column_phases, phase_planes, phase_stride, results, column_phases);
+      transpose_2d(sizeof(float), {.width = block_positions, .height = column_phases}, {phase_planes, phase_stride},
+                   {results, column_phases});
     }
     if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
     apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, value_count, no_bias);

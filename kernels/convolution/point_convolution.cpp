@@ -326,8 +326,8 @@ class pointwise_convolution : tiled_convolution {
     // Cache lines of the output are complete before they are evicted.
     constexpr size_t positions_at_once = 128;
     for (size_t x = 0; x < position_count; x += positions_at_once)
-      transpose_2d(sizeof(float), channel_count, std::min(positions_at_once, position_count - x),
-                   sums + x * panel_width, panel_width, results + x, channel_stride);
+      transpose_2d(sizeof(float), {.width = channel_count, .height = std::min(positions_at_once, position_count - x)},
+                   {sums + x * panel_width, panel_width}, {results + x, channel_stride});
   }
 
   // Computes all positions of a tile, panel_width positions at a time. `args` is for the first ones. If the last

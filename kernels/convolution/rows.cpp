@@ -47,7 +47,7 @@ void convert_from_strided(const element_conversion& to_fp32, const std::byte* in
   constexpr size_t max_stride = 4;
   if (stride == 0 || stride > max_stride) {
     constexpr size_t column_count = 1;
-    return to_fp32.convert_transposed(column_count, n, in, stride, out, n);
+    return to_fp32.convert_transposed({.width = column_count, .height = n}, {in, stride}, {out, n});
   }
   constexpr size_t max_converted = 512;
   float converted_chunk[max_converted];

@@ -35,8 +35,8 @@ void pack_panel(const element_conversion& to_fp32, const std::byte* in, size_t c
     for (size_t c = 0; c < channels && !is_last_chunk; ++c)
       for (size_t offset = 0; offset < chunk_bytes; offset += cache_line_size)
         __builtin_prefetch(next_chunk + c * channel_bytes + offset);
-    to_fp32.convert_transposed(std::min(chunk_length, weights_per_channel - i), channels, chunk, channel_stride,
-                               panel + i * width, width);
+    to_fp32.convert_transposed({.width = std::min(chunk_length, weights_per_channel - i), .height = channels},
+                               {chunk, channel_stride}, {panel + i * width, width});
   }
 }
 

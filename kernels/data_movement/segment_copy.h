@@ -53,12 +53,18 @@ struct segment_copy_kernels {
 };
 VELT_BUILDS(segment_copy_kernels, segment_copy_table);
 
-// Copies `segment_count` segments of `segment_bytes` bytes. Segment i is copied from source + i * source_stride to
-// destination + i * destination_stride. Source and destination must not overlap.
-inline void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
-                          std::byte* destination, ptrdiff_t destination_stride) {
+// `count` segments of `bytes` contiguous bytes. Segment i begins at first + i * stride. Strides are in bytes.
+struct segments { size_t bytes, count; };
+struct source_segments { const std::byte* first; ptrdiff_t stride; };
+struct destination_segments { std::byte* first; ptrdiff_t stride; };
+
+// Copies segments. Source and destination must not overlap.
+//
+//   copy_segments({.bytes = element_size, .count = n}, {in, in_stride}, {out, out_stride});
+inline void copy_segments(const segments& copied, const source_segments& source,
+                          const destination_segments& destination) {
   select_kernels_for_cpu(segment_copy_table)
-      .copy(segment_bytes, segment_count, source, source_stride, destination, destination_stride);
+      .copy(copied.bytes, copied.count, source.first, source.stride, destination.first, destination.stride);
 }
 
 }  // namespace velt

@@ -195,8 +195,8 @@ void transpose_codes(const code_matrix& matrix, const void* codes, size_t result
     }
     const size_t code_count = column_count * result_row_stride;
     transposed.assign((code_count + 7) / 8 * 8, 0);
-    transpose_2d(sizeof(uint8_t), column_count, matrix.rows, unpacked.data(), rows_per_pass, transposed.data(),
-                 result_row_stride);
+    transpose_2d(sizeof(uint8_t), {.width = column_count, .height = matrix.rows}, {unpacked.data(), rows_per_pass},
+                 {transposed.data(), result_row_stride});
     const size_t first_byte = first_column * result_row_stride / 8 * matrix.bits;
     pack_codes(transposed.data(), code_count, matrix.bits, static_cast<uint8_t*>(result) + first_byte);
   }

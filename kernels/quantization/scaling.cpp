@@ -281,9 +281,9 @@ void process_strided_chunk(const scaled_operands& args, const chunk_loops& loops
   const auto in_stride = static_cast<size_t>(loops.chunk_strides[chunk_loops::in_elements]);
   uint32_t gathered[chunk_size], results[chunk_size];
   // The elements are a column, and the chunk is a row.
-  transpose_2d(element_bytes(args.in.data_type), 1, n, in, in_stride, gathered, n);
+  transpose_2d(element_bytes(args.in.data_type), {.width = 1, .height = n}, {in, in_stride}, {gathered, n});
   process_chunk(results, gathered, 0, n, scales);
-  transpose_2d(element_bytes(args.out.data_type), n, 1, results, n, out, out_stride);
+  transpose_2d(element_bytes(args.out.data_type), {.width = n, .height = 1}, {results, n}, {out, out_stride});
 }
 
 // Splits `rows` rows of each destination into chunks, and calls process_chunk(out, in, first, n, scales) for each chunk

@@ -631,8 +631,8 @@ void group_fold::load_transposed_tile(tile& out, reduction_operand operand, cons
       rows[k] = row;
       continue;
     }
-    copy_segments(element_size, tile_length, row, element_stride(operand) * packed_stride, packed_rows[k],
-                  packed_stride);
+    copy_segments({.bytes = element_size, .count = tile_length}, {row, element_stride(operand) * packed_stride},
+                  {packed_rows[k], packed_stride});
     rows[k] = packed_rows[k];
   }
   kernels_.transpose_eight_rows[element_type_index_](out, rows, tile_length);

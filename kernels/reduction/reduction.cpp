@@ -259,7 +259,7 @@ class reducer {
     const size_t element_size = element_bytes(args_.output.data_type);
     const auto packed_stride = static_cast<ptrdiff_t>(element_size);
     const ptrdiff_t out_stride = groups.stride[output_operand] * packed_stride;
-    copy_segments(element_size, groups.count, packed, packed_stride, out, out_stride);
+    copy_segments({.bytes = element_size, .count = groups.count}, {packed, packed_stride}, {out, out_stride});
   }
 
   // Converts `count` results to the output type. `out` is contiguous.

@@ -113,14 +113,15 @@ class running_sum_executor {
     const ptrdiff_t packed_stride = to_bytes(1);
     for (size_t k = 0; k < 8; ++k) {
       const size_t row = k < row_count ? k : 0;
-      copy_segments(element_size_, length, in_ + byte_offset(input, offset, row, first_element),
-                    to_bytes(element_stride(input)), packed[k], packed_stride);
+      copy_segments({.bytes = element_size_, .count = length},
+                    {in_ + byte_offset(input, offset, row, first_element), to_bytes(element_stride(input))},
+                    {packed[k], packed_stride});
       packed_rows[k] = packed[k];
     }
     kernels_.sum_eight_rows(sums, packed_rows, packed_rows, length, args_.exclusive, args_.reverse);
     for (size_t row = 0; row < row_count; ++row)
-      copy_segments(element_size_, length, packed[row], packed_stride,
-                    out_ + byte_offset(output, offset, row, first_element), to_bytes(element_stride(output)));
+      copy_segments({.bytes = element_size_, .count = length}, {packed[row], packed_stride},
+                    {out_ + byte_offset(output, offset, row, first_element), to_bytes(element_stride(output))});
   }
 
   const running_sum_args& args_;

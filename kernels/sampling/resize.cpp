@@ -237,8 +237,8 @@ const float* image_resize::read_row_as_fp32(const std::byte* plane, plane_stride
     to_fp32.convert(row_length(), in, fp32_row);
   } else {
     constexpr size_t column_count = 1;   // the strided row is the only column of a transposed matrix
-    to_fp32.convert_transposed(column_count, row_length(), in, static_cast<size_t>(in_strides.column), fp32_row,
-                               row_length());
+    to_fp32.convert_transposed({.width = column_count, .height = row_length()},
+                               {in, static_cast<size_t>(in_strides.column)}, {fp32_row, row_length()});
   }
   return fp32_row;
 }

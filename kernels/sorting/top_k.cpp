@@ -185,8 +185,8 @@ class column_searcher {
     }
     const bool are_columns_contiguous = in.element_stride == 1 && in.column_stride > 0;
     if (!can_transpose_ || !are_columns_contiguous) return false;
-    transpose_2d(in.element_size, column_length_, 8, first_element, static_cast<size_t>(in.column_stride), transposed_,
-                 8);
+    transpose_2d(in.element_size, {.width = column_length_, .height = 8},
+                 {first_element, static_cast<size_t>(in.column_stride)}, {transposed_, 8});
     constexpr ptrdiff_t packed_stride = 1;
     // With a NaN, the result could differ from that of a search of single columns.
     if (column_contains_nan(type_, transposed_, packed_stride, 8 * column_length_)) return false;

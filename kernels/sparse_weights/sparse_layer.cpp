@@ -102,8 +102,8 @@ struct input_rows {
       const size_t row = task * 8, row_count = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
       float* const contiguous_rows = static_cast<float*>(thread_scratch(input_count * row_count * sizeof(float)));
       read_as_fp32(layer, rows.begin + row, row_count, contiguous_rows);
-      transpose_2d(sizeof(float), input_count, row_count, contiguous_rows, input_count,
-                   interleaved_rows + (row - panel_row) * row_stride + panel_row, panel_rows);
+      transpose_2d(sizeof(float), {.width = input_count, .height = row_count}, {contiguous_rows, input_count},
+                   {interleaved_rows + (row - panel_row) * row_stride + panel_row, panel_rows});
     };
     if (input_count > 0) parallel_apply(ceil_div(count(), 8), threads, pack_eight_rows);
   }
@@ -166,8 +166,8 @@ class panel_worker {
       accumulate_products(inputs_.input_panel(row), sum_count, sums);
       if (adjacent_sums_per_output > 1) merge_sums_per_output(sums);
       else if (panel_.partial_sums_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
-      transpose_2d(sizeof(float), rows, outputs, sums, adjacent_sums_per_output * panel_rows, transposed_sums_.data(),
-                   outputs);
+      transpose_2d(sizeof(float), {.width = rows, .height = outputs}, {sums, adjacent_sums_per_output * panel_rows},
+                   {transposed_sums_.data(), outputs});
       for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * outputs]);
     }
   }

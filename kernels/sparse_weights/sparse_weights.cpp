@@ -85,7 +85,8 @@ void read_columns(const view& matrix, range columns, float* out) {
   } else {
     std::vector<float> transposed(column_count * rows);
     convert_tile_to_fp32(source, {{0, rows}, columns}, transposed.data());
-    transpose_2d(sizeof(float), column_count, rows, transposed.data(), column_count, out, rows);
+    transpose_2d(sizeof(float), {.width = column_count, .height = rows}, {transposed.data(), column_count},
+                 {out, rows});
   }
 }
 

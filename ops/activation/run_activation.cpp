@@ -34,9 +34,9 @@ void copy_runs(const activation_operand& source, ptrdiff_t source_stride, const 
                ptrdiff_t destination_stride, size_t run_length, size_t run_count) {
   const size_t element_size = element_bytes(source.type);
   const auto signed_element_size = static_cast<ptrdiff_t>(element_size);
-  copy_segments(run_length * element_size, run_count, static_cast<const std::byte*>(source.data),
-                source_stride * signed_element_size, static_cast<std::byte*>(destination.data),
-                destination_stride * signed_element_size);
+  copy_segments({.bytes = run_length * element_size, .count = run_count},
+                {static_cast<const std::byte*>(source.data), source_stride * signed_element_size},
+                {static_cast<std::byte*>(destination.data), destination_stride * signed_element_size});
 }
 
 // Applies an activation to several short runs. Copies the runs to a contiguous buffer, and the results back, so that

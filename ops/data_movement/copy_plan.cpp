@@ -166,8 +166,8 @@ struct tile_transposer {
     for_each_run(batch_nest, batch, [&](const auto& matrix_offsets, size_t) {
       const std::byte* const tile_in = element_address(first_in_tile, matrix_offsets[in_operand], in_element_size);
       std::byte* const tile_out = element_address(first_out_tile, matrix_offsets[out_operand], out_element_size);
-      conversion.convert_transposed(row_count, column_count, tile_in, in_column_stride, tile_out, out_row_stride,
-                                    uses_streaming);
+      conversion.convert_transposed({.width = row_count, .height = column_count}, {tile_in, in_column_stride},
+                                    {tile_out, out_row_stride}, uses_streaming);
     });
   }
 };
@@ -226,7 +226,8 @@ struct short_run_copier {
   void copy_runs(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                  ptrdiff_t in_stride) const {
     if (conversion.is_plain_copy())
-      return copy_segments(run_length * conversion.source_size(), run_count, in, in_stride, out, out_stride);
+      return copy_segments({.bytes = run_length * conversion.source_size(), .count = run_count}, {in, in_stride},
+                           {out, out_stride});
     convert_runs(run_count, out, out_stride, in, in_stride);
   }
 
@@ -243,11 +244,13 @@ struct short_run_copier {
     const size_t max_buffered_runs = buffer_elements / run_length;
     while (run_count != 0) {
       const size_t buffered_runs = std::min(max_buffered_runs, run_count);
-      copy_segments(in_run_bytes, buffered_runs, in, in_stride, in_buffer, in_buffer_stride);
+      copy_segments({.bytes = in_run_bytes, .count = buffered_runs}, {in, in_stride}, {in_buffer, in_buffer_stride});
       if (conversion.accumulates())
-        copy_segments(out_run_bytes, buffered_runs, out, out_stride, out_buffer, out_buffer_stride);
+        copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out, out_stride},
+                      {out_buffer, out_buffer_stride});
       conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
-      copy_segments(out_run_bytes, buffered_runs, out_buffer, out_buffer_stride, out, out_stride);
+      copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out_buffer, out_buffer_stride},
+                    {out, out_stride});
       in += static_cast<ptrdiff_t>(buffered_runs) * in_stride;
       out += static_cast<ptrdiff_t>(buffered_runs) * out_stride;
       run_count -= buffered_runs;

@@ -349,12 +349,14 @@ void reverse_strided_sequence(const sequence_layout& layout, std::byte* out, con
   const auto signed_length = static_cast<ptrdiff_t>(length);
   if (length != 0) {
     const std::byte* const last_reversed_step = in + (signed_length - 1) * layout.in_stride;
-    copy_segments(layout.step_bytes, length, last_reversed_step, -layout.in_stride, out, layout.out_stride);
+    copy_segments({.bytes = layout.step_bytes, .count = length}, {last_reversed_step, -layout.in_stride},
+                  {out, layout.out_stride});
   }
   const size_t remaining_steps = layout.step_count - length;
   if (remaining_steps != 0)
-    copy_segments(layout.step_bytes, remaining_steps, in + signed_length * layout.in_stride, layout.in_stride,
-                  out + signed_length * layout.out_stride, layout.out_stride);
+    copy_segments({.bytes = layout.step_bytes, .count = remaining_steps},
+                  {in + signed_length * layout.in_stride, layout.in_stride},
+                  {out + signed_length * layout.out_stride, layout.out_stride});
 }
 
 auto choose_reverse_kernel(const sequence_layout& layout) {

@@ -44,7 +44,8 @@ bool append_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& 
             o * strided_weights.stride[3] + i * strided_weights.stride[2] + y * strided_weights.stride[1];
         const std::byte* const row_data = element_ptr(strided_weights, row_offset);
         if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, fp32_row.data());
-        else to_fp32.convert_transposed(1, width, row_data, strided_weights.stride[0], fp32_row.data(), width);
+        else to_fp32.convert_transposed({.width = 1, .height = width}, {row_data, strided_weights.stride[0]},
+                                        {fp32_row.data(), width});
         for (uint32_t x = 0; x < width; ++x)
           if (!(fp32_row[x] == 0)) nonzero_weights.entries.push_back({i, y, x, fp32_row[x]});
       }

@@ -86,8 +86,8 @@ void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) co
                                    channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
                                    pixels.column * planes_.column_stride;
   if (planes_.column_stride == 1) {
-    transpose_2d(sizeof(float), pixel_count, channel_count, first_pixel, planes_.channel_stride, out,
-                 channels_per_panel_);
+    transpose_2d(sizeof(float), {.width = pixel_count, .height = channel_count}, {first_pixel, planes_.channel_stride},
+                 {out, channels_per_panel_});
     return;
   }
   // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
@@ -102,7 +102,8 @@ void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) co
   // The constant stride lets the compiler vectorize the loop.
   if (planes_.column_stride == 2) gather_pixels(std::integral_constant<size_t, 2>{});
   else gather_pixels(planes_.column_stride);
-  transpose_2d(sizeof(float), pixel_count, channel_count, contiguous_pixels, max_run_pixels, out, channels_per_panel_);
+  transpose_2d(sizeof(float), {.width = pixel_count, .height = channel_count}, {contiguous_pixels, max_run_pixels},
+               {out, channels_per_panel_});
 }
 
 }  // namespace velt

@@ -93,8 +93,9 @@ class prepared_planes {
   // Copies columns so that each is contiguous.
   void transpose_columns(const plane_columns& columns, size_t plane_count, float* out, size_t out_plane_stride) const {
     parallel_apply(plane_count, shape.threads, [&](size_t i, size_t) {
-      transpose_2d(sizeof(float), columns.column_count, columns.row_count, columns.data + i * columns.plane_stride,
-                   columns.row_stride, out + i * out_plane_stride, out_plane_stride / columns.column_count);
+      transpose_2d(sizeof(float), {.width = columns.column_count, .height = columns.row_count},
+                   {columns.data + i * columns.plane_stride, columns.row_stride},
+                   {out + i * out_plane_stride, out_plane_stride / columns.column_count});
     });
   }
 

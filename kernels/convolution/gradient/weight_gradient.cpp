@@ -132,8 +132,8 @@ class weight_summation {
     float* const out =
         result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
     if (scalar_stride == 1) {                          // 1 x 1 kernels, whose input channels are contiguous
-      transpose_2d(sizeof(float), vector_channels.size(), scalar_channels.size(), sums, panel_width, out,
-                   vector_stride);
+      transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = scalar_channels.size()},
+                   {sums, panel_width}, {out, vector_stride});
       return;
     }
     for (size_t i = 0; i < scalar_channels.size(); ++i) {
@@ -141,8 +141,8 @@ class weight_summation {
       float* const channel_out = out + i * scalar_stride;
       if (vector_stride == 1) std::copy_n(channel_sums, vector_channels.size(), channel_out);
       else
-        transpose_2d(sizeof(float), vector_channels.size(), chunk_.taps.size(), channel_sums, tap_floats_,
-                     channel_out, vector_stride);
+        transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = chunk_.taps.size()},
+                     {channel_sums, tap_floats_}, {channel_out, vector_stride});
     }
   }
 

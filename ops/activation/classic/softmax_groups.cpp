@@ -191,11 +191,11 @@ template <size_t N> class softmax_groups {
     const auto column_stride = static_cast<size_t>(plan_.element_nest.stride[groups.operand][0]);
     const strided_rows<float>& rows = groups.buffer;
     if (direction == copy_direction::to_buffer)
-      transpose_2d(sizeof(float), groups.count, plan_.group_length(), columns, column_stride, rows.data,
-                   rows.row_stride);
+      transpose_2d(sizeof(float), {.width = groups.count, .height = plan_.group_length()}, {columns, column_stride},
+                   {rows.data, rows.row_stride});
     else
-      transpose_2d(sizeof(float), plan_.group_length(), groups.count, rows.data, rows.row_stride, columns,
-                   column_stride);
+      transpose_2d(sizeof(float), {.width = plan_.group_length(), .height = groups.count}, {rows.data, rows.row_stride},
+                   {columns, column_stride});
   }
 
   // Copies groups that are interleaved only in the tensor. Transposes blocks of up to 16 elements of each group.
@@ -208,16 +208,16 @@ template <size_t N> class softmax_groups {
       const size_t element_count = elements.size();
       float* const rows = groups.buffer.data + elements.begin;
       if (direction == copy_direction::from_buffer)
-        transpose_2d(sizeof(float), element_count, groups.count, rows, groups.buffer.row_stride, transposed,
-                     max_groups);
+        transpose_2d(sizeof(float), {.width = element_count, .height = groups.count}, {rows, groups.buffer.row_stride},
+                     {transposed, max_groups});
       float* column_values = transposed[0];
       for_each_run(group_nest, elements, [&](const auto& element_offset, size_t) {
         converter.convert(groups.offset + element_offset[groups.operand], column_values, groups.count);
         column_values += max_groups;
       });
       if (direction == copy_direction::to_buffer)
-        transpose_2d(sizeof(float), groups.count, element_count, transposed, max_groups, rows,
-                     groups.buffer.row_stride);
+        transpose_2d(sizeof(float), {.width = groups.count, .height = element_count}, {transposed, max_groups},
+                     {rows, groups.buffer.row_stride});
     });
   }
 

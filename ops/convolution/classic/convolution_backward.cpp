@@ -59,8 +59,8 @@ class gradient_writer {
     compute_bias_gradient(call_.batch_size, output_channels_, output_plane_size_, output_deltas_.data, sums.data(),
                           conv_shape_.threads);
     const element_conversion from_fp32(VELTDataTypeFloat32, delta.data_type);
-    from_fp32.convert_transposed(output_channels_, 1, sums.data(), output_channels_, delta.data,
-                                 std::max<size_t>(delta.stride[0], 1));
+    from_fp32.convert_transposed({.width = output_channels_, .height = 1}, {sums.data(), output_channels_},
+                                 {delta.data, std::max<size_t>(delta.stride[0], 1)});
   }
 
  private:

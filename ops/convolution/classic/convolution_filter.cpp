@@ -210,7 +210,7 @@ static void convert_channels(const element_conversion& to_fp32, const VELTNDArra
   for (size_t y = 0; y < height; ++y) {
     float* const out_row = out + y * width;
     if (column_stride == 1) to_fp32.convert(width, row_ptr(y), out_row);
-    else to_fp32.convert_transposed(1, width, row_ptr(y), column_stride, out_row, width);
+    else to_fp32.convert_transposed({.width = 1, .height = width}, {row_ptr(y), column_stride}, {out_row, width});
   }
 }
 

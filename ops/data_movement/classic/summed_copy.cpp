@@ -73,9 +73,11 @@ class row_accumulator {
     if (out_stride == packed_stride) return compute_packed_outputs(output_count, out, in, in_stride);
     element_buffer packed_out;
     const bool reads_old_output = sums_start_from_output_ || sum_to_output_.accumulates();
-    if (reads_old_output) copy_segments(element_size, output_count, out, out_stride, packed_out.data, packed_stride);
+    if (reads_old_output)
+      copy_segments({.bytes = element_size, .count = output_count}, {out, out_stride},
+                    {packed_out.data, packed_stride});
     compute_packed_outputs(output_count, packed_out.data, in, in_stride);
-    copy_segments(element_size, output_count, packed_out.data, packed_stride, out, out_stride);
+    copy_segments({.bytes = element_size, .count = output_count}, {packed_out.data, packed_stride}, {out, out_stride});
   }
 
   // Computes at most `capacity` contiguous output elements.
@@ -101,7 +103,7 @@ class row_accumulator {
     const auto packed_stride = static_cast<ptrdiff_t>(element_size);
     if (in_stride == packed_stride) return single_term_conversion_.convert(output_count, in, sums);
     element_buffer packed_terms;
-    copy_segments(element_size, output_count, in, in_stride, packed_terms.data, packed_stride);
+    copy_segments({.bytes = element_size, .count = output_count}, {in, in_stride}, {packed_terms.data, packed_stride});
     single_term_conversion_.convert(output_count, packed_terms.data, sums);
   }
 
@@ -157,8 +159,8 @@ class row_accumulator {
       const std::byte* const terms = in + loop_offsets[0] * static_cast<ptrdiff_t>(element_size);
       for (size_t first = 0; first < term_count; first += max_block_terms) {
         const size_t block_terms = std::min(max_block_terms, term_count - first);
-        transpose_2d(element_size, block_terms, output_count, terms + first * element_size, in_stride / element_size,
-                     block, output_count);
+        transpose_2d(element_size, {.width = block_terms, .height = output_count},
+                     {terms + first * element_size, in_stride / element_size}, {block, output_count});
         for (size_t k = 0; k < block_terms; ++k)
           accumulating_conversion_.convert(output_count, block + k * row_bytes, sums);
       }
@@ -174,7 +176,8 @@ class row_accumulator {
     for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
       const std::byte* row = in + loop_offsets[0] * packed_stride;
       for (size_t k = 0; k < term_count; ++k) {
-        copy_segments(element_size, output_count, row, in_stride, packed_row.data, packed_stride);
+        copy_segments({.bytes = element_size, .count = output_count}, {row, in_stride},
+                      {packed_row.data, packed_stride});
         accumulating_conversion_.convert(output_count, packed_row.data, sums);
         row += term_nest_.stride[0][0] * packed_stride;
       }
@@ -205,7 +208,8 @@ class row_accumulator {
       const size_t chunk_size = std::min(capacity, term_count - first);
       const std::byte* chunk = terms + static_cast<ptrdiff_t>(first) * term_stride;
       if (term_stride != packed_stride) {
-        copy_segments(element_size, chunk_size, chunk, term_stride, packed_terms.data, packed_stride);
+        copy_segments({.bytes = element_size, .count = chunk_size}, {chunk, term_stride},
+                      {packed_terms.data, packed_stride});
         chunk = packed_terms.data;
       }
       term_conversion_.convert(chunk_size, chunk, fp32_terms);

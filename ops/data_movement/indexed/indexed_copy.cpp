@@ -495,8 +495,8 @@ struct slice_copier final : slice_visitor {
     const ptrdiff_t out_stride = slice_nest.stride[0][0] * element_size;
     const ptrdiff_t in_stride = slice_nest.stride[1][0] * element_size;
     for_each_inner_loop(slice_nest, all_runs(slice_nest), [&](const auto& loop_offsets, size_t run_count) {
-      copy_segments(run_bytes, run_count, in + loop_offsets[1] * element_size, in_stride,
-                    out + loop_offsets[0] * element_size, out_stride);
+      copy_segments({.bytes = run_bytes, .count = run_count}, {in + loop_offsets[1] * element_size, in_stride},
+                    {out + loop_offsets[0] * element_size, out_stride});
     });
   }
 };

@@ -24,7 +24,7 @@ void copy_elements(size_t element_size, range columns, const strided_row& in, co
   const std::byte* const first_in = in.element(columns.begin);
   std::byte* const first_out = out.element(columns.begin);
   if (in.stride == packed_stride && out.stride == packed_stride) std::memcpy(first_out, first_in, count * element_size);
-  else copy_segments(element_size, count, first_in, in.stride, first_out, out.stride);
+  else copy_segments({.bytes = element_size, .count = count}, {first_in, in.stride}, {first_out, out.stride});
 }
 
 void zero_elements(size_t element_size, range columns, const strided_row& out) {
@@ -37,7 +37,7 @@ void zero_elements(size_t element_size, range columns, const strided_row& out) {
   }
   static constexpr std::byte zero[sizeof(uint64_t)] = {};
   constexpr ptrdiff_t repeated = 0;                // the source stride, so that all elements are copied from `zero`
-  copy_segments(element_size, count, zero, repeated, first_out, out.stride);
+  copy_segments({.bytes = element_size, .count = count}, {zero, repeated}, {first_out, out.stride});
 }
 
 // Returns the columns of a row that belong to the band (see `copy_band`).

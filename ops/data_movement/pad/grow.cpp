@@ -123,7 +123,7 @@ class packed_padder {
   void fill(std::byte* begin, const std::byte* end) const {
     constexpr ptrdiff_t repeated = 0;              // the source stride, so that all elements are copied from `value_`
     const size_t count = static_cast<size_t>(end - begin) / element_size_;
-    copy_segments(element_size_, count, value_, repeated, begin, signed_element_size());
+    copy_segments({.bytes = element_size_, .count = count}, {value_, repeated}, {begin, signed_element_size()});
   }
 
   std::byte* find_row(size_t row) const {
@@ -143,8 +143,8 @@ class packed_padder {
       std::byte* const out = inner_start_ + loop_offsets[0] * signed_element_size();
       fill(written_end, out);
       if (copies_rows)
-        copy_segments(static_cast<size_t>(row_bytes_), row_count, in_ + loop_offsets[1] * signed_element_size(),
-                      in_stride_, out, out_stride_);
+        copy_segments({.bytes = static_cast<size_t>(row_bytes_), .count = row_count},
+                      {in_ + loop_offsets[1] * signed_element_size(), in_stride_}, {out, out_stride_});
       fill_gaps(out + row_bytes_, row_count - 1);
       written_end = out + static_cast<ptrdiff_t>(row_count - 1) * out_stride_ + row_bytes_;
     });
@@ -155,7 +155,8 @@ class packed_padder {
   void fill_gaps(std::byte* first_gap, size_t gap_count) const {
     if (has_short_gaps_) {
       constexpr ptrdiff_t repeated = 0;
-      copy_segments(static_cast<size_t>(gap_bytes()), gap_count, gap_, repeated, first_gap, out_stride_);
+      copy_segments({.bytes = static_cast<size_t>(gap_bytes()), .count = gap_count}, {gap_, repeated},
+                    {first_gap, out_stride_});
       return;
     }
     for (size_t i = 0; i < gap_count; ++i) {

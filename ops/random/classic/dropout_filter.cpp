@@ -257,13 +257,13 @@ class dropout_pass {
     std::byte* const out = element_ptr(out_, start[out_operand]);
     const ptrdiff_t out_stride = run_strides_[out_operand];
     if (out_stride == 1) from_fp32_.convert(n, values, out);
-    else from_fp32_.convert_transposed(n, 1, values, n, out, static_cast<size_t>(out_stride));
+    else from_fp32_.convert_transposed({.width = n, .height = 1}, {values, n}, {out, static_cast<size_t>(out_stride)});
   }
 
   void load_as_fp32(const view& tensor, ptrdiff_t offset, ptrdiff_t stride, size_t n, float* x) const {
     const std::byte* const elements = element_ptr(tensor, offset);
     if (stride == 1) to_fp32_.convert(n, elements, x);
-    else to_fp32_.convert_transposed(1, n, elements, static_cast<size_t>(stride), x, n);
+    else to_fp32_.convert_transposed({.width = 1, .height = n}, {elements, static_cast<size_t>(stride)}, {x, n});
   }
 
   // Adds the old values of the output to the results of dropout.

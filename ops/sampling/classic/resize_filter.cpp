@@ -378,8 +378,9 @@ class row_gradients {
       to_fp32_.convert(row_length, deltas, fp32_deltas_.data());
     } else {
       constexpr size_t column_count = 1;   // the strided row is the only column of a transposed matrix
-      to_fp32_.convert_transposed(column_count, row_length, deltas, static_cast<size_t>(out_strides_.column),
-                                  fp32_deltas_.data(), row_length);
+      to_fp32_.convert_transposed({.width = column_count, .height = row_length},
+                                  {deltas, static_cast<size_t>(out_strides_.column)},
+                                  {fp32_deltas_.data(), row_length});
     }
     return fp32_deltas_.data();
   }

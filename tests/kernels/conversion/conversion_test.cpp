@@ -223,7 +223,8 @@ TEST(Conversion, FactorAndSumInRunsAndTiles) {
       for (size_t i = 0; i < width * out_stride; ++i)
         ASSERT_TRUE(i < 1500 ? is_expected(out, i, i) : is_unchanged(out, i)) << i;
       out = old;
-      conversion.convert_transposed(width, height, in.data(), in_stride, out.data(), out_stride);
+      conversion.convert_transposed({.width = width, .height = height}, {in.data(), in_stride},
+                                    {out.data(), out_stride});
       for (size_t x = 0; x < width; ++x)
         for (size_t y = 0; y < out_stride; ++y) {
           const size_t out_index = x * out_stride + y;
@@ -288,7 +289,8 @@ TEST(Transpose, EverySizeAndStride) {
           for (size_t y = 0; y < height; ++y)
             std::memcpy(&expected[line_offset + (x * destination_stride + y) * size],
                         &in[(y * source_stride + x) * size], size);
-        transpose_2d(size, width, height, in.data(), source_stride, &out[line_offset], destination_stride, streaming);
+        transpose_2d(size, {.width = width, .height = height}, {in.data(), source_stride},
+                     {&out[line_offset], destination_stride}, streaming);
         ASSERT_EQ(out, expected);
       }
 }
