@@ -79,8 +79,8 @@ int random::validate_classes() {
   if (type != output("output")->data_type)
     return reject(*this, unsupported, "random op only supports fp16, fp32, and bf16 input operands");
   if (probabilities.rank() == 0) return 0;
-  const int64_t class_count = probabilities.shape.back();
-  if (class_count - 1 <= max_exact_integer(type)) return 0;
+  const int64_t class_count = probabilities.shape.back();        // negative if it is only known at run time
+  if (class_count <= max_exact_integer(type) + 1) return 0;
   return reject(*this, unsupported, std::string(element_name(type)) + " can't tell the numbers of " +
                                         std::to_string(class_count) + " classes apart");
 }
