@@ -75,21 +75,30 @@ class storage_sharing {
     }
   }
 
-  // Finds tensors whose sizes are only known after a nested block or a called function has been executed, and tensors
-  // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
-  // how many such blocks and calls must be executed, one after the other, before each tensor is available.
+  // --- Computed sizes ---
+  // A branch, a loop or a call with an output of dynamic shape is called a size computation here: the sizes are only
+  // known after the operation has been executed. For example:
+  //
+  //   x = while_loop(...)     x is sized by this loop, and available after 1 size computation
+  //   y = relu(x)             y also has computed sizes, because they are those of x
+  //   z = while_loop(y)       z is sized by this loop, and available after 2 size computations, one after the other
+  //
+  // Such tensors can't share memory that must be allocated earlier.
+
+  // Records which outputs of an operation have computed sizes, and after how many size computations they are available.
   void record_computed_sizes(const Operation& op) {
     const bool executes_subgraphs = !op.nested_subgraphs().empty() || op.called_function();
-    const bool computes_sizes = has_dynamic_output(op) && (executes_subgraphs || depends_on_computed_sizes(op));
-    size_t subgraph_count = 0;
+    const bool is_size_computation = executes_subgraphs && has_dynamic_output(op);
+    const bool has_computed_sizes = is_size_computation || (has_dynamic_output(op) && depends_on_computed_sizes(op));
+    size_t computation_count = 0;
     for (const auto& [name, input] : op.inputs())
-      subgraph_count = std::max(subgraph_count, preceding_subgraph_count(input));
-    if (computes_sizes && executes_subgraphs) ++subgraph_count;
+      computation_count = std::max(computation_count, size_computation_count(input));
+    if (is_size_computation) ++computation_count;
+
     for (const auto& [name, output] : op.outputs()) {
-      if (subgraph_count != 0) preceding_subgraph_counts_[output] = subgraph_count;
-      if (!computes_sizes) continue;
-      tensors_with_computed_sizes_.insert(output);
-      if (executes_subgraphs && output->has_dynamic_shape()) tensors_sized_by_subgraphs_.insert(output);
+      if (computation_count != 0) size_computation_counts_[output] = computation_count;
+      if (has_computed_sizes) tensors_with_computed_sizes_.insert(output);
+      if (is_size_computation && output->has_dynamic_shape()) tensors_sized_by_subgraphs_.insert(output);
     }
   }
   static bool has_dynamic_output(const Operation& op) {
@@ -100,12 +109,13 @@ class storage_sharing {
     for (const auto& [name, input] : op.inputs())
       if (tensors_with_computed_sizes_.contains(input)) return true;
     return std::ranges::any_of(op.shape_input_names(), [&](const Tensor* shape) {
-      return preceding_subgraph_count(shape) != 0;
+      return size_computation_count(shape) != 0;
     });
   }
-  size_t preceding_subgraph_count(const Tensor* tensor) const {
-    const auto found = preceding_subgraph_counts_.find(tensor);
-    return found == preceding_subgraph_counts_.end() ? 0 : found->second;
+  // Returns how many size computations must be executed, one after the other, before the tensor is available.
+  size_t size_computation_count(const Tensor* tensor) const {
+    const auto found = size_computation_counts_.find(tensor);
+    return found == size_computation_counts_.end() ? 0 : found->second;
   }
 
   // --- Which tensors can share memory ---
@@ -123,8 +133,9 @@ class storage_sharing {
     rejected
   };
 
-  // Adds proposals for an operation that only moves data: its inputs may become views of its output, or the output may
-  // become a view of an input. Stops at the first input that can't share memory with the output.
+  // Adds proposals for an operation that only moves data, so that it needn't copy anything: its inputs may become views
+  // of its output, or the output may become a view of an input. `alias_direction` tells which of these the operation
+  // supports. Stops at the first input that can't share memory with the output.
   void propose_sharing(Operation& op) {
     const AliasDirection direction = op.alias_direction();
     if (direction == no_sharing) return;
@@ -153,7 +164,7 @@ class storage_sharing {
     // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
     // size of this output may depend on the input.
     if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output) ||
-        preceding_subgraph_count(output) > preceding_subgraph_count(input))
+        size_computation_count(output) > size_computation_count(input))
       return proposal_result::rejected;
     return propose_view(input, output, op);
   }
@@ -181,6 +192,8 @@ class storage_sharing {
   // --- Creating views, from each storage root on ---
 
   // Replaces the tensors that may become views of `root`, those that may become views of these tensors, and so on.
+  // Returns whether a tensor was replaced. For example, if `a` may become a view of `b`, and `b` one of `root`, `b` is
+  // replaced first. `a` becomes a view of the new view, or of `b` if `b` must keep its own memory.
   bool create_views_of_root(Tensor* root) {
     struct view_request { Tensor* tensor; Tensor* target; };
     std::vector<view_request> worklist;
@@ -205,8 +218,10 @@ class storage_sharing {
   // Replaces a tensor by a view of `target`. Returns the view, or null if the tensor must keep its own memory.
   Tensor* try_replace_with_view(Tensor* tensor, Tensor* target) {
     if (!supports_views(*target)) return nullptr;
-    Operation& op = *proposals_.at(tensor).op;
+    Operation& op = *proposals_.at(tensor).op;             // moves the elements between the two
     const bool is_input = op.reads(tensor);
+    // If an input becomes a view of the output, its producer writes the memory of the output. So the producer must wait
+    // until this memory is planned.
     if (is_input && !try_move_to_later_partition(tensor, op)) return nullptr;
     std::unique_ptr<TensorView> view = op.make_alias_view(tensor, target);
     if (!view || !can_all_users_use_view(op, *tensor, *view)) return nullptr;
@@ -240,31 +255,32 @@ class storage_sharing {
   }
 
   // --- Predicted partitions ---
-  // Functions with dynamic sizes are partitioned after this pass (see partition.cpp), so this pass predicts the
-  // partition of each operation. An operation with dynamic outputs comes one partition after the producers of its shape
-  // inputs. It also comes one partition after nested blocks and called functions that determine sizes of its inputs.
+  // Functions with dynamic sizes are split into partitions after this pass (see partition.cpp). The memory of each
+  // partition is only planned when the values that determine its sizes are known. This pass predicts the partition of
+  // each operation, because an operation can only write to memory that has been planned by then.
 
-  // Whether an operation must be in a later partition than the producer of its input `value`.
+  // Whether an operation must be in a later partition than the producer of its input `value`: because the value, which
+  // is one of `shape_inputs`, determines the shape of a dynamic output, or because the producer determines the sizes of
+  // `value`.
   bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
-  // Stores in which partition the operation will be executed.
+  // Stores in which partition the operation will be executed: the first one that allows this after all its producers.
   void predict_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
     size_t partition_index = 0;
-    bool adds_partition = false;
+    bool needs_any_later_partition = false;
     for (Tensor* value : dependencies_of(op)) {
-      const bool needs_new_partition = needs_later_partition(shape_inputs, value);
-      if (needs_new_partition) adds_partition = true;
+      const bool needs_later = needs_later_partition(shape_inputs, value);
+      if (needs_later) needs_any_later_partition = true;
       const bool are_producers_in_first_partition = predicted_partitions_.empty();
-      if (are_producers_in_first_partition && !needs_new_partition) continue;
+      if (are_producers_in_first_partition && !needs_later) continue;
       for (const Operation* producer : block_.producers_of(value)) {
         const size_t producer_partition = predicted_partition_of(producer);
-        const size_t min_partition = needs_new_partition ? producer_partition + 1 : producer_partition;
-        partition_index = std::max(partition_index, min_partition);
+        partition_index = std::max(partition_index, needs_later ? producer_partition + 1 : producer_partition);
       }
     }
-    if (adds_partition) ++last_partition_index_;
+    if (needs_any_later_partition) ++last_partition_index_;
     if (partition_index != 0) predicted_partitions_[&op] = partition_index;
   }
   size_t predicted_partition_of(const Operation* op) const {
@@ -273,62 +289,68 @@ class storage_sharing {
   }
 
   struct partition_assignment { const Operation* op; size_t partition_index; };
+  using partition_assignments = std::vector<partition_assignment>;
 
-  // Moves the producers of `tensor` to the predicted partition of `reader`. Operations that depend on these producers
-  // move to the same or a later partition. Producers of tensors that share memory always stay in the same partition.
-  //
-  // Returns false and changes nothing in two cases:
+  // Moves the producers of `tensor` to the predicted partition of `reader`, and other operations as far as they must
+  // follow. Returns false and changes nothing in two cases:
   // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
   // - Operations have been moved too often. In long chains, this search would cost more than copies.
   bool try_move_to_later_partition(const Tensor* tensor, const Operation& reader) {
-    std::vector<partition_assignment> previous_assignments;
-    if (move_to_later_partition(tensor, reader, previous_assignments)) return true;
-    for (const partition_assignment& previous : previous_assignments | std::views::reverse)
-      predicted_partitions_[previous.op] = previous.partition_index;
-    return false;
-  }
-
-  // Does the same, but leaves some operations moved if it returns false. Adds their partitions before the change to
-  // `previous_assignments`.
-  bool move_to_later_partition(const Tensor* tensor, const Operation& reader,
-                               std::vector<partition_assignment>& previous_assignments) {
-    std::vector<partition_assignment> worklist;
-    const auto add_producers = [&](const Tensor* value, size_t partition_index) {
-      for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, partition_index});
-    };
-    add_producers(tensor, predicted_partition_of(&reader));
-    while (!worklist.empty()) {
-      const auto [op, partition_index] = worklist.back();
-      worklist.pop_back();
-      if (predicted_partition_of(op) >= partition_index) continue;
+    partition_assignments pending_moves, previous_assignments;
+    add_producer_moves(tensor, predicted_partition_of(&reader), pending_moves);
+    while (!pending_moves.empty()) {
+      const auto [op, partition_index] = pending_moves.back();
+      pending_moves.pop_back();
+      const size_t previous_index = predicted_partition_of(op);
+      const bool is_late_enough = previous_index >= partition_index;
+      if (is_late_enough) continue;
       // If operations wait for each other, their partitions would grow without end.
       const bool waits_for_itself = op == &reader || partition_index > last_partition_index_;
-      if (waits_for_itself || reassignment_budget_ == 0) return false;
-      --reassignment_budget_;
-      previous_assignments.push_back({op, predicted_partition_of(op)});
-      predicted_partitions_[op] = partition_index;
-      for (const auto& [name, output] : op->outputs()) {
-        add_producers(output, partition_index);
-        for (const Operation* user : block_.users_of(output)) {
-          const bool needs_new_partition = needs_later_partition(shape_inputs_if_dynamic(*user), output);
-          worklist.push_back({user, needs_new_partition ? partition_index + 1 : partition_index});
-        }
+      if (waits_for_itself || reassignment_budget_ == 0) {
+        restore_partitions(previous_assignments);
+        return false;
       }
-      const bool marks_shared_memory = dynamic_cast<const op::alias_target_of*>(op) != nullptr;
-      if (marks_shared_memory) add_producers(op->input("input"), partition_index);
+      --reassignment_budget_;
+      previous_assignments.push_back({op, previous_index});
+      predicted_partitions_[op] = partition_index;
+      add_following_moves(*op, partition_index, pending_moves);
     }
     return true;
+  }
+
+  // Adds the moves that become necessary when `op` moves to a later partition:
+  // - Operations that read its outputs move to the same partition, or to the next one.
+  // - All operations that write the same memory stay in one partition.
+  void add_following_moves(const Operation& op, size_t partition_index, partition_assignments& moves) const {
+    for (const auto& [name, output] : op.outputs()) {
+      add_producer_moves(output, partition_index, moves);
+      for (const Operation* user : block_.users_of(output)) {
+        const bool needs_later = needs_later_partition(shape_inputs_if_dynamic(*user), output);
+        moves.push_back({user, needs_later ? partition_index + 1 : partition_index});
+      }
+    }
+    // The input of this no-op is a view of its output.
+    const auto* shared_memory_marker = dynamic_cast<const op::alias_target_of*>(&op);
+    if (shared_memory_marker) add_producer_moves(shared_memory_marker->input("input"), partition_index, moves);
+  }
+  void add_producer_moves(const Tensor* tensor, size_t partition_index, partition_assignments& moves) const {
+    for (const Operation* producer : block_.producers_of(tensor)) moves.push_back({producer, partition_index});
+  }
+
+  // Undoes moves, from the last to the first, since an operation may have moved several times.
+  void restore_partitions(const partition_assignments& previous_assignments) {
+    for (const auto& [op, partition_index] : previous_assignments | std::views::reverse)
+      predicted_partitions_[op] = partition_index;
   }
 
   Subgraph& block_;
   arena_map<Tensor*, proposal> proposals_;
   // For each target, the tensors that may become views of it, sorted by id.
   arena_map<const Tensor*, std::vector<Tensor*>> tensors_by_target_;
-  arena_set<const Tensor*> tensors_with_computed_sizes_;     // tensors whose sizes depend on executed blocks or calls
-  // Some sizes are only known after nested blocks or called functions have been executed. For each tensor, this map has
-  // the length of the longest chain of such blocks and calls before it.
-  arena_map<const Tensor*, size_t> preceding_subgraph_counts_;
-  arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
+  arena_set<const Tensor*> tensors_with_computed_sizes_;     // tensors whose sizes depend on size computations
+  // The length of the longest chain of size computations before each tensor. Tensors without any have no entry.
+  arena_map<const Tensor*, size_t> size_computation_counts_;
+  arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // results of size computations with dynamic shapes
   size_t last_partition_index_ = 0;                          // upper bound of all partition indices
   arena_map<const Operation*, size_t> predicted_partitions_;  // operations in partition 0 have no entry
   size_t reassignment_budget_ = 1'000'000 + 10 * block_.operation_count();
