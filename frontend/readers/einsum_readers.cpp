@@ -52,6 +52,28 @@ std::optional<std::vector<int64_t>> find_permutation(string_view source_order, s
   return permutation;
 }
 
+// The letters of an equation in groups.
+struct letter_groups {
+  std::string batch;                     // in both operands and the result
+  std::string rows, columns;             // in the result, and only in the first or only in the second operand
+  std::string inner;                     // summed, so not in the result; in reverse order
+
+  bool is_matrix_product() const { return !rows.empty() && !columns.empty(); }
+  bool is_dot_product() const { return rows.empty() && columns.empty(); }
+};
+
+letter_groups group_letters(const einsum_equation& equation) {
+  letter_groups groups;
+  for (const char letter : equation.out) {
+    if (!contains_letter(equation.b, letter)) groups.rows += letter;
+    else if (!contains_letter(equation.a, letter)) groups.columns += letter;
+    else groups.batch += letter;
+  }
+  for (const char letter : equation.a)
+    if (!contains_letter(equation.out, letter)) groups.inner.insert(groups.inner.begin(), letter);
+  return groups;
+}
+
 // --- Matrix products ---
 
 // The letters of a batched matrix product such as "bij,bjk->bik".
@@ -61,31 +83,29 @@ struct product_letters {
   bool swaps_operands;                   // the second operand of the equation is the left matrix
 };
 
-// Returns nullopt if the equation isn't a batched matrix product. The last letter of each operand and of the result
-// must be that of a row, a column or the summed dimension.
+// Returns the letters of a batched matrix product, or nullopt if the equation isn't one. In "bij,bjk->bik", the result
+// has a dimension that only the first operand has (i), and one that only the second operand has (k). Both operands have
+// a dimension that is summed (j). All others are batch dimensions, which must not come last.
 std::optional<product_letters> match_matrix_product(const einsum_equation& equation) {
   const auto& [a, b, out] = equation;
-  if (out.size() < 2 || a.size() != out.size() || b.size() != out.size()) return std::nullopt;
+  if (a.size() != out.size() || b.size() != out.size()) return std::nullopt;
   if (has_repeated_letters(a) || has_repeated_letters(b)) return std::nullopt;
-  std::string batch, row_and_column;
-  for (const char letter : out) {
-    const bool is_batch = contains_letter(a, letter) && contains_letter(b, letter);
-    if (is_batch) batch += letter;
-    else row_and_column += letter;
-  }
-  if (row_and_column.size() != 2) return std::nullopt;
+  const letter_groups letters = group_letters(equation);
+  if (letters.rows.size() != 1 || letters.columns.size() != 1 || letters.inner.size() != 1) return std::nullopt;
+  const char letter_of_a = letters.rows[0];
+  const char letter_of_b = letters.columns[0];
+  const char inner = letters.inner[0];
+  if (!contains_letter(b, inner)) return std::nullopt;
   for (const string_view subscript : {a, b, out})
-    if (contains_letter(batch, subscript.back())) return std::nullopt;
+    if (contains_letter(letters.batch, subscript.back())) return std::nullopt;
 
-  const char row = row_and_column[0], column = row_and_column[1];
-  const bool swaps_operands = !contains_letter(a, row);
-  const string_view left = swaps_operands ? b : a;
-  const string_view right = swaps_operands ? a : b;
-  if (!contains_letter(left, row) || !contains_letter(right, column)) return std::nullopt;
-  const auto inner = std::ranges::find_if(left, [&](char letter) { return !contains_letter(out, letter); });
-  if (inner == left.end() || !contains_letter(right, *inner)) return std::nullopt;
-  return product_letters{
-      .row = row, .column = column, .inner = *inner, .batch = batch, .swaps_operands = swaps_operands};
+  // In "bij,bjk->bki", the rows of the result are those of the second operand, which is then the left matrix.
+  const bool swaps_operands = letter_position(letter_of_b, out) < letter_position(letter_of_a, out);
+  return product_letters{.row = swaps_operands ? letter_of_b : letter_of_a,
+                         .column = swaps_operands ? letter_of_a : letter_of_b,
+                         .inner = inner,
+                         .batch = letters.batch,
+                         .swaps_operands = swaps_operands};
 }
 
 // Returns the dimension of each letter in the operands and in the result.
@@ -249,28 +269,6 @@ bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer
 
 // --- Order of dimensions of other contractions ---
 
-// The letters of an equation in groups.
-struct letter_groups {
-  std::string batch;                     // in both operands and the result
-  std::string rows, columns;             // in the result, and only in the first or only in the second operand
-  std::string inner;                     // summed, so not in the result; in reverse order
-
-  bool is_matrix_product() const { return !rows.empty() && !columns.empty(); }
-  bool is_dot_product() const { return rows.empty() && columns.empty(); }
-};
-
-letter_groups group_letters(const einsum_equation& equation) {
-  letter_groups groups;
-  for (const char letter : equation.out) {
-    if (!contains_letter(equation.b, letter)) groups.rows += letter;
-    else if (!contains_letter(equation.a, letter)) groups.columns += letter;
-    else groups.batch += letter;
-  }
-  for (const char letter : equation.a)
-    if (!contains_letter(equation.out, letter)) groups.inner.insert(groups.inner.begin(), letter);
-  return groups;
-}
-
 // The order of dimensions in which an equation is computed fastest. The result is the same in any order.
 struct dimension_order {
   std::string a, b, out;
@@ -317,14 +315,16 @@ bool has_many_contiguous_rows(string_view subscript, string_view row_letters, co
   return false;
 }
 
-// Whether an operand is slow to read because its last dimension is a batch, or is summed in an outer loop.
+// Whether an operand is slow to read as it is, because its last dimension isn't that of the innermost loop.
 bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
-  const char last_letter = subscript.back();
-  // If an operand has fewer dimensions than the other one, its elements are reused.
+  // If an operand has fewer dimensions than the other one, its elements are reused, and then come from the caches.
   const bool is_reused = subscript.size() < other_subscript.size();
   if (is_reused && !letters.is_matrix_product()) return false;
-  if (contains_letter(letters.inner, last_letter)) return last_letter != letters.inner.back();
-  if (!contains_letter(letters.batch, last_letter)) return false;
+  const char last_letter = subscript.back();
+  const char innermost_letter = letters.inner.back();
+  if (contains_letter(letters.inner, last_letter)) return last_letter != innermost_letter;
+  const bool has_batch_last = contains_letter(letters.batch, last_letter);
+  if (!has_batch_last) return false;
   if (letters.is_matrix_product()) return true;
   // In a dot product, it is sufficient that one operand has a summed dimension last.
   const char other_last_letter = other_subscript.back();
@@ -337,6 +337,8 @@ bool needs_permutation(string_view subscript, string_view other_subscript, const
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
+//
+// For example, "axy,bxy->ba" becomes "ayx,byx->ba", and y and x are merged into a single dimension.
 std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equation, const letter_groups& letters,
                                                      const std::string& a_inner_last, const std::string& b_inner_last,
                                                      const size_list& a_sizes) {
