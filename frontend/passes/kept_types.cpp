@@ -152,7 +152,8 @@ class fp32_operation_finder {
  private:
   using fp32_request = std::pair<Tensor*, fp32_reason>;
 
-  // Adds the operation if it must compute in fp32, whatever reads its result. Requires that its operands are fp32, too.
+  // Adds the operation if it must compute in fp32, whatever reads its result. The operations that compute its operands
+  // must then compute in fp32, too.
   void add_if_fp32_is_required(const Operation& op) {
     if (computes_from_reductions(op, reduction_results_))
       for (const auto& [name, result] : op.outputs()) reduction_results_.insert(result);
@@ -162,6 +163,8 @@ class fp32_operation_finder {
       for (const auto& [name, input] : op.inputs()) require_fp32(input, reason);
       return;
     }
+    // Operations that scale integers also compute in fp32. But their operands only have to be fp32 if they could be
+    // shapes. The same is true for single operands that an operation only reads in fp32.
     const bool is_scaling = scales_integers(op);
     if (is_scaling) fp32_operations_.insert(&op);
     for (const auto& [name, input] : op.inputs()) {
@@ -342,8 +345,8 @@ void unconverted_tensors::keep_results_with_integers(integer_search search) {
   });
 }
 
-// Lets the results of operations keep their type if these operations copy or compare elements of unconverted tensors.
-// Does the same for the values of loop variables.
+// Spreads the old type from tensors that keep it to those that are computed from them: to the results of operations
+// that copy elements or compute in fp32, and to all values of a loop variable.
 void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer_search search) {
   while (!worklist_.empty()) {
     const Tensor* const tensor = worklist_.back();

@@ -281,8 +281,8 @@ class precision_converter {
     originals_[converted] = input;
   }
 
-  // Lets the operation that computes an output write another tensor, which is then cast to the output. One of the two
-  // has the old type, and the other one the new type.
+  // Lets the operation that computes an output of the function write another tensor, which is then cast to the output.
+  // One of the two has the type from before the conversion, and the other one the new type.
   void cast_function_output(Tensor* output) {
     if (output->data_type != conversion_.old_type) return;
     const bool is_computed_in_old_type = unconverted_tensors_.contains(output);
@@ -296,7 +296,7 @@ class precision_converter {
     const bool is_function_result = function_.outputs.contains(output);
     constexpr bool update_outputs = true;
     function_.replace_tensor(output, computed, update_outputs);
-    if (is_function_result) {
+    if (is_function_result) {                          // the function itself still returns `output`
       function_.outputs.erase(computed);
       function_.outputs.insert(output);
     }
@@ -349,38 +349,44 @@ class precision_converter {
     for (const auto& [name, input] : op.inputs()) cast_input(op, name, input, has_converted_operands);
   }
 
-  // Adds a cast after the operation if it writes an output in another type than the tensor has.
+  // Adds a cast after the operation if it writes the output `name` in another type than `tensor` has. The operation
+  // then writes a new tensor, which is cast to `tensor`.
   void cast_output(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
     Subgraph& block = *op.owner;
     const bool writes_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
-    if (writes_old_type && tensor->data_type == conversion_.new_type) {
-      Tensor* const original = add_tensor_in_old_type(block, *tensor);
-      op.set_output(name, original);
-      insert_cast_to_new_type(block, original, tensor);
-      originals_[tensor] = original;
+    const bool writes_new_type = !writes_old_type && has_converted_operands;
+    const bool was_converted = tensor->data_type == conversion_.new_type;
+    const bool keeps_old_type = unconverted_tensors_.contains(tensor);
+    if (writes_old_type && was_converted) {
+      Tensor* const written_tensor = add_tensor_in_old_type(block, *tensor);
+      op.set_output(name, written_tensor);
+      insert_cast_to_new_type(block, written_tensor, tensor);
+      originals_[tensor] = written_tensor;
     }
-    if (!writes_old_type && has_converted_operands && unconverted_tensors_.contains(tensor)) {
-      Tensor* const computed = add_tensor_in_new_type(block, *tensor);
-      op.set_output(name, computed);
-      insert_cast_to_old_type(block, computed, tensor);
+    if (writes_new_type && keeps_old_type) {
+      Tensor* const written_tensor = add_tensor_in_new_type(block, *tensor);
+      op.set_output(name, written_tensor);
+      insert_cast_to_old_type(block, written_tensor, tensor);
     }
   }
 
-  // Adds a cast before the operation if it reads an input in another type than the tensor has. Lets the operation read
-  // the tensor from before its conversion if possible.
+  // Adds a cast before the operation if it reads the input `name` in another type than `tensor` has.
   void cast_input(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
     Subgraph& block = *op.owner;
     const bool reads_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
     const bool reads_new_type = !reads_old_type && (has_converted_operands || name.starts_with("loop_var"));
-    if (reads_new_type && unconverted_tensors_.contains(tensor)) {
+    const bool was_converted = tensor->data_type == conversion_.new_type;
+    const bool keeps_old_type = unconverted_tensors_.contains(tensor);
+    if (reads_new_type && keeps_old_type) {
       op.set_input(name, get_or_add_cast(block, tensor));
       return;
     }
-    if (tensor->data_type != conversion_.new_type) return;
+    if (!was_converted) return;
     if (!reads_old_type && !prefers_original(op, name)) return;
-    Tensor* original = find_original(*tensor, block);
-    if (!original && reads_old_type) original = get_or_add_reverse_cast(block, tensor);
-    if (original) op.set_input(name, original);
+    // If the tensor was itself cast from the old type, the operation reads the source of this cast.
+    Tensor* tensor_in_old_type = find_original(*tensor, block);
+    if (!tensor_in_old_type && reads_old_type) tensor_in_old_type = get_or_add_reverse_cast(block, tensor);
+    if (tensor_in_old_type) op.set_input(name, tensor_in_old_type);
   }
 
   // Whether the operation should read an operand from before its conversion if possible: the operation is a cast, or is
