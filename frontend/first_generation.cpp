@@ -177,8 +177,9 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   return catch_exceptions([&] {
     std::vector<velt_graph_shape_t> shapes;
     for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
+      const bool has_sizes = sizes[i] != nullptr;          // outputs and static inputs need none
       const auto rank = view.declared_tensors[first_tensor + i].rank;
-      shapes.push_back({sizes[i] ? rank : 0, sizes[i]});
+      shapes.push_back({has_sizes ? rank : 0, sizes[i]});
     }
     return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), only_function, shapes.size(),
                                                shapes.data());

@@ -59,8 +59,8 @@ bool needs_intermediate_tensor(const Function& function, const Tensor& output) {
   return output.is_buffer() && dynamic_cast<const op::call*>(producer);
 }
 
-// Lets the producers of such outputs write an intermediate tensor, and copies it to the output. Returns whether there
-// was such an output.
+// Handles outputs that their producer can't write directly: lets the producer write an intermediate tensor, and copies
+// it to the output. Returns whether there was such an output.
 bool copy_results_of_loops_and_calls(Function& function) {
   bool changed = false;
   for (Tensor* output : function.output_list) {

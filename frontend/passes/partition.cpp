@@ -107,12 +107,14 @@ class partitioner {
   }
 
  private:
-  // Returns an error message if the deferred operations can't be moved to another partition, otherwise null.
+  // Returns an error message if the operations that must wait can't be moved to another partition, otherwise null.
   const char* find_problem_of_next_partition() const {
     if (!partition_->extra_scheduling_successors->empty())
       return "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
              "to share input/output pointers?";
-    // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
+    // The next partition is planned after the tensors that it reads have been computed, so their values are known then.
+    // If no operation remains in this partition, and no more values become known, the next one would be empty, too, and
+    // so on.
     const bool is_partition_empty = deferred_operations_.size() == partition_->operation_count();
     const bool makes_values_known = tensor_state_.known_values.size() != tensor_state_.computed_tensors.size();
     if (is_partition_empty && !makes_values_known)
@@ -140,6 +142,7 @@ class partitioner {
       return selected_operations_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
     if (partition_->visit_operations(partition_blocks_of) != 0) return false;
+    // Deduced tensors are computed before the memory of the partition is planned, so they have separate memory.
     for (Tensor* tensor : deduced_tensors_) {
       tensor->view_target_or_self()->in_shape_workspace = true;
       tensor->sd_available = tensor_state_.known_values.contains(tensor);
@@ -293,16 +296,18 @@ class partitioner {
       if (!is_new) continue;
       if (selected_operations_.contains(op)) needs_retry_ = true;
       for (const auto& [name, output] : op->outputs()) add_writers(output);
-      const bool marks_shared_memory = dynamic_cast<op::alias_target_of*>(op) != nullptr;
-      if (marks_shared_memory) add_writers(op->input("input"));
+      // The input of this no-op is a view of its output.
+      const auto* shared_memory_marker = dynamic_cast<op::alias_target_of*>(op);
+      if (shared_memory_marker) add_writers(shared_memory_marker->input("input"));
     }
   }
 
-  // Moves the deferred operations to a new partition, whose memory is planned later. Adds an operation to the current
-  // partition that executes the new one.
+  // Moves the deferred operations to a new partition, which is nested in the current one, and makes it the current
+  // partition. Its memory is planned later. Adds an operation to the previous partition that executes the new one.
   void create_next_partition() {
     result_ = {.status = 1, .has_unknown_sizes = true};
     moved_operation_count_ += deferred_operations_.size();
+    // The new partition is planned after these tensors have been computed.
     tensor_state_.known_values = tensor_state_.computed_tensors;
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_operations_);

@@ -266,7 +266,7 @@ void decompress_per_reader(const Program& program) {
       const bool is_last_reader = find_sole_user(weights) != nullptr;    // it can keep the original decompression
       if (is_last_reader || !try_add_own_decompression(*decompression, *reader)) break;
     }
-    const bool has_readers = block.find_users_and_producers(weights).size() > 1;
+    const bool has_readers = block.find_users_and_producers(weights).size() > 1;   // one is the decompression itself
     if (!has_readers && !block.is_visible_outside(weights)) block.discard_operation(decompression);
   }
 }

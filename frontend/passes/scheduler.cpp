@@ -59,6 +59,9 @@ size_t find_switch_index(const std::vector<unit_choice>& choices, size_t begin, 
 // Chooses the processing unit of flexible operations. Each change of the unit costs time, so an operation uses the unit
 // of its neighbors in the order of execution if this costs no more than it saves. `choices` has an entry for each
 // operation in this order.
+//
+// For example, A and D are operations that need the accelerator or the default unit, and a and d are flexible ones that
+// prefer it. A, d, a, a, D then get the units A, D, D, D, D: one change instead of three.
 void reduce_unit_changes(std::vector<unit_choice>& choices) {
   const size_t n = choices.size();
   TargetUnit unit = TargetUnit::Default;

@@ -145,8 +145,9 @@ class slice_mover {
     return true;
   }
 
-  // Returns the operands of which only a part is needed to compute the elements that the slice selects. Returns nullopt
-  // if this part isn't known, or if slices don't support the type of an operand.
+  // Returns the operands of which only a part is needed to compute the elements that the slice selects, each with the
+  // result's dimension for each of its dimensions. Returns nullopt if this part isn't known, or if slices don't support
+  // the type of an operand.
   std::optional<std::vector<SlicedOperand>> find_operands_to_slice(const Operation& op,
                                                                    const slice_expression& slice) const {
     const Tensor& result = *slice.input("input");
@@ -169,7 +170,9 @@ class slice_mover {
     return operands;
   }
 
-  // Adds a slice that selects the elements of an operand from which the result of the original slice is computed.
+  // Adds a slice that selects the elements of an operand from which the result of the original slice is computed. The
+  // new slice has the bounds of the original one in the dimensions that the operand and the result have in common, and
+  // selects everything in the others, such as broadcast ones. Returns the output of the new slice.
   Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& name_suffix) {
     auto new_slice = std::make_unique<slice_expression>();
     new_slice->kind = slice.kind;

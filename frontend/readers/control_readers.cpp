@@ -173,6 +173,7 @@ void parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qe
     fail_reading("a block of while_loop returns too few values");
   parser->cond_block = &condition.subgraph();
   parser->body_block = &body.subgraph();
+  // The operation needs all tensors from outside the loop that its blocks read.
   op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
 
   for (size_t i = 0; i < variable_count; ++i) bind_loop_variable(parser, condition, body, i);
@@ -180,6 +181,7 @@ void parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qe
   const std::string first_output = variable_count > 0 ? parser->output("output0")->name() : "";
   parser->cond_var = condition.context.rename_tensor(
       condition_result, condition_result->name() + "{cond_var for while_loop:" + first_output + "}");
+  // Keep the results of both blocks, which look like dead code: only the loop itself reads them.
   op::add_outputs_sink(condition.subgraph());
   op::add_outputs_sink(body.subgraph());
   parser.add_operation_to_block();

@@ -22,15 +22,16 @@ void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int6
   Tensor* padded = add_tensor_like(block, *result, result->name() + "_pre_sliced");
   const size_t rank = result->rank();
   auto crop = std::make_unique<op::slice>();
-  crop->begin = crop->end = crop->squeeze_mask = op::slice::int_list(rank, 0);
-  crop->stride = crop->begin_mask = crop->end_mask = op::slice::int_list(rank, 1);
+  const op::slice::int_list zeros(rank, 0), ones(rank, 1);
+  crop->begin = crop->end = crop->squeeze_mask = zeros;
+  crop->stride = crop->begin_mask = crop->end_mask = ones;   // the masks select everything: all bounds are ignored
   size_list padded_sizes = result->shape;
   for (size_t k = 0; k < rank; ++k) {
     const int64_t cropped_at_begin = std::max<int64_t>(-signed_pads[2 * k], 0);
     const int64_t cropped_at_end = std::max<int64_t>(-signed_pads[2 * k + 1], 0);
     if (cropped_at_begin > 0) {
       crop->begin[k] = cropped_at_begin;
-      crop->begin_mask[k] = 0;
+      crop->begin_mask[k] = 0;           // this bound counts
     }
     if (cropped_at_end > 0) {
       crop->end[k] = -cropped_at_end;    // negative bounds are counted from the end

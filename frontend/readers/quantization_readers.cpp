@@ -178,6 +178,7 @@ void read_kbit_quantize(QuantizeParser& parser) {
   read_bit_width(parser);
 }
 
+// Reads `kbit_dequantize`. The bytes of its input contain several values each, if these have 4 bits or less.
 void read_kbit_dequantize(QuantizeParser& parser) {
   const Tensor& packed = parser.read_input("input", "x");
   parser.read_input("scale", "scale");
