@@ -285,7 +285,10 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
                                           VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
-  if (batch_size == 0) return zero_bias_gradient(as_filter_base(filter), bias_delta), 0;
+  if (batch_size == 0) {
+    zero_bias_gradient(as_filter_base(filter), bias_delta);
+    return 0;
+  }
   if (!filter) return report_failure("filter is NULL");
   if (!out_delta) return report_failure("out_delta is NULL");
   if (!out_delta->data) return report_failure("out_delta->data is NULL");

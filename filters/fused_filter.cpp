@@ -162,6 +162,7 @@ static filter_type get_fused_type(fused_layer_kind first_layer_kind, fused_layer
   return filter_type::fused_normalization;
 }
 
+// Checks that the second layer can read the output of the first one. Then creates the filter, and both layers in it.
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
                                   fused_layer_kind second_layer_kind, const void* second_layer_params,
                                   const fused_layer_functions& second_layer_functions,
@@ -192,6 +193,8 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   filter->second_layer_functions = &second_layer_functions;
   filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *intermediate_stride;
+  // Normalizations can read and write the same memory. So the first layer writes to the caller's output, if the
+  // intermediate tensor has the same layout.
   filter->is_in_place =
       !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = info.has_bias;
