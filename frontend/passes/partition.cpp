@@ -54,6 +54,7 @@ void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
   size_t data_count = 0;
   size_t shape_count = 0;
   constexpr bool include_constants = false;
+  // The plan depends on the elements of the data inputs, but only on the sizes of the shape inputs.
   for (Tensor* tensor : partition.captured_tensors(include_constants)) {
     if (shape_inputs.contains(tensor)) {
       plan_op->set_input(op::numbered_name("data_input", data_count), tensor);
@@ -89,7 +90,8 @@ class partitioner {
     tensor_state_.computed_tensors = {inputs.begin(), inputs.end()};
   }
 
-  // Moves operations to new partitions until the last partition can be planned at once.
+  // Moves operations to new partitions until the memory of each partition can be planned at once. Reports an error and
+  // returns the status -1 if this isn't possible.
   partition_result create_partitions() {
     constexpr partition_result failure = {.status = -1};
     if (!select_operations()) return failure;
@@ -126,7 +128,7 @@ class partitioner {
 
   // Selects the operations of the current partition, whose memory is planned together. Defers all others to the next
   // partition. All operations that write the same tensor must be in the same partition. If this defers an operation
-  // that was already selected, the selection starts again.
+  // that was already selected, the selection starts again. Returns false after an error.
   bool select_operations() {
     deferred_operations_.clear();
     const tensor_state previous_tensors = tensor_state_;
@@ -142,7 +144,8 @@ class partitioner {
       return selected_operations_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
     if (partition_->visit_operations(partition_blocks_of) != 0) return false;
-    // Deduced tensors are computed before the memory of the partition is planned, so they have separate memory.
+    // Shape deduction computes these tensors before the memory of the partition is planned, so they have separate
+    // memory.
     for (Tensor* tensor : deduced_tensors_) {
       tensor->view_target_or_self()->in_shape_workspace = true;
       tensor->sd_available = tensor_state_.known_values.contains(tensor);
@@ -238,8 +241,8 @@ class partitioner {
     return owner != nullptr;
   }
 
-  // Whether shape deduction can compute the outputs of the operation. They must be small, and depend only on known
-  // values.
+  // Whether shape deduction can compute the outputs of the operation, that is, before the memory of the partition is
+  // planned. The outputs must be small, and depend only on known values.
   bool can_deduce_outputs(const Operation& op) const {
     if (!op.can_partition()) return false;
     for (const auto& [name, output] : op.outputs())

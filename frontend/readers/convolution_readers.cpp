@@ -89,7 +89,8 @@ template <class Op> void set_transposed_same_pads(Op& conv) {
     const window_axis forward_window = make_window_axis(conv, axis, conv.strides[axis], forward_output_size);
     set_pads(conv, axis, compute_same_padding(forward_window, same_padding));
     if constexpr (Op::dimensions == 2) {
-      // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output.
+      // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output. The
+      // runtime subtracts `excess_end_pads` from the pads. A negative pad at the end adds the missing elements.
       const int64_t missing_elements = conv.strides[axis] - window_span(forward_window);
       const bool has_dynamic_size = input_sizes[axis - first_axis] < 0;
       if (missing_elements > 0 && has_dynamic_size) conv.excess_end_pads[2 * axis + 1] = missing_elements;
