@@ -6,6 +6,55 @@
 #include <limits>
 
 namespace velt {
+namespace {
+
+// Adds up many small integers with few operations. The integers of a 64-bit word are added in pairs, until each partial
+// sum has at least 16 bits: with 4-bit integers, 14 of them become 7 sums of 8 bits, and then 4 sums of 16 bits. These
+// partial sums can be accumulated over several words.
+class packed_integers {
+ public:
+  static constexpr uint64_t max_words = 128;         // the 16-bit partial sums of more words could overflow
+
+  // `width` is the number of bits of each integer, from 1 to 8. `max_bits` is the number of bits that can be used in a
+  // word.
+  packed_integers(unsigned width, size_t max_bits) : count_per_word_(max_bits / width), width_(width) {
+    for (; partial_sum_width_ < 16; partial_sum_width_ *= 2) {
+      uint64_t mask = 0;
+      for (unsigned bit = 0; bit < 64; bit += 2 * partial_sum_width_) mask |= low_bits(partial_sum_width_) << bit;
+      even_masks_[pair_addition_count_] = mask;
+      ++pair_addition_count_;
+    }
+  }
+
+  size_t count_per_word() const { return count_per_word_; }
+  uint64_t max_word_sum() const { return count_per_word_ * low_bits(width_); }
+
+  // Returns the partial sums of a word.
+  uint64_t add_pairs(uint64_t word) const {
+    uint64_t sums = word & low_bits(static_cast<unsigned>(count_per_word_) * width_);
+    for (unsigned k = 0; k < pair_addition_count_; ++k) {
+      const uint64_t even_sums = sums & even_masks_[k], odd_sums = sums >> (width_ << k) & even_masks_[k];
+      sums = even_sums + odd_sums;
+    }
+    return sums;
+  }
+  // Returns the total of all partial sums in a word.
+  uint64_t add_partial_sums(uint64_t sums) const {
+    uint64_t total = 0;
+    for (unsigned bit = 0; bit < 64; bit += partial_sum_width_) total += sums >> bit & low_bits(partial_sum_width_);
+    return total;
+  }
+
+ private:
+  static constexpr uint64_t low_bits(unsigned count) { return (uint64_t{1} << count) - 1; }
+
+  const size_t count_per_word_;
+  const unsigned width_;
+  unsigned partial_sum_width_ = width_, pair_addition_count_ = 0;
+  uint64_t even_masks_[4] = {};                      // even_masks_[k] selects every other partial sum of 2^k integers
+};
+
+}  // namespace
 
 buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_size, size_t size_offset) {
   if (bytes.size() < header_size || header_size < size_offset + sizeof(uint32_t)) return;
@@ -13,40 +62,38 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
   if (size >= header_size && size <= bytes.size()) bytes_ = bytes.first(size);
 }
 
-std::optional<size_t> bit_reader::skip_until_sum(uint64_t remaining_sum, unsigned width, size_t max_count) {
+// Skips integers as long as their sum is certainly below `remaining_sum`, which is then reduced by this sum. Returns
+// how many integers were skipped.
+size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width, size_t max_count) {
+  const packed_integers integers(width, min_peeked_bits);
   size_t count = 0;
-  if (width > 0 && width <= 8) {
-    // Sums many values with few operations. Adjacent values in a 64-bit word are added in pairs, until each partial sum
-    // has at least 16 bits. These partial sums are accumulated over several words.
-    const size_t values_per_load = 57 / width;
-    const uint64_t value_bits = ~uint64_t{0} >> (64 - values_per_load * width),
-                   max_load_sum = values_per_load * ((1u << width) - 1);
-    uint64_t even_masks[4];                          // even_masks[k] selects every other partial sum of 2^k values
-    unsigned sum_width = width, pair_addition_count = 0;
-    for (; sum_width < 16; sum_width *= 2) {
-      uint64_t& mask = even_masks[pair_addition_count++] = 0;
-      for (unsigned bit = 0; bit < 64; bit += 2 * sum_width) mask |= ((uint64_t{1} << sum_width) - 1) << bit;
-    }
-    constexpr uint64_t max_loads = 128;              // The 16-bit partial sums of more words could overflow.
-    while (const uint64_t load_count = std::min({(remaining_sum - (remaining_sum > 0)) / max_load_sum,
-                                                 (max_count - count) / values_per_load, max_loads})) {
-      uint64_t packed_sums = 0;
-      for (uint64_t i = 0; i < load_count; ++i, position_ += values_per_load * width) {
-        uint64_t loaded_values = peek_bits() & value_bits;
-        for (unsigned k = 0; k < pair_addition_count; ++k)
-          loaded_values = (loaded_values & even_masks[k]) + (loaded_values >> (width << k) & even_masks[k]);
-        packed_sums += loaded_values;
-      }
-      count += load_count * values_per_load;
-      for (unsigned bit = 0; bit < 64; bit += sum_width)
-        remaining_sum -= packed_sums >> bit & ((uint64_t{1} << sum_width) - 1);
-    }
-  }
   while (remaining_sum > 0) {
-    if (count++ == max_count) return std::nullopt;
+    const uint64_t word_count =
+        std::min({(remaining_sum - 1) / integers.max_word_sum(), (max_count - count) / integers.count_per_word(),
+                  packed_integers::max_words});
+    if (word_count == 0) break;
+    uint64_t partial_sums = 0;
+    for (uint64_t i = 0; i < word_count; ++i) {
+      partial_sums += integers.add_pairs(peek_bits());
+      position_ += integers.count_per_word() * width;
+    }
+    remaining_sum -= integers.add_partial_sums(partial_sums);
+    count += word_count * integers.count_per_word();
+  }
+  return count;
+}
+
+std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
+  uint64_t remaining_sum = sum;
+  size_t count = 0;
+  const bool has_small_integers = width > 0 && width <= 8;
+  if (has_small_integers) count = skip_words_below_sum(remaining_sum, width, max_count);
+  while (remaining_sum > 0) {
+    if (count == max_count) return std::nullopt;
     const uint32_t value = read_bits(width);
     if (value > remaining_sum) return std::nullopt;
     remaining_sum -= value;
+    ++count;
   }
   return count;
 }

@@ -115,7 +115,8 @@ class bit_writer {
   // Returns the packed integers as 32-bit words. The last word is padded with zero bits.
   const std::vector<uint32_t>& finish() {
     if (pending_bits_ > 0) words_.push_back(static_cast<uint32_t>(pending_));
-    pending_ = pending_bits_ = 0;
+    pending_ = 0;
+    pending_bits_ = 0;
     return words_;
   }
 
@@ -139,30 +140,40 @@ class bit_reader {
 
   // Reads an integer of `width` bits for each element of `values`, and stores the prefix sums of these integers.
   void read_delta_coded_values(std::span<uint32_t> values, unsigned width) {
-    const size_t deltas_per_load = width == 0 ? values.size() : 57 / width;
+    const size_t deltas_per_load = width == 0 ? values.size() : min_peeked_bits / width;
     const uint64_t mask = (uint64_t{1} << width) - 1;
     uint32_t sum = 0;
-    for (size_t i = 0; i < values.size();) {
-      uint64_t loaded_deltas = peek_bits();
+    size_t i = 0;
+    while (i < values.size()) {
       const size_t end = std::min(i + deltas_per_load, values.size());
+      uint64_t loaded_deltas = peek_bits();
       position_ += (end - i) * width;
-      for (; i < end; ++i, loaded_deltas >>= width) values[i] = sum += static_cast<uint32_t>(loaded_deltas & mask);
+      for (; i < end; ++i) {
+        sum += static_cast<uint32_t>(loaded_deltas & mask);
+        values[i] = sum;
+        loaded_deltas >>= width;
+      }
     }
   }
 
-  // Skips values until their sum equals `remaining_sum`, and returns how many values were skipped. Returns nullopt if
-  // the values exceed `remaining_sum`, or don't reach it within `max_count` values.
-  std::optional<size_t> skip_until_sum(uint64_t remaining_sum, unsigned width, size_t max_count);
+  // Skips integers of `width` bits until their sum equals `sum`, and returns how many integers were skipped. Returns
+  // nullopt if they exceed `sum`, or don't reach it within `max_count` integers.
+  std::optional<size_t> skip_until_sum(uint64_t sum, unsigned width, size_t max_count);
 
  private:
-  // Returns the next bits without skipping them. At least 57 of them are valid.
+  static constexpr size_t min_peeked_bits = 57;
+
+  // Returns the next bits without skipping them. At least `min_peeked_bits` of them are valid.
   uint64_t peek_bits() const {
-    const size_t first_byte = position_ / 8, remaining = first_byte < bytes_.size() ? bytes_.size() - first_byte : 0;
+    const size_t first_byte = position_ / 8;
+    const size_t remaining_bytes = first_byte < bytes_.size() ? bytes_.size() - first_byte : 0;
     uint64_t bits = 0;
-    if (remaining >= sizeof bits) std::memcpy(&bits, bytes_.data() + first_byte, sizeof bits);
-    else if (remaining > 0) std::memcpy(&bits, bytes_.data() + first_byte, remaining);
+    if (remaining_bytes >= sizeof bits) std::memcpy(&bits, bytes_.data() + first_byte, sizeof bits);
+    else if (remaining_bytes > 0) std::memcpy(&bits, bytes_.data() + first_byte, remaining_bytes);
     return bits >> position_ % 8;
   }
+
+  size_t skip_words_below_sum(uint64_t& remaining_sum, unsigned width, size_t max_count);
 
   std::span<const std::byte> bytes_;
   uint64_t position_;
