@@ -134,7 +134,7 @@ struct sparse_encoding {
   // Generation of the matrix accelerator (VXA) for which the encoding was designed, or 0. No processor that runs this
   // library has this accelerator, so these encodings are never used for new buffers, but buffers from other machines
   // can be read.
-  uint8_t vxa_generation;
+  uint8_t vxa_generation = 0;
   // Encodes weights. Returns false if the encoding doesn't support them. Logs an error and returns false if memory is
   // too small.
   bool (*encode)(const dense_weights&, const encode_request&);
