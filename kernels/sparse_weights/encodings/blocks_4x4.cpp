@@ -10,136 +10,176 @@
 namespace velt {
 namespace {
 
+// The header has the offsets of three sections: the widths of the deltas of each panel in bits, the deltas, and the
+// weights. In each step, both halves of a panel have a position, which is the first input of their block. The deltas
+// are the distances by which the positions of the lower and the upper half move before the step. After the last step,
+// both positions move to the end of the inputs.
 constexpr uint64_t header_size = 32;
-constexpr size_t lane_count = 8, block_size = 4, step_bytes = lane_count * block_size * sizeof(uint16_t);
+constexpr size_t widths_field = 8, deltas_field = 16, weights_field = 24;
+
+constexpr size_t lane_count = 8, block_size = 4, weights_per_step = lane_count * block_size,
+                 step_bytes = weights_per_step * sizeof(uint16_t);
 constexpr size_t max_delta = 255;
 constexpr uint32_t encoding_id = 0x84B56FC1;
 
-// Iterates over the nonzero blocks of four outputs.
+bool supports_size(size_t input_count, size_t output_count) {
+  return input_count >= block_size && input_count % block_size == 0 && output_count % block_size == 0;
+}
+
+// --- Encoding ---------------------------------------------------------------------------------------
+
+// Iterates over the nonzero blocks of half a panel, which are four outputs.
 class block_iterator {
  public:
-  block_iterator(const uint16_t* rows, size_t input_count, bool has_outputs)
-      : weight_rows_(rows), input_count_(input_count), has_outputs_(has_outputs) {
-    if (has_outputs) find_next_block(0);
+  // `rows` has the weights of four outputs, one output after another. It is null for the upper half of a panel with
+  // only four outputs. Such a half has no blocks, and its position stays 0.
+  block_iterator(const uint16_t* rows, size_t input_count) : weight_rows_(rows), input_count_(input_count) {
+    if (rows) find_next_block(0);
   }
 
-  bool has_next_block() const { return has_outputs_ && next_block_start_ < input_count_; }
-  bool is_at_block() const { return position_ == next_block_start_; }
+  bool has_next_block() const { return weight_rows_ && next_block_start_ < input_count_; }
+  // Whether the position is at the next block, or at the end of the inputs if there is no next block.
+  bool is_at_target() const { return position_ == next_block_start_; }
 
-  // Moves towards the next nonzero block by at most `max_delta` inputs, and returns by how many inputs it moved. If
-  // there is no next block, moves towards the end of the inputs. On the way, it doesn't stop where fewer than
-  // `block_size` inputs are left, but at the last position that has room for a block.
-  uint32_t move_towards_next_block() {
-    size_t delta = std::min(next_block_start_ - position_, max_delta);
-    if (const size_t next_position = position_ + delta;
-        has_outputs_ && !has_next_block() && next_position + block_size >= input_count_ && next_position < input_count_)
-      delta = input_count_ - block_size - position_;
-    position_ += delta;
+  // Moves towards the next block by at most `max_delta` inputs, and returns by how many inputs it moved. If there is no
+  // next block, moves towards the end of the inputs.
+  uint32_t move_towards_target() {
+    size_t new_position = std::min(next_block_start_, position_ + max_delta);
+    // Kernels read `block_size` inputs in each step, even if the weights are 0. So the position must not stop where
+    // fewer inputs are left.
+    const size_t last_block_start = input_count_ - block_size;
+    const bool moves_to_end = weight_rows_ && !has_next_block();
+    if (moves_to_end && new_position < input_count_) new_position = std::min(new_position, last_block_start);
+    const size_t delta = new_position - position_;
+    position_ = new_position;
     return static_cast<uint32_t>(delta);
   }
 
   // Stores the weights of the next block, and searches for the block after it. `step_weights` has four columns of eight
   // outputs, of which the block fills the lower or the upper four.
   void store_block(uint16_t* step_weights) {
-    for (size_t column = 0; column < block_size; ++column)
+    for (size_t column = 0; column < block_size; ++column) {
+      const size_t input = next_block_start_ + column;
+      if (input < first_unstored_input_) continue;
       for (size_t row = 0; row < block_size; ++row)
-        if (next_block_start_ + column >= first_unstored_column_)
-          step_weights[column * lane_count + row] = weight_rows_[row * input_count_ + next_block_start_ + column];
+        step_weights[column * lane_count + row] = weight_rows_[row * input_count_ + input];
+    }
     find_next_block(next_block_start_ + block_size);
   }
 
  private:
-  void find_next_block(size_t first_column) {
-    first_unstored_column_ = first_column;
-    while (first_column < input_count_ && !has_nonzero_weight(first_column)) ++first_column;
-    next_block_start_ = first_column < input_count_ ? std::min(first_column, input_count_ - block_size) : input_count_;
+  // Searches for the first nonzero weight from `first_input` on. The next block begins there, or earlier if fewer than
+  // `block_size` inputs are left.
+  void find_next_block(size_t first_input) {
+    first_unstored_input_ = first_input;
+    size_t input = first_input;
+    while (input < input_count_ && !has_nonzero_weight(input)) ++input;
+    next_block_start_ = input < input_count_ ? std::min(input, input_count_ - block_size) : input_count_;
   }
-  bool has_nonzero_weight(size_t column) const {
+  bool has_nonzero_weight(size_t input) const {
     for (size_t row = 0; row < block_size; ++row)
-      if (is_nonzero(weight_rows_[row * input_count_ + column])) return true;
+      if (is_nonzero(weight_rows_[row * input_count_ + input])) return true;
     return false;
   }
 
   const uint16_t* weight_rows_;
   size_t input_count_;
-  bool has_outputs_;
   size_t position_ = 0, next_block_start_ = 0;
-  size_t first_unstored_column_ = 0;                 // columns before this one are in the blocks that were already
-                                                     // stored
+  size_t first_unstored_input_ = 0;                  // the weights of inputs before this one are already stored
 };
 
 class encoder {
  public:
   explicit encoder(const dense_weights& weights) : dense_weights_(weights) {}
 
+  // Encodes the weights of a panel, which has eight outputs. Its lower and its upper half have separate blocks. In each
+  // step, both halves move towards their next block, and those that reach it store it.
   void add_panel(range outputs) {
-    std::vector<uint16_t> rows(lane_count * dense_weights_.input_count);
+    const size_t input_count = dense_weights_.input_count;
+    std::vector<uint16_t> rows(lane_count * input_count);
     dense_weights_.copy_weights(outputs, rows.data());
-    block_iterator iterators[] = {{rows.data(), dense_weights_.input_count, true},
-                                  {rows.data() + block_size * dense_weights_.input_count, dense_weights_.input_count,
-                                   outputs.size() == lane_count}};
+    const bool has_upper_half = outputs.size() == lane_count;
+    block_iterator lower_half(rows.data(), input_count),
+        upper_half(has_upper_half ? &rows[block_size * input_count] : nullptr, input_count);
+
     std::vector<uint32_t> deltas;
-    const auto advance_iterators = [&] {
-      for (block_iterator& iterator : iterators) deltas.push_back(iterator.move_towards_next_block());
+    const auto move_halves = [&] {
+      deltas.push_back(lower_half.move_towards_target());
+      deltas.push_back(upper_half.move_towards_target());
     };
-    const auto are_at_blocks = [&] { return iterators[0].is_at_block() && iterators[1].is_at_block(); };
-    while (iterators[0].has_next_block() || iterators[1].has_next_block()) {
-      advance_iterators();
-      uint16_t* const step_weights = add_step();
+    while (lower_half.has_next_block() || upper_half.has_next_block()) {
+      move_halves();
+      uint16_t* const step_weights = append_step();
+      store_block_if_reached(lower_half, step_weights);
+      store_block_if_reached(upper_half, step_weights + block_size);
       ++step_count_;
-      for (size_t i = 0; i < 2; ++i) {
-        if (!iterators[i].has_next_block()) continue;
-        weight_count_ += block_size * block_size;
-        if (iterators[i].is_at_block()) iterators[i].store_block(step_weights + i * block_size);
-      }
     }
-    while (!are_at_blocks()) {
-      advance_iterators();
-      if (!are_at_blocks()) add_step();
+    // Steps with zero weights follow until both halves are at the end of the inputs. The last pair of deltas has no
+    // step.
+    while (!lower_half.is_at_target() || !upper_half.is_at_target()) {
+      move_halves();
+      if (!lower_half.is_at_target() || !upper_half.is_at_target()) append_step();
     }
-    const auto delta_width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(deltas))));
-    delta_widths_.push_back(static_cast<uint8_t>(delta_width));
-    for (const uint32_t delta : deltas) deltas_.write_bits(delta, delta_width);
+    add_deltas(deltas);
   }
 
   bool write_buffer(const encode_request& request) {
     delta_widths_.resize(align_up<size_t>(delta_widths_.size(), 4));
     buffer_writer buffer(header_size);
-    const uint64_t offsets[] = {buffer.add_section(delta_widths_), buffer.add_section(deltas_.finish()),
-                                buffer.add_section(weights_, 16)};
-    buffer.set_field(8, offsets);
+    buffer.set_field(widths_field, buffer.add_section(delta_widths_));
+    buffer.set_field(deltas_field, buffer.add_section(deltas_.finish()));
+    buffer.set_field(weights_field, buffer.add_section(weights_, 16));
     if (!write_encoded_weights(buffer, encoding_id, dense_weights_, request)) return false;
     log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, dense_weights_, request);
     return true;
   }
 
  private:
-  uint16_t* add_step() {
-    weights_.resize(weights_.size() + step_bytes / sizeof(uint16_t));
-    return &weights_.back() + 1 - step_bytes / sizeof(uint16_t);
+  // Appends a step with zero weights, and returns a pointer to these weights.
+  uint16_t* append_step() {
+    const size_t old_size = weights_.size();
+    weights_.resize(old_size + weights_per_step);
+    return &weights_[old_size];
+  }
+
+  void store_block_if_reached(block_iterator& half, uint16_t* step_weights) {
+    if (!half.has_next_block()) return;
+    weight_count_ += block_size * block_size;
+    if (half.is_at_target()) half.store_block(step_weights);
+  }
+
+  // Appends the deltas of a panel, all with the smallest width that they fit into.
+  void add_deltas(const std::vector<uint32_t>& deltas) {
+    const uint32_t largest_delta = std::max(1u, *std::ranges::max_element(deltas));
+    const auto width = static_cast<unsigned>(std::bit_width(largest_delta));
+    delta_widths_.push_back(static_cast<uint8_t>(width));
+    for (const uint32_t delta : deltas) deltas_.write_bits(delta, width);
   }
 
   const dense_weights& dense_weights_;
   std::vector<uint8_t> delta_widths_;
   bit_writer deltas_;
   std::vector<uint16_t> weights_;
+  // For statistics. `weight_count_` counts 16 weights for each half and step until the last block of the half, even if
+  // the half has no block in the step.
   size_t step_count_ = 0, weight_count_ = 0;
 };
 
-bool supports_size(size_t input_count, size_t output_count) {
-  return input_count >= block_size && input_count % block_size == 0 && output_count % block_size == 0;
+// Returns the workspace size in bytes that callers must provide.
+uint64_t required_workspace(const dense_weights& weights) {
+  const uint64_t input_count = weights.input_count, panel_count = (weights.output_count + lane_count - 1) / lane_count;
+  const uint64_t widths_size = align_up<uint64_t>(panel_count, 4),
+                 deltas_size = panel_count * lane_count * ((input_count + 15) / 16),
+                 weights_size = panel_count * lane_count * sizeof(uint16_t) * input_count,
+                 deltas_of_one_panel = 2 * ((input_count + block_size - 1) / block_size);
+  return align_up<uint64_t>(widths_size + deltas_size, 16) + weights_size + deltas_of_one_panel;
 }
 
 bool encode(const dense_weights& weights, const encode_request& request) {
   constexpr uint32_t pruned_in_blocks = 2;
-  if (!supports_size(weights.input_count, weights.output_count) || !request.options ||
-      request.options->structure != pruned_in_blocks)
-    return false;
-  const uint64_t panel_count = (weights.output_count + lane_count - 1) / lane_count,
-                 delta_bytes = panel_count * lane_count * ((weights.input_count + 15) / 16);
-  const uint64_t required_size = align_up<uint64_t>(align_up<uint64_t>(panel_count, 4) + delta_bytes, 16) +
-                                 panel_count * 16 * weights.input_count + 2 * ((weights.input_count + 3) / 4);
-  if (request.workspace && required_size > request.workspace_size)
+  if (!supports_size(weights.input_count, weights.output_count)) return false;
+  if (!request.options || request.options->structure != pruned_in_blocks) return false;
+  if (request.workspace && required_workspace(weights) > request.workspace_size)
     return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder encoder(weights);
   for (size_t output = 0; output < weights.output_count; output += lane_count)
@@ -147,75 +187,86 @@ bool encode(const dense_weights& weights, const encode_request& request) {
   return encoder.write_buffer(request);
 }
 
+// --- Reading ----------------------------------------------------------------------------------------
+
 class reader : public weights_reader {
  public:
   reader(const buffer_reader& buffer, size_t input_count, size_t output_count)
       : input_count_(input_count), output_count_(output_count),
-        delta_widths_(buffer.section_ptr(buffer.read_uint64(8), (output_count + lane_count - 1) / lane_count)),
-        deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
-        weights_(buffer.section_from(buffer.read_uint64(24))) {
+        delta_widths_(
+            buffer.section_ptr(buffer.read_uint64(widths_field), (output_count + lane_count - 1) / lane_count)),
+        deltas_(buffer.section_between(buffer.read_uint64(deltas_field), buffer.read_uint64(weights_field))),
+        weights_(buffer.section_from(buffer.read_uint64(weights_field))) {
     has_few_rows_kernel = true;
     is_valid = delta_widths_ && supports_size(input_count, output_count);
   }
 
+  // The end of a panel is found by reading all of its steps.
   bool find_next_panel(panel_position& position) const override {
     position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, output_count_)};
     position.begin = position.end;
+    const size_t max_step_count = weights_.size() / step_bytes - position.begin[step_index];
+    const uint64_t last_block_start = input_count_ - block_size;
     size_t step_count = 0;
+    const auto check_step = [&](uint64_t lower_input, uint64_t upper_input) {
+      ++step_count;
+      return step_count <= max_step_count && lower_input <= last_block_start && upper_input <= last_block_start;
+    };
+    if (delta_width(position) > 32) return false;
     bit_reader deltas(deltas_, position.begin[delta_bit]);
-    if (!for_each_step(position, deltas, [&](size_t, size_t) { ++step_count; })) return false;
+    if (!for_each_step(position, deltas, check_step)) return false;
     position.end = {deltas.position(), position.begin[step_index] + step_count};
     return true;
   }
 
+  // The kernels read the weights from the buffer, so only the first inputs of the blocks are decoded.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
-    panel.window_starts.resize(
-        std::max(panel.window_starts.size(), 2 * (position.end[step_index] - position.begin[step_index])));
+    const size_t first_step = position.begin[step_index], step_count = position.end[step_index] - first_step;
+    panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * step_count));
     uint32_t* next_start = panel.window_starts.data();
-    bit_reader deltas(deltas_, position.begin[delta_bit]);
-    for_each_step(position, deltas, [&](size_t lower_input, size_t upper_input) {
+    const auto store_step = [&](uint64_t lower_input, uint64_t upper_input) {
       *next_start++ = static_cast<uint32_t>(lower_input);
       *next_start++ = static_cast<uint32_t>(upper_input);
-    });
+      return true;
+    };
+    bit_reader deltas(deltas_, position.begin[delta_bit]);
+    for_each_step(position, deltas, store_step);
     panel.format = weight_panel::as_blocks;
     panel.interleaved_matrix = {.lane_count = lane_count,
-                                .step_count = position.end[step_index] - position.begin[step_index],
+                                .step_count = step_count,
                                 .window_starts = panel.window_starts.data(),
-                                .weights = weights_.data() + position.begin[step_index] * step_bytes,
+                                .weights = weights_.data() + first_step * step_bytes,
                                 .weight_stride = step_bytes};
     return true;
   }
 
  private:
-  enum position_field { delta_bit, step_index };
+  enum position_field { delta_bit, step_index };     // position in the deltas, in bits; index of a step
 
-  // Calls process_step(lower_input, upper_input) for each step. A step has a block for the lower four outputs of the
-  // panel, and one for the upper four. The arguments are the first inputs of these two blocks. Returns false if the
-  // buffer is invalid.
+  unsigned delta_width(const panel_position& position) const {
+    return static_cast<unsigned>(delta_widths_[position.outputs.begin / lane_count]);
+  }
+
+  // Calls process_step(lower_input, upper_input) for each step of a panel, with the first inputs of the blocks of the
+  // lower and the upper half. Returns false as soon as `process_step` returns false.
   template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F process_step) const {
-    const auto delta_width = static_cast<unsigned>(delta_widths_[position.outputs.begin / lane_count]);
-    size_t remaining_steps = weights_.size() / step_bytes - position.begin[step_index];
-    uint64_t block_inputs[2] = {};                   // first inputs of the current blocks for the lower and the upper
-                                                     // four outputs
-    const auto read_deltas = [&] {
-      for (uint64_t& input : block_inputs) input += deltas.read_bits(delta_width);
-    };
-    const auto visit_step = [&](uint64_t lower_input, uint64_t upper_input) {
-      if (remaining_steps-- == 0 || lower_input + block_size > input_count_ || upper_input + block_size > input_count_)
-        return false;
-      process_step(lower_input, upper_input);
-      return true;
-    };
-    if (delta_width > 32) return false;
-    for (read_deltas(); block_inputs[0] != input_count_ && block_inputs[1] != input_count_; read_deltas())
-      if (!visit_step(block_inputs[0], block_inputs[1])) return false;
-    // If only the lower or only the upper four outputs have blocks left, the other four get zero weights for the same
-    // inputs.
-    const size_t unfinished_half = block_inputs[0] < input_count_ ? 0 : 1;
-    const bool has_unfinished_half =
-        unfinished_half == 0 || position.outputs.size() == lane_count;
-    for (; has_unfinished_half && block_inputs[unfinished_half] < input_count_; read_deltas())
-      if (!visit_step(block_inputs[unfinished_half], block_inputs[unfinished_half])) return false;
+    const unsigned width = delta_width(position);
+    uint64_t lower_input = deltas.read_bits(width), upper_input = deltas.read_bits(width);
+    while (lower_input != input_count_ && upper_input != input_count_) {
+      if (!process_step(lower_input, upper_input)) return false;
+      lower_input += deltas.read_bits(width);
+      upper_input += deltas.read_bits(width);
+    }
+    // One half is at the end of the inputs. In the remaining steps, it has zero weights for the inputs of the other
+    // half.
+    const bool has_lower_blocks = lower_input < input_count_, has_upper_half = position.outputs.size() == lane_count;
+    if (!has_lower_blocks && !has_upper_half) return true;
+    uint64_t input = has_lower_blocks ? lower_input : upper_input;
+    while (input < input_count_) {
+      if (!process_step(input, input)) return false;
+      const uint32_t lower_delta = deltas.read_bits(width), upper_delta = deltas.read_bits(width);
+      input += has_lower_blocks ? lower_delta : upper_delta;
+    }
     return true;
   }
 
@@ -226,6 +277,7 @@ class reader : public weights_reader {
 
 }  // namespace
 
-const sparse_encoding blocks_4x4 = {encoding_id, accumulation_mode::fp16, 0, encode, make_reader<reader>};
+const sparse_encoding blocks_4x4 = {
+    .id = encoding_id, .accumulation = accumulation_mode::fp16, .encode = encode, .read = make_reader<reader>};
 
 }  // namespace velt

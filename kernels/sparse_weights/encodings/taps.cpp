@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <utility>
 
 namespace velt {
 void tap_lists::reset(size_t list_count, size_t max_taps, size_t offset_scale) {
@@ -14,22 +13,29 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
   const size_t total_taps = std::accumulate(max_taps.begin(), max_taps.end(), size_t{0});
   if (taps_.size() < total_taps) taps_.resize(total_taps);
   begins_.clear();
-  for (tap* next = taps_.data(); const size_t list_size : max_taps)
-    begins_.push_back(std::exchange(next, next + list_size));
+  tap* list_begin = taps_.data();
+  for (const size_t max_list_size : max_taps) {
+    begins_.push_back(list_begin);
+    list_begin += max_list_size;
+  }
   ends_ = begins_;
 }
 
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
+  constexpr size_t block_columns = 4, block_rows = 4, lane_count = 2 * block_rows;
   const interleaved_weights& blocks = panel.interleaved_matrix;
   const size_t output_count = panel.outputs.size();
-  panel.partial_sums_per_output = 4;                 // one list for each column of a block
-  panel.taps.reset(output_count * panel.partial_sums_per_output, blocks.step_count, offset_scale);
-  const std::byte* weights = blocks.weights;
-  for (size_t i = 0; i < blocks.step_count; ++i)
-    for (size_t column = 0; column < 4; ++column, weights += 8 * sizeof(half))
-      for (size_t lane = 0; lane < output_count; ++lane)
-        panel.taps.add_tap(lane * 4 + column, blocks.window_starts[2 * i + lane / 4] + column,
-                           load_weight(weights, lane));
+  panel.partial_sums_per_output = block_columns;     // one list for each column of a block
+  panel.taps.reset(output_count * block_columns, blocks.step_count, offset_scale);
+  const std::byte* column_weights = blocks.weights;
+  for (size_t step = 0; step < blocks.step_count; ++step)
+    for (size_t column = 0; column < block_columns; ++column) {
+      for (size_t lane = 0; lane < output_count; ++lane) {
+        const size_t first_input = blocks.window_starts[2 * step + lane / block_rows];
+        panel.taps.add_tap(lane * block_columns + column, first_input + column, load_weight(column_weights, lane));
+      }
+      column_weights += lane_count * sizeof(half);
+    }
 }
 
 }  // namespace velt
