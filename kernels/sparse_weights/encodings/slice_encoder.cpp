@@ -1,134 +1,182 @@
 // Encodes sparse weights in the slice formats, which slices.h describes.
 #include "foundation/message.h"
+#include "kernels/quantization/codes.h"
 #include "kernels/sparse_weights/encodings/slices.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <numeric>
 #include <optional>
-#include <utility>
 
 namespace velt {
 namespace {
 
-constexpr size_t max_shared_delta = 255;             // maximum distance between the inputs of successive shared slices
-constexpr uint64_t none = ~uint64_t{0};              // stands for a missing input, and for a map without weights
+constexpr size_t max_shared_distance = 255;          // maximum distance between the inputs of successive shared slices
+constexpr size_t no_input = ~size_t{0};              // stands for a missing input of an entry
+
+// --- Slots ------------------------------------------------------------------------------------------
 
 // A sequence of slots, which store the weights of slices. A slot has a section for each of `InputsPerSlot` inputs, and
 // several slices can share a section. Slices can only be added to the last 128 slots.
-template <size_t InputsPerSlot> struct slot_area {
-  using slice_sizes = std::array<uint8_t, InputsPerSlot>;
-  size_t slot_count = 1, current_slot = 0;
-  slice_sizes used_sizes[129]{};                     // used_sizes[k]: number of weights in slot `slot_count - k`;
-                                                     // used_sizes[0] is for the next new slot
-  bool is_last_slot_used = false;                    // whether an entry refers to the last slot, even without weights
+template <size_t InputsPerSlot> class slot_area {
+ public:
+  using slice_sizes = std::array<uint8_t, InputsPerSlot>;    // a number of weights for each section
+
+  size_t slot_count() const { return slot_count_; }
+  size_t current_slot() const { return current_slot_; }
+  // Returns how many weights each section of a slot has. The slot must be one of the last 128.
+  slice_sizes& used_sizes(size_t slot) { return used_sizes_[slot_count_ - slot]; }
+  const slice_sizes& used_sizes(size_t slot) const { return used_sizes_[slot_count_ - slot]; }
+
+  // Makes a slot the current one, because an entry refers to it.
+  void select_slot(size_t slot) {
+    current_slot_ = slot;
+    if (slot + 1 == slot_count_) is_last_slot_used_ = true;
+  }
 
   // Appends `new_slots` slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is
-  // empty.
+  // empty. The last new slot becomes the current one.
   size_t append_full_slots(size_t new_slots) {
-    const size_t first_slot = used_sizes[1] == slice_sizes{} && !is_last_slot_used ? slot_count - 1 : slot_count;
-    slot_count = first_slot + new_slots;
-    current_slot = slot_count - 1;
-    const size_t kept_slots = new_slots < 128 ? 128 - new_slots : 0;
-    std::copy_backward(used_sizes + 1, used_sizes + 1 + kept_slots, used_sizes + 129);
-    for (slice_sizes& slot : std::span(used_sizes + 1, 128 - kept_slots)) slot.fill(shared_slot_size);
-    is_last_slot_used = false;
+    const bool is_last_slot_empty = used_sizes_[1] == slice_sizes{} && !is_last_slot_used_;
+    const size_t first_slot = is_last_slot_empty ? slot_count_ - 1 : slot_count_;
+    slot_count_ = first_slot + new_slots;
+    current_slot_ = slot_count_ - 1;
+    is_last_slot_used_ = false;
+    const size_t kept_slots = new_slots < max_open_slots ? max_open_slots - new_slots : 0;
+    std::copy_backward(used_sizes_ + 1, used_sizes_ + 1 + kept_slots, std::end(used_sizes_));
+    for (slice_sizes& sizes : std::span(used_sizes_ + 1, max_open_slots - kept_slots)) sizes.fill(shared_slot_size);
     return first_slot;
   }
+  // Appends an empty slot, and returns its index.
   size_t append_shared_slot() {
-    std::copy_backward(used_sizes, used_sizes + 128, used_sizes + 129);
-    used_sizes[0] = {};
-    return slot_count++;
+    std::copy_backward(used_sizes_, used_sizes_ + max_open_slots, std::end(used_sizes_));
+    used_sizes_[0] = {};
+    return slot_count_++;
   }
 
   // Returns the index of a slot that has enough space for a slice in each section. `sizes` has the number of weights of
   // each slice, or 0 if there is no slice for the section. Prefers slots whose distance from the current slot fits into
   // `width` bits. Returns nullopt if a new slot is needed.
   std::optional<size_t> find_slot(const slice_sizes& sizes, unsigned width) const {
-    const auto total_size = [](const slice_sizes& slot) {
-      return std::accumulate(slot.begin(), slot.end(), size_t{0});
-    };
-    for (size_t max_distance = size_t{1} << (width - 1); max_distance <= 128; max_distance *= 2) {
-      const size_t begin = std::max({current_slot + 1 > max_distance ? current_slot + 1 - max_distance : 0, size_t{1},
-                                     slot_count > 128 ? slot_count - 128 : 0});
-      const size_t end = std::min(current_slot + max_distance + 1, slot_count);
-      std::optional<size_t> best_slot;
-      for (size_t slot = begin; slot < end; ++slot) {
-        bool is_full = false, becomes_full = true, fits = true;
-        for (size_t input = 0; input < InputsPerSlot; ++input) {
-          const size_t new_size = size_t{sizes[input]} + used_sizes[slot_count - slot][input];
-          const bool fills_slot = sizes[input] == shared_slot_size && new_size == shared_slot_size;
-          is_full |= sizes[input] == 0 && new_size == shared_slot_size;
-          becomes_full &= fills_slot || new_size == shared_slot_size - 1;
-          fits &= fills_slot || new_size < shared_slot_size;
-        }
-        if (is_full) continue;
-        if (becomes_full) return best_slot;
-        if (fits &&
-            (!best_slot || total_size(used_sizes[slot_count - slot]) < total_size(used_sizes[slot_count - *best_slot])))
-          best_slot = slot;
-      }
-      if (best_slot) return best_slot;
+    for (size_t max_distance = size_t{1} << (width - 1); max_distance <= max_open_slots; max_distance *= 2) {
+      const search_result result = search_slots(sizes, max_distance);
+      if (result.slot || result.needs_new_slot) return result.slot;
     }
     return std::nullopt;
   }
+
+ private:
+  static constexpr size_t max_open_slots = 128;      // number of slots to which slices can be added
+
+  struct search_result {
+    std::optional<size_t> slot;
+    bool needs_new_slot = false;                     // whether to append a new slot if `slot` is nullopt, instead of
+                                                     // searching at larger distances
+  };
+  // Searches for the emptiest slot with enough space, among those that are at most `max_distance` slots away. The
+  // search ends at a slot that the slices would fill completely, and doesn't use that slot.
+  search_result search_slots(const slice_sizes& sizes, size_t max_distance) const {
+    const size_t first_near_slot = current_slot_ + 1 > max_distance ? current_slot_ + 1 - max_distance : 0,
+                 first_open_slot = slot_count_ > max_open_slots ? slot_count_ - max_open_slots : 0;
+    const size_t begin = std::max({first_near_slot, first_open_slot, size_t{1}}),  // slot 0 is never shared
+        end = std::min(current_slot_ + max_distance + 1, slot_count_);
+    std::optional<size_t> best_slot;
+    size_t best_size = 0;
+    for (size_t slot = begin; slot < end; ++slot) {
+      const slot_space space = check_space(sizes, used_sizes(slot));
+      if (space == slot_space::exact) return {.slot = best_slot, .needs_new_slot = true};
+      if (space == slot_space::too_small) continue;
+      const size_t size = total_size(used_sizes(slot));
+      if (best_slot && size >= best_size) continue;
+      best_slot = slot;
+      best_size = size;
+    }
+    return {.slot = best_slot};
+  }
+
+  enum class slot_space { too_small, exact, sufficient };
+  // Tells whether slices fit into a slot. A section has space for 15 weights of several slices, or for a single slice
+  // of 16 weights.
+  static slot_space check_space(const slice_sizes& sizes, const slice_sizes& used_sizes) {
+    bool fits = true, fills_all_sections = true;
+    for (size_t k = 0; k < InputsPerSlot; ++k) {
+      const size_t new_size = size_t{sizes[k]} + used_sizes[k];
+      if (sizes[k] == 0 && new_size == shared_slot_size) return slot_space::too_small;
+      const bool is_full_slice = sizes[k] == shared_slot_size && new_size == shared_slot_size;
+      if (!is_full_slice && new_size != shared_slot_size - 1) fills_all_sections = false;
+      if (!is_full_slice && new_size >= shared_slot_size) fits = false;
+    }
+    if (fills_all_sections) return slot_space::exact;
+    return fits ? slot_space::sufficient : slot_space::too_small;
+  }
+  static size_t total_size(const slice_sizes& sizes) {
+    size_t total = 0;
+    for (const size_t size : sizes) total += size;
+    return total;
+  }
+
+  size_t slot_count_ = 1, current_slot_ = 0;
+  slice_sizes used_sizes_[max_open_slots + 1]{};     // used_sizes_[k] is for slot `slot_count_ - k`; used_sizes_[0] is
+                                                     // for the next new slot, and always 0
+  bool is_last_slot_used_ = false;                   // whether an entry refers to the last slot, even without weights
 };
 
 // --- Choice of the form -----------------------------------------------------------------------------
 
 enum class slice_form { dense, single, shared };
-// The forms in which slices are stored: one for slices with 1 or 2 nonzero weights, one for slices with more, and one
-// for slices with at least `min_dense_weights`.
+enum class allowed_forms { all, dense_and_shared };  // the forms that an encoding has
+
+// The forms in which slices are stored, depending on the number of nonzero weights.
 struct form_choice {
-  slice_form few_weights_form = slice_form::single, some_weights_form = slice_form::shared,
-             many_weights_form = slice_form::dense;
+  static constexpr size_t min_some_weights = 3;
+  slice_form few_weights = slice_form::single;       // for slices with 1 or 2 nonzero weights
+  slice_form some_weights = slice_form::shared;      // for slices with more nonzero weights
+  slice_form many_weights = slice_form::dense;       // for slices with at least slice_format::min_dense_weights
+
   slice_form select_form(size_t weight_count, size_t min_dense_weights) const {
-    return weight_count < 3                   ? few_weights_form
-           : weight_count < min_dense_weights ? some_weights_form
-                                              : many_weights_form;
+    if (weight_count < min_some_weights) return few_weights;
+    return weight_count < min_dense_weights ? some_weights : many_weights;
+  }
+  void replace(slice_form old_form, slice_form new_form) {
+    for (slice_form* form : {&few_weights, &some_weights, &many_weights})
+      if (*form == old_form) *form = new_form;
   }
 };
 
-// Chooses the forms (dense, single or shared) in which the fp32 slices of a group are stored. If only a few slices
-// would have a form, they are stored in another form instead.
-form_choice choose_forms(const std::vector<size_t>& counts, bool allows_single_weights) {
-  constexpr size_t max_few_slices = 31;
-  size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
-  for (const size_t weight_count : counts) {
-    single_slices += weight_count < 3 ? weight_count : 0;
-    shared_slices += weight_count >= 3 && weight_count < fp32_slices.min_dense_weights;
-    dense_slices += weight_count >= fp32_slices.min_dense_weights;
+// Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they get
+// another form instead. `weight_counts` has the number of nonzero weights of each slice.
+form_choice choose_forms(const std::vector<size_t>& weight_counts) {
+  size_t single_weights = 0, shared_slices = 0, dense_slices = 0;
+  for (const size_t count : weight_counts) {
+    if (count < form_choice::min_some_weights) single_weights += count;
+    else if (count < fp32_slices.min_dense_weights) ++shared_slices;
+    else ++dense_slices;
   }
-  if (!allows_single_weights)
-    return {slice_form::shared, slice_form::shared, dense_slices > 0 ? slice_form::dense : slice_form::shared};
-  slice_form shared_replacement = slice_form::dense;
-  const auto is_small_count = [](size_t weight_count) { return weight_count >= 1 && weight_count <= max_few_slices; };
-  const auto move_slices = [](size_t& increased, size_t& cleared) { increased += std::exchange(cleared, 0); };
-  if (is_small_count(dense_slices) && shared_slices >= dense_slices) move_slices(shared_slices, dense_slices);
-  else if (is_small_count(shared_slices) && shared_slices < dense_slices) move_slices(dense_slices, shared_slices);
-  if (single_slices > max_few_slices) {
-    if (is_small_count(dense_slices)) move_slices(single_slices, dense_slices);
-    if (is_small_count(shared_slices))
-      move_slices(single_slices, shared_slices), shared_replacement = slice_form::single;
-  } else if (single_slices > 0 && shared_slices > 0) {
-    if (shared_slices <= single_slices)
-      move_slices(single_slices, shared_slices), shared_replacement = slice_form::single;
-    else move_slices(shared_slices, single_slices);
-  } else if (single_slices > 0 && single_slices < dense_slices) {
-    move_slices(dense_slices, single_slices);
+  constexpr size_t max_few = 31;
+  const auto are_few = [](size_t count) { return count >= 1 && count <= max_few; };
+
+  form_choice forms;
+  if (are_few(dense_slices) && shared_slices >= dense_slices) {
+    forms.replace(slice_form::dense, slice_form::shared);
+    shared_slices += dense_slices;
+    dense_slices = 0;
+  } else if (are_few(shared_slices) && shared_slices < dense_slices) {
+    forms.replace(slice_form::shared, slice_form::dense);
+    dense_slices += shared_slices;
+    shared_slices = 0;
   }
-  const slice_form some_weights_form = shared_slices > 0    ? slice_form::shared
-                                       : dense_slices == 0  ? slice_form::single
-                                       : single_slices == 0 ? slice_form::dense
-                                                            : shared_replacement;
-  return {single_slices > 0   ? slice_form::single
-          : shared_slices > 0 ? slice_form::shared
-                              : slice_form::dense,
-          some_weights_form,
-          dense_slices > 0    ? slice_form::dense
-          : shared_slices > 0 ? slice_form::shared
-                              : slice_form::single};
+  if (single_weights == 0) return forms;
+  if (single_weights > max_few) {
+    if (are_few(dense_slices)) forms.replace(slice_form::dense, slice_form::single);
+    if (are_few(shared_slices)) forms.replace(slice_form::shared, slice_form::single);
+  } else if (shared_slices > single_weights) {
+    forms.replace(slice_form::single, slice_form::shared);
+  } else if (shared_slices > 0) {
+    forms.replace(slice_form::shared, slice_form::single);
+  } else if (dense_slices > single_weights) {
+    forms.replace(slice_form::single, slice_form::dense);
+  }
+  return forms;
 }
 
 // --- The encoder ------------------------------------------------------------------------------------
@@ -138,27 +186,20 @@ template <class T, const slice_format& format> class encoder {
   static constexpr size_t inputs_per_slot = format.inputs_per_slot(), weights_per_slot = format.slot_size / sizeof(T);
 
  public:
-  encoder(const dense_weights& weights, bool allows_single_weights)
-      : dense_weights_(weights), slice_weight_counts_(weights.input_count),
-        allows_single_weights_(allows_single_weights) {}
+  encoder(const dense_weights& weights, allowed_forms forms)
+      : dense_weights_(weights), allowed_forms_(forms), slice_weight_counts_(weights.input_count) {}
 
   // Encodes the weights of a group of outputs. Returns false if the inputs of successive slices are too far apart.
   bool add_group(range outputs) {
     read_weights(outputs);
-    const form_choice forms =
-        inputs_per_slot == 2 ? choose_forms(slice_weight_counts_, allows_single_weights_) : velt::form_choice{};
-    const auto select_inputs = [&](slice_form form) {
-      inputs_.clear();
-      for (size_t input = 0; input < dense_weights_.input_count; ++input)
-        if (slice_weight_counts_[input] > 0 &&
-            forms.select_form(slice_weight_counts_[input], format.min_dense_weights) == form)
-          inputs_.push_back(input);
-      return !inputs_.empty();
-    };
+    const form_choice forms = choose_forms_of_group();
+    const std::vector<size_t> dense_inputs = find_inputs(forms, slice_form::dense),
+                              single_inputs = find_inputs(forms, slice_form::single),
+                              shared_inputs = find_inputs(forms, slice_form::shared);
     slice_group_header header;
-    if (select_inputs(slice_form::dense) && !add_dense_slices(header)) return false;
-    if (select_inputs(slice_form::single) && !add_single_weights(header)) return false;
-    if (select_inputs(slice_form::shared)) shared_slice_encoder(*this).add_shared_slices(header);
+    if (!dense_inputs.empty() && !add_dense_slices(dense_inputs, header)) return false;
+    if (!single_inputs.empty() && !add_single_weights(single_inputs, header)) return false;
+    if (!shared_inputs.empty()) shared_slice_encoder(*this).add_shared_slices(shared_inputs, header);
     headers_.push_back(header);
     return true;
   }
@@ -166,261 +207,339 @@ template <class T, const slice_format& format> class encoder {
   // Writes the encoded weights to a buffer. Returns false if this fails. Logs an error if the buffer isn't smaller than
   // the dense weights.
   bool write_buffer(uint32_t id, const encode_request& request) {
-    std::vector<uint32_t> fields = fields_.finish();
-    if (field_bits_ % 32 != 0) fields.push_back(fields.back());
-    for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count * weights_per_slot);
-    buffer_writer buffer(128);
-    const uint64_t maps_offset = buffer.add_section(shared_slot_maps_),
-                   first_slots_offset = buffer.add_section(slots_[0]),
-                   second_slots_offset = buffer.add_section(slots_[1], 128),
-                   headers_offset = buffer.add_section(headers_, 16384), fields_offset = buffer.add_section(fields),
-                   lanes_offset = buffer.add_section(single_weight_lanes_, 8);
-    const uint64_t offsets[] = {headers_offset, fields_offset, lanes_offset,
-                                maps_offset, first_slots_offset, second_slots_offset};
-    buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, dense_weights_, request,
-                               dense_weights_.input_count * dense_weights_.output_count * sizeof(T)))
-      return false;
-    size_t single_count = 0, shared_count = 0, dense_count = 0;
-    for (const slice_group_header& header : headers_)
-      single_count += header.single_count, shared_count += header.shared_count, dense_count += header.dense_count;
-    constexpr bool is_fp32 = sizeof(T) == sizeof(float);     // the message below doesn't count dense fp32 slices
-    log_verbose_message(
-        text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
-                  "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
-                  "size in bytes: %zu",
-                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_weights_.input_count,
-                  dense_weights_.output_count, weight_count_, single_count, shared_count, is_fp32 ? 0 : dense_count,
-                  request.out.stride[0])
-            .c_str());
+    std::vector<uint32_t> distances = distances_.finish();
+    const bool is_last_word_incomplete = distances_size_ % 32 != 0;
+    if (is_last_word_incomplete) distances.push_back(distances.back());        // this word is stored twice
+    for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count() * weights_per_slot);
+    constexpr size_t header_size = 128, slot_alignment = 128, group_header_alignment = 16384;
+    buffer_writer buffer(header_size);
+    buffer.set_field(shared_maps_field, buffer.add_section(shared_slice_maps_));
+    buffer.set_field(first_area_field, buffer.add_section(slots_[0]));
+    buffer.set_field(second_area_field, buffer.add_section(slots_[1], slot_alignment));
+    buffer.set_field(group_headers_field, buffer.add_section(headers_, group_header_alignment));
+    buffer.set_field(distances_field, buffer.add_section(distances));
+    buffer.set_field(single_lanes_field, buffer.add_section(single_weight_lanes_, sizeof(uint64_t)));
+    const uint64_t dense_size = dense_weights_.input_count * dense_weights_.output_count * sizeof(T);
+    if (!write_encoded_weights(buffer, id, dense_weights_, request, dense_size)) return false;
+    log_statistics(request);
     return true;
   }
 
  private:
   T weight(size_t output, size_t input) const { return weights_[output * dense_weights_.input_count + input]; }
 
+  // Copies the weights of a group, and counts the nonzero weights of each slice.
   void read_weights(range outputs) {
     output_count_ = outputs.size();
     weights_.assign(format.outputs_per_group * dense_weights_.input_count, T{});
     dense_weights_.copy_weights(outputs, weights_.data());
     for (size_t input = 0; input < dense_weights_.input_count; ++input) {
-      slice_weight_counts_[input] = 0;
+      size_t nonzero_count = 0;
       for (size_t output = 0; output < output_count_; ++output)
-        slice_weight_counts_[input] += is_nonzero(weight(output, input));
-      weight_count_ += slice_weight_counts_[input];
+        if (is_nonzero(weight(output, input))) ++nonzero_count;
+      slice_weight_counts_[input] = nonzero_count;
+      weight_count_ += nonzero_count;
     }
   }
 
-  void write_field(uint32_t value, unsigned width) {
-    fields_.write_bits(width < 32 ? value & ((1u << width) - 1) : value, width);
-    field_bits_ += width;
+  form_choice choose_forms_of_group() const {
+    const bool is_fp16 = inputs_per_slot == 1;
+    if (is_fp16) return {};
+    if (allowed_forms_ == allowed_forms::dense_and_shared) return {.few_weights = slice_form::shared};
+    return choose_forms(slice_weight_counts_);
   }
 
-  // Stores weights in a slot area, which is a sequence of slots, from element `offset` on.
+  // Returns the inputs whose slices are stored in this form.
+  std::vector<size_t> find_inputs(const form_choice& forms, slice_form form) const {
+    std::vector<size_t> inputs;
+    for (size_t input = 0; input < dense_weights_.input_count; ++input) {
+      const size_t weight_count = slice_weight_counts_[input];
+      if (weight_count > 0 && forms.select_form(weight_count, format.min_dense_weights) == form)
+        inputs.push_back(input);
+    }
+    return inputs;
+  }
+
+  // Add the slices of these inputs in one of the forms. Return false if inputs are too far apart.
+  bool add_dense_slices(const std::vector<size_t>& inputs, slice_group_header& header) {
+    std::vector<T> values;
+    for (const size_t input : inputs)
+      for (size_t output = 0; output < format.outputs_per_group; ++output) values.push_back(weight(output, input));
+    header.dense_count = static_cast<uint32_t>(inputs.size());
+    header.dense_distance_width = append_unshared_slots(values, inputs);
+    return header.dense_distance_width > 0;
+  }
+  bool add_single_weights(const std::vector<size_t>& inputs, slice_group_header& header) {
+    constexpr size_t lanes_per_word = 64 / format.lane_index_bits;
+    std::vector<T> values;
+    std::vector<size_t> inputs_of_values;
+    for (const size_t input : inputs)
+      for (size_t output = 0; output < output_count_; ++output) {
+        if (!is_nonzero(weight(output, input))) continue;
+        const size_t lane_index = values.size() % lanes_per_word;
+        if (lane_index == 0) single_weight_lanes_.push_back(0);
+        single_weight_lanes_.back() |= uint64_t{output} << lane_index * format.lane_index_bits;
+        values.push_back(weight(output, input));
+        inputs_of_values.push_back(input);
+      }
+    header.single_count = static_cast<uint32_t>(values.size());
+    header.single_distance_width = append_unshared_slots(values, inputs_of_values);
+
+    // If the last slot has free space, shared slices can use it.
+    slot_area<inputs_per_slot>& area = slot_areas_[0];
+    const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
+    if (inputs_per_slot == 2 && last_slot_size < shared_slot_size)
+      area.used_sizes(area.current_slot()) = {static_cast<uint8_t>(last_slot_size)};
+    return header.single_distance_width > 0;
+  }
+
+  // Appends weights in slots that aren't shared. `inputs` has the input of each slice, or of each single weight. Also
+  // writes the distance from the current slot to the first of these slots, and the distances between the inputs.
+  // Returns the width of these distances in bits, or 0 if inputs are too far apart.
+  uint8_t append_unshared_slots(const std::vector<T>& values, const std::vector<size_t>& inputs) {
+    slot_area<inputs_per_slot>& area = slot_areas_[0];
+    const size_t previous_slot = area.current_slot(),
+                 first_slot = area.append_full_slots((values.size() + weights_per_slot - 1) / weights_per_slot);
+    store_values(0, first_slot * weights_per_slot, values);
+
+    std::vector<uint32_t> distances;
+    size_t previous_input = 0;
+    for (const size_t input : inputs) {
+      distances.push_back(static_cast<uint32_t>(input - previous_input));
+      previous_input = input;
+    }
+    const uint32_t max_distance = *std::ranges::max_element(distances),
+                   slot_distance = static_cast<uint32_t>(first_slot - previous_slot);
+    if (max_distance > format.max_input_distance) return 0;
+    const auto width = static_cast<unsigned>(std::bit_width(std::max({1u, slot_distance, max_distance})));
+    write_distance(slot_distance, width);
+    for (const uint32_t distance : distances) write_distance(distance, width);
+    return static_cast<uint8_t>(width);
+  }
+
+  // Writes the lower `width` bits of a distance, which may be negative.
+  void write_distance(uint32_t distance, unsigned width) {
+    const uint32_t mask = width < 32 ? (1u << width) - 1 : ~0u;
+    distances_.write_bits(distance & mask, width);
+    distances_size_ += width;
+  }
+
+  // Stores weights in a slot area, from element `offset` on.
   void store_values(size_t area_index, size_t offset, std::span<const T> values) {
     std::vector<T>& slots = slots_[area_index];
     slots.resize(std::max(slots.size(), offset + values.size()));
     std::ranges::copy(values, &slots[offset]);
   }
 
-  // Appends weights in slots that aren't shared. Also writes the distance from the current slot to the first of these
-  // slots, and the distances between the inputs of the weights. Returns the width of these fields in bits, or 0 if
-  // inputs are too far apart.
-  uint8_t append_slices(const std::vector<T>& values, const std::vector<uint32_t>& input_deltas) {
-    const size_t previous_slot = slot_areas_[0].current_slot,
-                 first_slot =
-                     slot_areas_[0].append_full_slots((values.size() + weights_per_slot - 1) / weights_per_slot);
-    store_values(0, first_slot * weights_per_slot, values);
-    const uint32_t max_delta = *std::ranges::max_element(input_deltas),
-                   slot_distance = static_cast<uint32_t>(first_slot - previous_slot);
-    if (max_delta > format.max_input_delta) return 0;
-    const auto width = static_cast<unsigned>(std::bit_width(std::max({1u, slot_distance, max_delta})));
-    write_field(slot_distance, width);
-    for (const uint32_t delta : input_deltas) write_field(delta, width);
-    return static_cast<uint8_t>(width);
-  }
-
-  bool add_dense_slices(slice_group_header& header) {
-    std::vector<T> values;
-    std::vector<uint32_t> input_deltas;
-    for (size_t last = 0; const size_t input : inputs_) {
-      input_deltas.push_back(static_cast<uint32_t>(input - std::exchange(last, input)));
-      for (size_t output = 0; output < format.outputs_per_group; ++output) values.push_back(weight(output, input));
+  void log_statistics(const encode_request& request) const {
+    size_t single_count = 0, shared_count = 0, dense_count = 0;
+    for (const slice_group_header& header : headers_) {
+      single_count += header.single_count;
+      shared_count += header.shared_count;
+      dense_count += header.dense_count;
     }
-    header.dense_count = static_cast<uint32_t>(inputs_.size());
-    return (header.dense_field_width = append_slices(values, input_deltas)) > 0;
+    constexpr bool is_fp32 = sizeof(T) == sizeof(float);
+    if (is_fp32) dense_count = 0;                    // the message doesn't count dense fp32 slices
+    log_verbose_message(
+        text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
+                  "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
+                  "size in bytes: %zu",
+                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_weights_.input_count,
+                  dense_weights_.output_count, weight_count_, single_count, shared_count, dense_count,
+                  request.out.stride[0])
+            .c_str());
   }
 
-  bool add_single_weights(slice_group_header& header) {
-    constexpr size_t lanes_per_word = 64 / format.lane_index_bits;
-    std::vector<T> values;
-    std::vector<uint32_t> input_deltas;
-    for (size_t last = 0; const size_t input : inputs_)
-      for (size_t output = 0; output < output_count_; ++output) {
-        if (!is_nonzero(weight(output, input))) continue;
-        if (values.size() % lanes_per_word == 0) single_weight_lanes_.push_back(0);
-        single_weight_lanes_.back() |= uint64_t{output} << values.size() % lanes_per_word * format.lane_index_bits;
-        input_deltas.push_back(static_cast<uint32_t>(input - std::exchange(last, input)));
-        values.push_back(weight(output, input));
-      }
-    header.single_count = static_cast<uint32_t>(values.size());
-    header.single_field_width = append_slices(values, input_deltas);
-    // If the last slot has free space, shared slices can use it.
-    if (const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
-        inputs_per_slot == 2 && last_slot_size < shared_slot_size)
-      slot_areas_[0].used_sizes[1] = {static_cast<uint8_t>(last_slot_size)};
-    return header.single_field_width > 0;
-  }
-
-  // Encodes shared slices, whose weights are in slots that several slices share. The entries of a group of outputs use
-  // the two slot areas alternately.
+  // Encodes the shared slices of one group of outputs.
   class shared_slice_encoder {
    public:
     explicit shared_slice_encoder(encoder& parent) : encoder_(parent) {}
 
-    void add_shared_slices(slice_group_header& header) {
-      const std::vector<size_t>& inputs = encoder_.inputs_;
-      for (size_t i = 0; i < inputs.size();) i += add_inputs(inputs[i], i + 1 < inputs.size() ? inputs[i + 1] : none);
+    // Entries of fp16 weights have a single input, entries of fp32 weights two successive ones.
+    void add_shared_slices(const std::vector<size_t>& inputs, slice_group_header& header) {
+      if constexpr (inputs_per_slot == 1) {
+        for (const size_t input : inputs) add_input(input);
+      } else {
+        add_input_pairs(inputs);
+      }
+
       for (const entry& shared_entry : entries_) {
-        for (const size_t delta : shared_entry.input_deltas)
-          encoder_.write_field(static_cast<uint32_t>(delta), field_width_);
-        encoder_.write_field(static_cast<uint32_t>(shared_entry.slot_distance), field_width_);
+        for (const size_t distance : shared_entry.input_distances)
+          encoder_.write_distance(static_cast<uint32_t>(distance), distance_width_);
+        encoder_.write_distance(static_cast<uint32_t>(shared_entry.slot_distance), distance_width_);
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
-      header.shared_field_width = static_cast<uint8_t>(field_width_);
-      // The slot maps of each group of outputs are padded to a multiple of 128 bytes.
-      encoder_.shared_slot_maps_.resize(align_up<size_t>(encoder_.shared_slot_maps_.size(), 16), none);
+      header.shared_distance_width = static_cast<uint8_t>(distance_width_);
+      constexpr size_t alignment = maps_alignment / sizeof(uint64_t);
+      encoder_.shared_slice_maps_.resize(align_up(encoder_.shared_slice_maps_.size(), alignment), unused_map);
     }
 
    private:
     using input_list = std::array<size_t, inputs_per_slot>;  // one value for each input of an entry
-    struct entry { input_list input_deltas; int32_t slot_distance; };
+    struct entry {
+      input_list input_distances;                    // from the inputs of the previous entry
+      int32_t slot_distance;                         // from the slot back to the one before in the same area
+    };
 
-    // Adds an entry for `first_input`, or for both inputs, and returns the number of inputs in the entry. Entries of
-    // fp32 weights have two successive inputs unless these are too far apart.
-    size_t add_inputs(size_t first_input, size_t second_input) {
-      if constexpr (inputs_per_slot == 1) {
-        while (first_input > previous_inputs_[0] + max_shared_delta) add_entry({none}, {max_shared_delta});
-        add_entry({first_input}, {first_input - previous_inputs_[0]});
-        return 1;
-      } else {
-        while (first_input > previous_inputs_[0] + max_shared_delta &&
-               first_input > previous_inputs_[1] + max_shared_delta) {
-          entries_.push_back({{max_shared_delta, max_shared_delta}, 0});
-          encoder_.shared_slot_maps_.insert(encoder_.shared_slot_maps_.end(), 2, none);
-          for (size_t& previous_input : previous_inputs_) previous_input += max_shared_delta;
-          field_width_ = 8;
-        }
-        // `first_input` is too far from the first input of the previous entry, but not from its second one.
-        if (first_input > previous_inputs_[0] + max_shared_delta) {
-          add_entry({none, first_input}, {max_shared_delta, first_input - previous_inputs_[1]});
-          return 1;
-        }
-        const bool has_both_inputs = second_input != none && second_input <= previous_inputs_[1] + max_shared_delta;
-        const bool skips_inputs =
-            second_input != none || previous_inputs_[1] + max_shared_delta < encoder_.dense_weights_.input_count;
-        add_entry({first_input, has_both_inputs ? second_input : none},
-                  {first_input - previous_inputs_[0], has_both_inputs       ? second_input - previous_inputs_[1]
-                                                      : skips_inputs ? max_shared_delta
-                                                                      : 0});
-        return has_both_inputs ? 2 : 1;
-      }
+    // Adds an entry for an input. If it is too far from the input of the previous entry, entries without weights lead
+    // to it.
+    void add_input(size_t input) {
+      while (input > previous_inputs_[0] + max_shared_distance) add_entry({no_input}, {max_shared_distance});
+      add_entry({input}, {input - previous_inputs_[0]});
     }
 
-    void add_entry(const input_list& inputs, const input_list& input_deltas) {
+    void add_input_pairs(const std::vector<size_t>& inputs) {
+      for (size_t i = 0; i < inputs.size();) {
+        const size_t next_input = i + 1 < inputs.size() ? inputs[i + 1] : no_input;
+        i += add_input_pair(inputs[i], next_input);
+      }
+    }
+    // Adds an entry for two inputs, and returns 2. An entry stores the distance of each input from the corresponding
+    // input of the previous entry, which is at most `max_shared_distance`. If only one of the inputs can be reached,
+    // the entry only has `input`, and 1 is returned. `next_input` may be `no_input`.
+    size_t add_input_pair(size_t input, size_t next_input) {
+      const auto is_too_far = [&](size_t k) { return input > previous_inputs_[k] + max_shared_distance; };
+      while (is_too_far(0) && is_too_far(1)) add_empty_entry();
+      if (is_too_far(0)) {                           // the input can only be the second one of the entry
+        add_entry({no_input, input}, {max_shared_distance, input - previous_inputs_[1]});
+        return 1;
+      }
+      const size_t distance = input - previous_inputs_[0], max_next_input = previous_inputs_[1] + max_shared_distance;
+      if (next_input != no_input && next_input <= max_next_input) {
+        add_entry({input, next_input}, {distance, next_input - previous_inputs_[1]});
+        return 2;
+      }
+      // The second input is missing. Its position moves on, unless it would only move past the end of the inputs.
+      const bool moves_on = next_input != no_input || max_next_input < encoder_.dense_weights_.input_count;
+      add_entry({input, no_input}, {distance, moves_on ? max_shared_distance : 0});
+      return 1;
+    }
+    // Adds an entry that has no weights and no slot, but moves both inputs as far as possible.
+    void add_empty_entry() {
+      entries_.push_back({.input_distances = {max_shared_distance, max_shared_distance}, .slot_distance = 0});
+      encoder_.shared_slice_maps_.insert(encoder_.shared_slice_maps_.end(), 2, unused_map);
+      for (size_t& previous_input : previous_inputs_) previous_input += max_shared_distance;
+      distance_width_ = 8;
+    }
+
+    // Adds an entry, and stores the weights of its inputs in a slot that has enough space, or in a new one. Entries use
+    // both slot areas by turns. All distances of a group have the same width, so it grows with the largest distance.
+    void add_entry(const input_list& inputs, const input_list& input_distances) {
       const size_t area_index = entries_.size() % 2;
-      slot_area<inputs_per_slot>& slots = encoder_.slot_areas_[area_index];
+      slot_area<inputs_per_slot>& area = encoder_.slot_areas_[area_index];
       typename slot_area<inputs_per_slot>::slice_sizes sizes{};
       for (size_t k = 0; k < inputs_per_slot; ++k)
-        if (inputs[k] != none) sizes[k] = static_cast<uint8_t>(encoder_.slice_weight_counts_[inputs[k]]);
-      const auto shared_slot = slots.find_slot(sizes, field_width_);
-      const size_t slot = shared_slot ? *shared_slot : slots.append_shared_slot();
-      const auto slot_distance = static_cast<int32_t>(slots.current_slot) - static_cast<int32_t>(slot);
-      slots.current_slot = slot;
-      if (slot + 1 == slots.slot_count) slots.is_last_slot_used = true;
-      while (slot_distance < -(1 << (field_width_ - 1)) || slot_distance >= 1 << (field_width_ - 1)) ++field_width_;
+        if (inputs[k] != no_input) sizes[k] = static_cast<uint8_t>(encoder_.slice_weight_counts_[inputs[k]]);
+
+      const std::optional<size_t> slot_with_space = area.find_slot(sizes, distance_width_);
+      const size_t slot = slot_with_space ? *slot_with_space : area.append_shared_slot();
+      const int32_t slot_distance = static_cast<int32_t>(area.current_slot()) - static_cast<int32_t>(slot);
+      area.select_slot(slot);
+      distance_width_ = std::max(distance_width_, signed_bit_width(slot_distance));
       for (size_t k = 0; k < inputs_per_slot; ++k) {
-        while (input_deltas[k] >> field_width_ != 0) ++field_width_;
-        previous_inputs_[k] += input_deltas[k];
-        store_shared_slice(inputs[k], area_index, slot * weights_per_slot + k * shared_slot_size,
-                           slots.used_sizes[slots.slot_count - slot][k]);
+        distance_width_ = std::max(distance_width_, static_cast<unsigned>(std::bit_width(input_distances[k])));
+        previous_inputs_[k] += input_distances[k];
+        const size_t section_begin = slot * weights_per_slot + k * shared_slot_size;
+        store_slice(inputs[k], area_index, section_begin, area.used_sizes(slot)[k]);
       }
-      entries_.push_back({input_deltas, slot_distance});
+      entries_.push_back({.input_distances = input_distances, .slot_distance = slot_distance});
+    }
+    // Returns the number of bits that a signed integer needs, including the sign.
+    static unsigned signed_bit_width(int32_t value) {
+      const auto magnitude = static_cast<uint32_t>(value < 0 ? ~value : value);
+      return static_cast<unsigned>(std::bit_width(magnitude)) + 1;
     }
 
-    // Stores the nonzero weights of a slice, and appends the maps of the slice. A map has a 4-bit index into the slot
-    // for each output. Outputs without a weight get the index of the last weight in the slot, which is 0.
-    void store_shared_slice(size_t input, size_t area_index, size_t slot_begin, uint8_t& used_size) {
-      std::array<uint64_t, format.outputs_per_group / 16> maps;
-      maps.fill(none);
-      for (size_t output = 0; input != none && output < encoder_.output_count_; ++output) {
+    // Stores the nonzero weights of a slice after the first `used_size` weights of a section, and appends the maps of
+    // the slice. If `input` is `no_input`, the maps select no weights.
+    void store_slice(size_t input, size_t area_index, size_t section_begin, uint8_t& used_size) {
+      std::array<uint64_t, format.outputs_per_group / 16> maps;      // a word has the indices of 16 outputs
+      maps.fill(unused_map);
+      const size_t output_count = input == no_input ? 0 : encoder_.output_count_;
+      for (size_t output = 0; output < output_count; ++output) {
         const T weight = encoder_.weight(output, input);
         if (!is_nonzero(weight)) continue;
-        maps[output / 16] ^= uint64_t{used_size ^ 15u} << output % 16 * 4;
-        encoder_.store_values(area_index, slot_begin + used_size++, {&weight, 1});
+        write_nibble(maps.data(), output, used_size);
+        encoder_.store_values(area_index, section_begin + used_size, {&weight, 1});
+        ++used_size;
       }
-      encoder_.shared_slot_maps_.insert(encoder_.shared_slot_maps_.end(), maps.begin(), maps.end());
+      encoder_.shared_slice_maps_.insert(encoder_.shared_slice_maps_.end(), maps.begin(), maps.end());
     }
 
     encoder& encoder_;
     std::vector<entry> entries_;
     input_list previous_inputs_{};                   // inputs of the previous entry
-    unsigned field_width_ = 1;
+    unsigned distance_width_ = 1;                    // number of bits that the largest distance needs
   };
 
   const dense_weights& dense_weights_;
-  std::vector<size_t> slice_weight_counts_;          // number of nonzero weights in each slice of the current group
-  std::vector<T> weights_;
-  size_t output_count_ = 0, weight_count_ = 0;       // outputs in the current group, and nonzero weights in all groups
-  std::vector<size_t> inputs_;                       // inputs whose slices have the form that is being encoded
-  const bool allows_single_weights_;
-  slot_area<inputs_per_slot> slot_areas_[2];
+  const allowed_forms allowed_forms_;
 
-  // The following members contain the sections of the buffer.
+  // The current group of outputs.
+  size_t output_count_ = 0;
+  std::vector<T> weights_;                           // one output after another
+  std::vector<size_t> slice_weight_counts_;          // number of nonzero weights in each slice
+
+  slot_area<inputs_per_slot> slot_areas_[2];
+  size_t weight_count_ = 0;                          // nonzero weights in all groups, for statistics
+
+  // The sections of the buffer.
   std::vector<slice_group_header> headers_;
-  bit_writer fields_;
-  uint64_t field_bits_ = 0;                          // size of `fields_` in bits
+  bit_writer distances_;
+  uint64_t distances_size_ = 0;                      // in bits
   std::vector<uint64_t> single_weight_lanes_;        // output of each single weight; each group begins with a new word
-  std::vector<uint64_t> shared_slot_maps_;           // maps of shared slots: two 64-bit words for each entry
+  std::vector<uint64_t> shared_slice_maps_;          // two 64-bit words for each entry
   std::vector<T> slots_[2];                          // weights in the slots of each slot area
 };
 
+// Returns the workspace size in bytes that callers must provide.
+uint64_t required_workspace(const slice_format& format, const dense_weights& weights) {
+  const uint64_t padded_outputs = weights.output_count + format.outputs_per_group - 1;
+  const uint64_t slice_count = weights.input_count * padded_outputs / format.outputs_per_group,
+                 headers_size = padded_outputs / format.outputs_per_group * sizeof(slice_group_header);
+  uint64_t sections_size = headers_size + weights.input_count;
+  for (const uint64_t bytes : format.workspace_per_slice) sections_size += align_up<uint64_t>(bytes * slice_count, 128);
+  return std::max(sections_size + 128, weights.input_count + headers_size + 255);
+}
+
 // Whether the encoding supports the size of the layer. Logs an error and returns false if the workspace is too small.
 bool supports_weights(const slice_format& format, const dense_weights& weights, const encode_request& request) {
-  if (request.batch_size < 5 || weights.output_count < format.outputs_per_group || weights.input_count < 128)
-    return false;
-  const uint64_t slice_count = weights.input_count * (weights.output_count + format.outputs_per_group - 1) /
-                               format.outputs_per_group,
-                 headers_size = (weights.output_count + format.outputs_per_group - 1) / format.outputs_per_group *
-                                sizeof(slice_group_header);
-  uint64_t required_size = headers_size + weights.input_count;
-  for (const uint64_t bytes : format.workspace_per_slice) required_size += align_up<uint64_t>(bytes * slice_count, 128);
-  if (request.workspace &&
-      request.workspace_size < std::max(required_size + 128, weights.input_count + headers_size + 255))
+  constexpr size_t min_batch_size = 5, min_input_count = 128;
+  if (request.batch_size < min_batch_size || weights.input_count < min_input_count) return false;
+  if (weights.output_count < format.outputs_per_group) return false;
+  if (request.workspace && request.workspace_size < required_workspace(format, weights))
     return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   return true;
 }
 
-template <uint32_t id, class T, const slice_format& format, bool allows_single_weights>
+template <uint32_t id, class T, const slice_format& format, allowed_forms forms>
 bool encode(const dense_weights& weights, const encode_request& request) {
   if (!supports_weights(format, weights, request)) return false;
-  encoder<T, format> encoder(weights, allows_single_weights);
-  for (size_t first_output = 0; first_output < weights.output_count; first_output += format.outputs_per_group)
-    if (!encoder.add_group({first_output, std::min(first_output + format.outputs_per_group, weights.output_count)}))
+  encoder<T, format> encoder(weights, forms);
+  for (size_t first_output = 0; first_output < weights.output_count; first_output += format.outputs_per_group) {
+    const range outputs = {first_output, std::min(first_output + format.outputs_per_group, weights.output_count)};
+    if (!encoder.add_group(outputs))
       return report_failure_if_verbose<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
+  }
   return encoder.write_buffer(id, request);
 }
-template <uint32_t id, class T, const slice_format& format, bool allows_single_weights>
+
+template <uint32_t id, class T, const slice_format& format, allowed_forms forms = allowed_forms::all>
 constexpr sparse_encoding make_encoding(accumulation_mode accumulation) {
-  return {id, accumulation, 2, encode<id, T, format, allows_single_weights>, read_slices<format>};
+  return {.id = id,
+          .accumulation = accumulation,
+          .vxa_generation = 2,
+          .encode = encode<id, T, format, forms>,
+          .read = read_slices<format>};
 }
 
 }  // namespace
 
 const sparse_encoding vxa_fp16_slices =
-    make_encoding<0x25CDCF10, uint16_t, fp16_slices, true>(accumulation_mode::fp16_with_fp16_bias);
-const sparse_encoding vxa_fp32_slices = make_encoding<0xF28D7EEE, float, fp32_slices, false>(accumulation_mode::fp32);
+    make_encoding<0x25CDCF10, uint16_t, fp16_slices>(accumulation_mode::fp16_with_fp16_bias);
+const sparse_encoding vxa_fp32_slices =
+    make_encoding<0xF28D7EEE, float, fp32_slices, allowed_forms::dense_and_shared>(accumulation_mode::fp32);
 const sparse_encoding vxa_fp32_slices_and_singles =
-    make_encoding<0xDD778FBE, float, fp32_slices, true>(accumulation_mode::fp32);
+    make_encoding<0xDD778FBE, float, fp32_slices>(accumulation_mode::fp32);
 
 }  // namespace velt

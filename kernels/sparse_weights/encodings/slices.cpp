@@ -1,6 +1,7 @@
 #include "kernels/sparse_weights/encodings/slices.h"
 
 #include "foundation/element.h"
+#include "kernels/quantization/codes.h"
 
 #include <algorithm>
 
@@ -8,178 +9,241 @@ namespace velt {
 namespace {
 
 constexpr size_t dense_slice_size = 64;              // in bytes
-constexpr uint64_t map_alignment = 128;
-constexpr uint64_t unused_map = ~uint64_t{0};        // map of an entry in which an input is missing
+
+// --- Visitors ---------------------------------------------------------------------------------------
+
+// The reader passes all slices of a group to one of these visitors. Their functions return false if a slice is invalid.
+// `lane` is the index of an output in the group.
+
+struct ignoring_visitor {
+  bool visit_dense_slice(size_t, const std::byte*) const { return true; }
+  bool visit_single_weight(size_t, size_t, const std::byte*) const { return true; }
+  bool visit_shared_slice(size_t, const std::byte*, const std::byte*) const { return true; }
+};
+
+// Counts the single weights of each output.
+struct single_weight_counter : ignoring_visitor {
+  explicit single_weight_counter(size_t output_count) : counts(output_count) {}
+
+  bool visit_single_weight(size_t, size_t lane, const std::byte*) {
+    if (lane >= counts.size()) return false;
+    ++counts[lane];
+    return true;
+  }
+
+  std::vector<size_t> counts;
+};
+
+// Adds the weights to lists of taps, one list for each output.
+struct tap_writer {
+  tap_lists& taps;
+  size_t input_count, output_count;                  // inputs of the layer; outputs in the group
+  size_t weight_size;                                // in bytes
+
+  bool visit_dense_slice(size_t input, const std::byte* weights) {
+    if (input >= input_count) return false;
+    for (size_t lane = 0; lane < output_count; ++lane)
+      taps.add_tap(lane, input, load_weight(weights, lane, weight_size));
+    return true;
+  }
+  bool visit_single_weight(size_t input, size_t lane, const std::byte* weight) {
+    if (input >= input_count) return false;
+    taps.add_tap(lane, input, load_weight(weight, 0, weight_size));
+    return true;
+  }
+  // `map` selects the weight of each output from the section of a slot.
+  bool visit_shared_slice(size_t input, const std::byte* section, const std::byte* map) {
+    if (input >= input_count) return false;
+    for (size_t lane = 0; lane < output_count; ++lane)
+      taps.add_tap(lane, input, load_weight(section, read_code(map, map_index_bits, lane), weight_size));
+    return true;
+  }
+};
+
+// --- The reader -------------------------------------------------------------------------------------
 
 class reader : public weights_reader {
  public:
   reader(const slice_format& format, const buffer_reader& buffer, size_t input_count, size_t output_count)
-      : format_(format), input_count_(input_count), output_count_(output_count),
-        headers_(buffer.section_ptr(buffer.read_uint64(8), (output_count + format.outputs_per_group - 1) /
-                                                               format.outputs_per_group * sizeof(slice_group_header))),
-        fields_(buffer.section_from(buffer.read_uint64(16))),
-        single_weight_lanes_(buffer.section_from(buffer.read_uint64(24))),
-        shared_slot_maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
-        slot_areas_{buffer.section_between(buffer.read_uint64(40), buffer.read_uint64(48)),
-                    buffer.section_between(buffer.read_uint64(48), buffer.read_uint64(8))} {
-    is_valid = headers_;
+      : format_(format), input_count_(input_count), output_count_(output_count) {
+    const size_t group_count = (output_count + format.outputs_per_group - 1) / format.outputs_per_group;
+    const uint64_t group_headers = buffer.read_uint64(group_headers_field),
+                   maps = buffer.read_uint64(shared_maps_field), first_area = buffer.read_uint64(first_area_field),
+                   second_area = buffer.read_uint64(second_area_field);
+    group_headers_ = buffer.section_ptr(group_headers, group_count * sizeof(slice_group_header));
+    distances_ = buffer.section_from(buffer.read_uint64(distances_field));
+    single_weight_lanes_ = buffer.section_from(buffer.read_uint64(single_lanes_field));
+    shared_slice_maps_ = buffer.section_between(maps, first_area);
+    slot_areas_[0] = buffer.section_between(first_area, second_area);
+    slot_areas_[1] = buffer.section_between(second_area, group_headers);
+    is_valid = group_headers_ != nullptr;
   }
 
   bool find_next_panel(panel_position& position) const override {
+    const size_t first_output = position.outputs.end;
     position.begin = position.end;
-    position.outputs = {position.outputs.end,
-                        std::min(position.outputs.end + format_.outputs_per_group, output_count_)};
-    return for_each_slice(position, skip, skip, skip);
+    position.outputs = {first_output, std::min(first_output + format_.outputs_per_group, output_count_)};
+    ignoring_visitor visitor;
+    return visit_slices(position, visitor);
   }
 
+  // The slices of the group are visited twice: first to count the weights of each output, then to store them.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
     const size_t output_count = position.outputs.size();
     panel_position cursor = position;
     cursor.end = position.begin;
+    single_weight_counter counter(output_count);
+    if (!visit_slices(cursor, counter)) return false;
+
     // Reserves memory for the taps of each output. Single weights are counted, because they can all belong to the same
     // output. A dense or shared slice adds at most one weight to each output.
     const slice_group_header header = header_of(position);
-    std::vector<size_t> max_taps(output_count, header.dense_count + header.shared_count * format_.inputs_per_slot());
-    const auto count_single_weight = [&](size_t, size_t lane, const std::byte*) {
-      return lane < output_count && ++max_taps[lane] > 0;
-    };
-    if (!for_each_slice(cursor, skip, count_single_weight, skip)) return false;
-
+    const size_t max_slices = header.dense_count + header.shared_count * format_.inputs_per_slot();
+    std::vector<size_t> max_taps = std::move(counter.counts);
+    for (size_t& count : max_taps) count += max_slices;
     panel.format = weight_panel::as_taps;
     panel.partial_sums_per_output = 1;
     panel.taps.reset(max_taps, offset_scale);
-    const auto add_dense_slice = [&](size_t input, const std::byte* values) {
-      for (size_t lane = 0; lane < output_count; ++lane) panel.taps.add_tap(lane, input, load_value(values, lane));
-      return input < input_count_;
-    };
-    const auto add_single_weight = [&](size_t input, size_t lane, const std::byte* values) {
-      panel.taps.add_tap(lane, input, load_value(values, 0));
-      return input < input_count_;
-    };
-    const auto add_shared_slice = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t map_count) {
-      for (size_t lane = 0; lane < std::min(output_count, 16 * map_count); ++lane)
-        panel.taps.add_tap(lane, input, load_value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
-      return input < input_count_;
-    };
+
     cursor.end = position.begin;
-    return for_each_slice(cursor, add_dense_slice, add_single_weight, add_shared_slice);
+    tap_writer writer = {.taps = panel.taps,
+                         .input_count = input_count_,
+                         .output_count = output_count,
+                         .weight_size = format_.weight_size};
+    return visit_slices(cursor, writer);
   }
 
  private:
-  enum cursor_field { field_bit, current_slot, second_current_slot, lane_word, map_offset };
-  static constexpr auto skip = [](auto&&...) { return true; };
+  // Positions in the sections of the buffer: in the distances (in bits), in `single_weight_lanes_` (in 64-bit words),
+  // in the maps (in bytes), and the current slot of both areas.
+  enum position_field { distance_bit, lane_word, map_offset, first_area_slot, second_area_slot };
 
-  float load_value(const std::byte* values, size_t i) const { return load_weight(values, i, format_.weight_size); }
   slice_group_header header_of(const panel_position& position) const {
-    return load_unaligned<slice_group_header>(headers_, position.outputs.begin / format_.outputs_per_group);
+    return load_unaligned<slice_group_header>(group_headers_, position.outputs.begin / format_.outputs_per_group);
   }
 
-  // Returns a pointer to the first of `count` contiguous slices, which begin in slot `slot` and have `slice_size` bytes
-  // each. Returns null if the slices aren't all inside the slot area.
-  const std::byte* slot_data(size_t area_index, uint64_t slot, uint64_t count, uint64_t slice_size) const {
-    const bool is_slot_in_area = slot <= slot_areas_[area_index].size() / format_.slot_size;
-    return is_slot_in_area ? checked_ptr(slot_areas_[area_index], slot * format_.slot_size, count * slice_size)
-                           : nullptr;
+  // Passes all slices of a group to `visitor`, until one of its functions returns false. Moves position.end from the
+  // start to the end of the group. Returns false if the buffer is invalid.
+  template <class Visitor> bool visit_slices(panel_position& position, Visitor& visitor) const {
+    const slice_group_header header = header_of(position);
+    bit_reader distances(distances_, position.end[distance_bit]);
+    if (header.dense_count > 0 && !visit_dense_slices(header, position, distances, visitor)) return false;
+    if (header.single_count > 0 && !visit_single_weights(header, position, distances, visitor)) return false;
+    if (header.shared_count > 0 && !visit_shared_slices(header, position, distances, visitor)) return false;
+    position.end[distance_bit] = distances.position();
+    return true;
   }
 
-  // Whether `count` more fields of `width` bits can be read from the section of fields.
-  bool can_read_fields(const panel_position& position, uint64_t count, unsigned width) const {
-    return width > 0 && width <= 32 && position.end[field_bit] + count * width <= fields_.size() * 8;
-  }
-  // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance from
-  // the current slot to the first slot of these weights, and makes their last slot the current one. Returns null if the
-  // buffer is invalid.
-  const std::byte* locate_weights(panel_position& position, bit_reader& field_reader, uint64_t count, unsigned width,
-                                  uint64_t slice_size) const {
-    if (!can_read_fields(position, count + 1, width)) return nullptr;
-    uint64_t& slot = position.end[current_slot];
-    slot += field_reader.read_bits(width);
-    const std::byte* const values = slot_data(0, slot, count, slice_size);
-    slot += (count * slice_size + format_.slot_size - 1) / format_.slot_size - 1;
-    return values;
-  }
-
-  template <class F>
-  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
-                            F process_slice) const {
-    const std::byte* const values =
-        locate_weights(position, field_reader, header.dense_count, header.dense_field_width, dense_slice_size);
+  // Dense slices have the weights of all outputs in the group for one input.
+  template <class Visitor>
+  bool visit_dense_slices(const slice_group_header& header, panel_position& position, bit_reader& distances,
+                          Visitor& visitor) const {
+    const unsigned width = header.dense_distance_width;
+    const std::byte* weights = locate_weights(position, distances, header.dense_count, width, dense_slice_size);
+    if (!weights) return false;
     size_t input = 0;
-    for (uint32_t i = 0; values && i < header.dense_count; ++i)
-      if (!process_slice(input += field_reader.read_bits(header.dense_field_width), values + i * dense_slice_size))
-        return false;
-    return values;
+    for (uint32_t i = 0; i < header.dense_count; ++i) {
+      input += distances.read_bits(width);
+      if (!visitor.visit_dense_slice(input, weights)) return false;
+      weights += dense_slice_size;
+    }
+    return true;
   }
-  template <class F>
-  bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
-                              F process_weight) const {
-    const std::byte* const values =
-        locate_weights(position, field_reader, header.single_count, header.single_field_width, format_.weight_size);
-    const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
+
+  // Each single weight has its own input, and the index of its output in the group.
+  template <class Visitor>
+  bool visit_single_weights(const slice_group_header& header, panel_position& position, bit_reader& distances,
+                            Visitor& visitor) const {
+    const unsigned width = header.single_distance_width, lane_bits = static_cast<unsigned>(format_.lane_index_bits);
+    const std::byte* weight = locate_weights(position, distances, header.single_count, width, format_.weight_size);
+    const uint64_t lanes_per_word = 64 / lane_bits,
                    word_count = (header.single_count + lanes_per_word - 1) / lanes_per_word;
     const std::byte* const lanes = checked_ptr(single_weight_lanes_, position.end[lane_word] * 8, word_count * 8);
-    if (!values || !lanes) return false;
+    if (!weight || !lanes) return false;
     position.end[lane_word] += word_count;
     size_t input = 0;
     for (uint32_t i = 0; i < header.single_count; ++i) {
-      const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
-      const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!process_weight(input += field_reader.read_bits(header.single_field_width), lane,
-                          values + i * format_.weight_size))
-        return false;
+      input += distances.read_bits(width);
+      const size_t lane = read_code(lanes, lane_bits, i) % format_.outputs_per_group;
+      if (!visitor.visit_single_weight(input, lane, weight)) return false;
+      weight += format_.weight_size;
     }
-    return true;
-  }
-  template <class F>
-  bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& field_reader,
-                             F process_slice) const {
-    const unsigned width = header.shared_field_width;
-    const std::byte* maps =
-        checked_ptr(shared_slot_maps_, position.end[map_offset], header.shared_count * uint64_t{16});
-    if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
-    size_t slice_inputs[2] = {};
-    for (uint32_t i = 0; i < header.shared_count; ++i, maps += 16) {
-      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) slice_inputs[k] += field_reader.read_bits(width);
-      const auto slot_distance =
-          static_cast<int64_t>(uint64_t{field_reader.read_bits(width)} << (64 - width)) >> (64 - width);
-      uint64_t& slot = position.end[current_slot + i % 2];
-      const std::byte* const values =
-          slot_data(i % 2, slot -= static_cast<uint64_t>(slot_distance), 1, format_.slot_size);
-      if (!values) return false;
-      uint64_t map[2];
-      std::memcpy(map, maps, sizeof map);
-      if (format_.inputs_per_slot() == 1) {
-        if (!process_slice(slice_inputs[0], values, map, 2)) return false;
-        continue;
-      }
-      for (size_t k = 0; k < 2; ++k)
-        if (map[k] != unused_map && !process_slice(slice_inputs[k], values + k * format_.slot_size / 2, map + k, 1))
-          return false;
-    }
-    position.end[map_offset] += align_up<uint64_t>(header.shared_count * uint64_t{16}, map_alignment);
     return true;
   }
 
-  // Iterates over all slices of a group. Calls process_dense_slice(input, values), process_single_weight(input, lane,
-  // value) or process_shared_slice(input, values, maps, map_count), until one of these functions returns false. Moves
-  // position.end to the end of the group.
-  template <class Dense, class Single, class Shared>
-  bool for_each_slice(panel_position& position, Dense process_dense_slice, Single process_single_weight,
-                      Shared process_shared_slice) const {
-    const slice_group_header header = header_of(position);
-    bit_reader field_reader(fields_, position.end[field_bit]);
-    if ((header.dense_count > 0 && !for_each_dense_slice(header, position, field_reader, process_dense_slice)) ||
-        (header.single_count > 0 && !for_each_single_weight(header, position, field_reader, process_single_weight)) ||
-        (header.shared_count > 0 && !for_each_shared_slice(header, position, field_reader, process_shared_slice)))
-      return false;
-    position.end[field_bit] = field_reader.position();
+  // Shared slices are stored in entries. An entry has the slices of one or two inputs, whose weights are in one slot.
+  // It consists of the distances from the inputs of the previous entry, the distance back from the previous slot, and
+  // maps that select the weight of each output from the slot. Entries use the two slot areas by turns.
+  template <class Visitor>
+  bool visit_shared_slices(const slice_group_header& header, panel_position& position, bit_reader& distances,
+                           Visitor& visitor) const {
+    const unsigned width = header.shared_distance_width;
+    const size_t inputs_per_slot = format_.inputs_per_slot();
+    const uint64_t size_of_all_maps = header.shared_count * uint64_t{maps_size};
+    const std::byte* maps = checked_ptr(shared_slice_maps_, position.end[map_offset], size_of_all_maps);
+    if (!maps || !can_read_distances(position, header.shared_count * (inputs_per_slot + 1), width)) return false;
+    size_t inputs[2] = {};
+    for (uint32_t i = 0; i < header.shared_count; ++i) {
+      for (size_t k = 0; k < inputs_per_slot; ++k) inputs[k] += distances.read_bits(width);
+      const size_t area_index = i % 2;
+      uint64_t& slot = position.end[first_area_slot + area_index];
+      slot -= sign_extend(distances.read_bits(width), width);
+      const std::byte* const weights = locate_slots(area_index, slot, format_.slot_size);
+      if (!weights || !visit_entry(inputs, weights, maps, visitor)) return false;
+      maps += maps_size;
+    }
+    position.end[map_offset] += align_up<uint64_t>(size_of_all_maps, maps_alignment);
     return true;
+  }
+
+  // Passes the slices of an entry to `visitor`. With two inputs, the slot and the maps have a half for each input.
+  template <class Visitor>
+  bool visit_entry(const size_t* inputs, const std::byte* slot, const std::byte* maps, Visitor& visitor) const {
+    if (format_.inputs_per_slot() == 1) return visitor.visit_shared_slice(inputs[0], slot, maps);
+    const std::byte *const second_section = slot + format_.slot_size / 2, *const second_map = maps + maps_size / 2;
+    const bool has_first_slice = load_unaligned<uint64_t>(maps) != unused_map,
+               has_second_slice = load_unaligned<uint64_t>(second_map) != unused_map;
+    if (has_first_slice && !visitor.visit_shared_slice(inputs[0], slot, maps)) return false;
+    return !has_second_slice || visitor.visit_shared_slice(inputs[1], second_section, second_map);
+  }
+
+  // Returns a signed integer of `width` bits as 64-bit integer.
+  static uint64_t sign_extend(uint32_t value, unsigned width) {
+    const unsigned unused_bits = 64 - width;
+    return static_cast<uint64_t>(static_cast<int64_t>(uint64_t{value} << unused_bits) >> unused_bits);
+  }
+
+  // Whether `count` more distances of `width` bits can be read.
+  bool can_read_distances(const panel_position& position, uint64_t count, unsigned width) const {
+    return width > 0 && width <= 32 && position.end[distance_bit] + count * width <= distances_.size() * 8;
+  }
+
+  // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance from
+  // the current slot to the first slot of these weights, and makes their last slot the current one. Returns null if the
+  // buffer is invalid, or has no distances for all `count` slices.
+  const std::byte* locate_weights(panel_position& position, bit_reader& distances, uint64_t count, unsigned width,
+                                  uint64_t slice_size) const {
+    if (!can_read_distances(position, count + 1, width)) return nullptr;
+    uint64_t& slot = position.end[first_area_slot];
+    slot += distances.read_bits(width);
+    const std::byte* const weights = locate_slots(0, slot, count * slice_size);
+    const uint64_t slot_count = (count * slice_size + format_.slot_size - 1) / format_.slot_size;
+    slot += slot_count - 1;
+    return weights;
+  }
+
+  // Returns a pointer to `size` bytes that begin in slot `slot` of an area. Returns null if these bytes aren't all
+  // inside the area.
+  const std::byte* locate_slots(size_t area_index, uint64_t slot, uint64_t size) const {
+    const std::span<const std::byte> area = slot_areas_[area_index];
+    const bool is_slot_in_area = slot <= area.size() / format_.slot_size;
+    return is_slot_in_area ? checked_ptr(area, slot * format_.slot_size, size) : nullptr;
   }
 
   const slice_format& format_;
   const size_t input_count_, output_count_;
-  const std::byte* headers_;
-  std::span<const std::byte> fields_, single_weight_lanes_, shared_slot_maps_, slot_areas_[2];
+  const std::byte* group_headers_;
+  std::span<const std::byte> distances_, single_weight_lanes_, shared_slice_maps_, slot_areas_[2];
 };
 
 }  // namespace
