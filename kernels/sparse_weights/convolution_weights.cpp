@@ -1,5 +1,6 @@
 #include "kernels/sparse_weights/convolution_weights.h"
 
+#include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/conversion/conversion.h"
@@ -66,6 +67,10 @@ constexpr convolution_encoding convolution_encodings[] = {
 
 // --- Lists ------------------------------------------------------------------------------------------
 
+// What the 16-bit codes of weights contain: distances between the input elements of successive weights, or the position
+// of each weight in the kernel.
+enum class code_kind { deltas, coordinates };
+
 // Collects the nonzero weights of all output channels, and a 16-bit code for the position of each weight.
 struct weight_list_writer {
   std::vector<uint16_t> list_sizes{0}, codes;
@@ -82,140 +87,179 @@ struct weight_list_writer {
     list_sizes.push_back(static_cast<uint16_t>(count));
     return count <= max_list_size;
   }
-  // Writes the weights and the codes of their positions to a buffer. If the codes are deltas, they are the last
-  // section. Otherwise, they directly follow the weights.
-  bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, bool are_deltas,
+  // Writes the weights and the codes of their positions to a buffer. Coordinates directly follow the weights, while
+  // deltas are the last section.
+  bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, code_kind kind,
                     const convolution_encode_request& request) const {
+    constexpr size_t buffer_alignment = 64;
     const VELTDataType type = encoding.value_type(layer);
     std::vector<std::byte> converted(values.size() * element_bytes(type));
     convert_elements(values.size(), VELTDataTypeFloat32, values.data(), type, converted.data());
     buffer_writer buffer(convolution_header_size);
     buffer.set_field(values_offset, buffer.add_section(converted));
-    if (!are_deltas) buffer.add_section(codes);
+    if (kind == code_kind::coordinates) buffer.add_section(codes);
     buffer.set_field(list_sizes_offset, buffer.add_section(list_sizes));
-    if (are_deltas) buffer.set_field(deltas_offset, buffer.add_section(codes));
-    return write_encoded_convolution(buffer, encoding, layer, codes.size(), 64, request);
+    if (kind == code_kind::deltas) buffer.set_field(deltas_offset, buffer.add_section(codes));
+    return write_encoded_convolution(buffer, encoding, layer, codes.size(), buffer_alignment, request);
   }
 
  private:
   size_t finished_count_ = 0;
 };
 
-// Reads the weight lists of all output channels. Calls decode_position(code, is_first_of_list, weight) for each weight.
-// This function must set the input channel, the row and the column of `weight`. Returns false if `decode_position`
-// returns false, or if the buffer is invalid.
-template <class Decode>
+// Reads the weight lists of all output channels. For each weight, calls position_decoder.decode(code, weight), which
+// must set the input channel, the row and the column of `weight`, and returns false if the code is invalid. Before the
+// first weight of each list, calls position_decoder.start_list(). Returns false if the buffer is invalid.
+template <class PositionDecoder>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
-                uint64_t codes_offset, weight_lists& decoded_weights, Decode decode_position) {
+                uint64_t codes_offset, weight_lists& decoded_weights, PositionDecoder position_decoder) {
   const std::byte* const list_sizes =
       buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.output_channels + 1) * sizeof(uint16_t));
   if (!list_sizes) return false;
   size_t weight_count = 0;
-  for (size_t output_channel = 0; output_channel < layer.output_channels; ++output_channel)
-    decoded_weights.output_ends.push_back(weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1));
-  const std::byte *const codes = buffer.section_ptr(codes_offset, weight_count * sizeof(uint16_t)),
-                  *const values =
-                      buffer.section_ptr(buffer.read_uint64(values_offset), weight_count * element_bytes(type));
+  for (size_t output_channel = 0; output_channel < layer.output_channels; ++output_channel) {
+    weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1);
+    decoded_weights.output_ends.push_back(weight_count);
+  }
+  const size_t value_size = element_bytes(type);
+  const std::byte* const codes = buffer.section_ptr(codes_offset, weight_count * sizeof(uint16_t));
+  const std::byte* const values = buffer.section_ptr(buffer.read_uint64(values_offset), weight_count * value_size);
   if (!codes || !values) return false;
+
   decoded_weights.entries.reserve(weight_count);
-  for (size_t i = 0, output_channel = 0; i < weight_count; ++i) {
-    bool is_first_of_list = i == 0;
-    for (; i == decoded_weights.output_ends[output_channel]; ++output_channel) is_first_of_list = true;
-    sparse_weight weight{};
-    if (!decode_position(load_unaligned<uint16_t>(codes, i), is_first_of_list, weight) ||
-        weight.input_channel >= layer.input_channels || weight.row >= layer.rows.window_size ||
-        weight.column >= layer.columns.window_size)
-      return false;
-    weight.value = load_weight(values, i, element_bytes(type));
-    decoded_weights.entries.push_back(weight);
+  size_t i = 0;
+  for (const size_t list_end : decoded_weights.output_ends) {
+    position_decoder.start_list();
+    for (; i < list_end; ++i) {
+      sparse_weight weight{};
+      if (!position_decoder.decode(load_unaligned<uint16_t>(codes, i), weight)) return false;
+      const bool is_in_kernel = weight.input_channel < layer.input_channels && weight.row < layer.rows.window_size &&
+                                weight.column < layer.columns.window_size;
+      if (!is_in_kernel) return false;
+      weight.value = load_weight(values, i, value_size);
+      decoded_weights.entries.push_back(weight);
+    }
   }
   return true;
 }
 
-}  // namespace
+// Decodes the distances between the input elements of successive weights.
+class delta_decoder {
+ public:
+  explicit delta_decoder(const sparse_convolution_traits& layer)
+      : width_(layer.padded_width), plane_size_(layer.padded_height * layer.padded_width),
+        channel_count_(layer.input_channels),
+        row_dilation_(static_cast<uint64_t>(layer.rows.dilation)),
+        column_dilation_(static_cast<uint64_t>(layer.columns.dilation)) {}
 
-// --- Distances between input elements ---------------------------------------------------------------
-// A code is the distance between the input elements by which two successive weights are multiplied. Distances are
-// counted in elements of the padded input, so the encoded weights are only valid for one image size.
+  // Whether the size of the input is supported. Otherwise, nothing can be decoded.
+  bool is_valid() const { return plane_size_ > 0 && plane_size_ <= std::numeric_limits<uint32_t>::max(); }
+
+  void start_list() { input_channel_ = position_ = 0; }
+  // Moves to the next weight, and stores its position in the kernel in `weight`. Returns false if no kernel position
+  // has this input element.
+  bool decode(uint16_t delta, sparse_weight& weight) {
+    position_ += delta;
+    if (position_ >= plane_size_) {
+      input_channel_ += position_ / plane_size_;
+      position_ %= plane_size_;
+    }
+    if (input_channel_ >= channel_count_) return false;
+    // 32-bit divisions are faster.
+    const auto position = static_cast<uint32_t>(position_), width = static_cast<uint32_t>(width_);
+    const uint32_t input_row = position / width, input_column = position % width;
+    if (input_row % row_dilation_ != 0 || input_column % column_dilation_ != 0) return false;
+    weight.input_channel = static_cast<uint32_t>(input_channel_);
+    weight.row = static_cast<uint32_t>(input_row / row_dilation_);
+    weight.column = static_cast<uint32_t>(input_column / column_dilation_);
+    return true;
+  }
+
+ private:
+  const uint64_t width_, plane_size_, channel_count_;        // size of the padded input
+  const uint64_t row_dilation_, column_dilation_;
+  uint64_t input_channel_ = 0, position_ = 0;        // `position_` is an offset in the plane of the input channel
+};
+
+// Decodes positions in the kernel. The upper 8 bits of a code are the distance from the previous input channel, the
+// other ones the row and the column.
+class coordinate_decoder {
+ public:
+  void start_list() { input_channel_ = 0; }
+  bool decode(uint32_t code, sparse_weight& weight) {
+    input_channel_ += code >> 8;
+    weight.input_channel = input_channel_;
+    weight.row = code >> 4 & 15;
+    weight.column = code & 15;
+    return true;
+  }
+
+ private:
+  uint32_t input_channel_ = 0;
+};
+
+}  // namespace
 
 bool encode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                    const weight_lists& weights, const convolution_encode_request& request) {
+  constexpr uint64_t max_delta = std::numeric_limits<uint16_t>::max();
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
   weight_list_writer list_writer;
-  size_t weight_index = 0;
-  for (const size_t end : weights.output_ends) {
-    for (uint64_t previous = 0, position; weight_index < end; ++weight_index, previous = position) {
-      const sparse_weight& weight = weights.entries[weight_index];
-      position = (weight.input_channel * layer.padded_height + weight.row * row_dilation) * layer.padded_width +
-                 weight.column * column_dilation;
-      if (position < previous || position - previous > std::numeric_limits<uint16_t>::max()) return false;
-      list_writer.add_weight(position - previous, weight.value);
+  for (size_t output_channel = 0; output_channel < weights.output_ends.size(); ++output_channel) {
+    uint64_t previous_position = 0;
+    for (const sparse_weight& weight : weights.weights_of(output_channel)) {
+      const uint64_t input_row = weight.input_channel * layer.padded_height + weight.row * row_dilation,
+                     position = input_row * layer.padded_width + weight.column * column_dilation;
+      if (position < previous_position || position - previous_position > max_delta) return false;
+      list_writer.add_weight(position - previous_position, weight.value);
+      previous_position = position;
     }
     if (!list_writer.finish_list()) return false;
   }
-  return list_writer.write_buffer(encoding, layer, true, request);
+  return list_writer.write_buffer(encoding, layer, code_kind::deltas, request);
 }
 
 bool decode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                    const buffer_reader& buffer, weight_lists& decoded_weights) {
-  const uint64_t width = layer.padded_width, plane_size = layer.padded_height * width;
-  const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
-             column_dilation = static_cast<uint64_t>(layer.columns.dilation);
-  if (plane_size == 0 || plane_size > std::numeric_limits<uint32_t>::max()) return false;
-  uint64_t input_channel = 0, position = 0;          // `position` is an offset in the plane of `input_channel`
+  const delta_decoder decoder(layer);
+  if (!decoder.is_valid()) return false;
   return read_lists(buffer, layer, encoding.value_type(layer), buffer.read_uint64(deltas_offset), decoded_weights,
-                    [&](uint16_t delta, bool is_first_of_list, sparse_weight& weight) {
-                      if (is_first_of_list) input_channel = position = 0;
-                      position += delta;
-                      if (position >= plane_size) input_channel += position / plane_size, position %= plane_size;
-                      const auto row = static_cast<uint32_t>(position) / static_cast<uint32_t>(width),
-                                 column = static_cast<uint32_t>(position) % static_cast<uint32_t>(width);
-                      weight = {static_cast<uint32_t>(input_channel), static_cast<uint32_t>(row / row_dilation),
-                                static_cast<uint32_t>(column / column_dilation), 0};
-                      return input_channel < layer.input_channels && row % row_dilation == 0 &&
-                             column % column_dilation == 0;
-                    });
+                    decoder);
 }
-
-// --- Input channel, row and column ------------------------------------------------------------------
-// A code consists of the distance from the previous input channel (8 bits), the row (4 bits) and the column (4 bits).
-// If the distance is too large for 8 bits, zero weights are inserted in between.
 
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
-  const size_t entry_bytes = 2 * element_bytes(encoding.value_type(layer)) + 4;
-  if (!check_workspace(request, weights.entries.size() * entry_bytes + 2 * weights.output_ends.size() + 2))
-    return false;
-  constexpr uint32_t max_input_delta = 255;
+  const size_t value_size = element_bytes(encoding.value_type(layer)), entry_size = 2 * value_size + 4,
+               list_sizes_size = (weights.output_ends.size() + 1) * sizeof(uint16_t);
+  if (!check_workspace(request, weights.entries.size() * entry_size + list_sizes_size)) return false;
+  constexpr uint32_t max_channel_distance = 255;
   weight_list_writer list_writer;
-  size_t weight_index = 0;
-  for (const size_t end : weights.output_ends) {
-    for (uint32_t previous_input = 0; weight_index < end; ++weight_index) {
-      const sparse_weight& weight = weights.entries[weight_index];
-      for (; weight.input_channel - previous_input > max_input_delta; previous_input += max_input_delta)
-        list_writer.add_weight(max_input_delta << 8, 0);
-      list_writer.add_weight((weight.input_channel - previous_input) << 8 | weight.row << 4 | weight.column,
-                             weight.value);
-      previous_input = weight.input_channel;
+  for (size_t output_channel = 0; output_channel < weights.output_ends.size(); ++output_channel) {
+    uint32_t previous_channel = 0;
+    for (const sparse_weight& weight : weights.weights_of(output_channel)) {
+      // If the input channel is too far away, zero weights lead to it.
+      while (weight.input_channel - previous_channel > max_channel_distance) {
+        list_writer.add_weight(max_channel_distance << 8, 0);
+        previous_channel += max_channel_distance;
+      }
+      const uint32_t channel_distance = weight.input_channel - previous_channel;
+      list_writer.add_weight(channel_distance << 8 | weight.row << 4 | weight.column, weight.value);
+      previous_channel = weight.input_channel;
     }
     if (!list_writer.finish_list()) return false;
   }
-  return list_writer.write_buffer(encoding, layer, false, request);
+  return list_writer.write_buffer(encoding, layer, code_kind::coordinates, request);
 }
 
 bool decode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const buffer_reader& buffer, weight_lists& decoded_weights) {
+  // The codes follow the weights.
   const VELTDataType type = encoding.value_type(layer);
   const uint64_t values = buffer.read_uint64(values_offset),
-                 codes = values + uint64_t{buffer.read_uint32(count_offset)} * element_bytes(type);
-  uint32_t input_channel = 0;
-  return codes >= values && read_lists(buffer, layer, type, codes, decoded_weights,
-                                       [&](uint32_t code, bool is_first_of_list, sparse_weight& weight) {
-                                         input_channel = (is_first_of_list ? 0 : input_channel) + (code >> 8);
-                                         weight = {input_channel, code >> 4 & 15, code & 15, 0};
-                                         return true;
-                                       });
+                 values_size = uint64_t{buffer.read_uint32(count_offset)} * element_bytes(type);
+  const auto codes = checked_add(values, values_size);
+  return codes && read_lists(buffer, layer, type, *codes, decoded_weights, coordinate_decoder());
 }
 
 // --- All encodings ----------------------------------------------------------------------------------
@@ -227,11 +271,13 @@ const convolution_encoding* find_convolution_encoding(uint32_t id) {
 
 bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,
                         bool has_dynamic_size, const convolution_encode_request& request) {
-  return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& encoding) {
+  for (const convolution_encoding& encoding : convolution_encodings) {
     const bool needs_static_size = encoding.encode == encode_deltas;
-    return !encoding.needs_vxa && (fp16_sums || !encoding.has_fp16_sums) && !(has_dynamic_size && needs_static_size) &&
-           encoding.supports(layer) && encoding.encode(encoding, layer, weights, request);
-  });
+    if (encoding.needs_vxa || (encoding.has_fp16_sums && !fp16_sums)) continue;
+    if (has_dynamic_size && needs_static_size) continue;
+    if (encoding.supports(layer) && encoding.encode(encoding, layer, weights, request)) return true;
+  }
+  return false;
 }
 
 std::span<const std::byte> encoded_convolution_span(const void* data) {
@@ -242,17 +288,20 @@ std::span<const std::byte> encoded_convolution_span(const void* data) {
 
 decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer) {
   const buffer_reader reader(buffer, convolution_header_size, convolution_size_offset);
-  const convolution_encoding* const encoding = reader ? find_convolution_encoding(reader.encoding_id()) : nullptr;
-  decoded_convolution result{encoding, {}};
-  return encoding && encoding->decode(*encoding, layer, reader, result.weights) ? result : decoded_convolution{};
+  if (!reader) return {};
+  decoded_convolution result{.encoding = find_convolution_encoding(reader.encoding_id())};
+  if (!result.encoding || !result.encoding->decode(*result.encoding, layer, reader, result.weights)) return {};
+  return result;
 }
 
 bool check_workspace(const convolution_encode_request& request, std::optional<uint64_t> required_size,
                      size_t alignment) {
   if (!request.workspace) return true;
   const uint64_t padding = -reinterpret_cast<uintptr_t>(request.workspace) % alignment;
-  return (required_size && request.workspace_size >= padding && *required_size <= request.workspace_size - padding) ||
-         report_failure<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
+  const bool is_large_enough = required_size && request.workspace_size >= padding &&
+                               *required_size <= request.workspace_size - padding;
+  if (is_large_enough) return true;
+  return report_failure<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
 }
 
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding& encoding,

@@ -27,7 +27,11 @@ struct weight_lists {
   std::vector<sparse_weight> entries;
   std::vector<size_t> output_ends;                   // output_ends[i]: index after the last weight of output channel i
 
-  sparse_weight_list view() const { return {entries.data(), output_ends.data()}; }
+  std::span<const sparse_weight> weights_of(size_t output_channel) const {
+    const size_t begin = output_channel == 0 ? 0 : output_ends[output_channel - 1];
+    return {entries.data() + begin, entries.data() + output_ends[output_channel]};
+  }
+  sparse_weight_list view() const { return {.weights = entries.data(), .channel_ends = output_ends.data()}; }
 };
 
 // Arguments of the encoders besides the weights. Pointers may be null.
@@ -75,7 +79,7 @@ std::span<const std::byte> encoded_convolution_span(const void* data);
 
 struct decoded_convolution {
   const convolution_encoding* encoding = nullptr;    // null if the buffer was invalid
-  weight_lists weights;
+  weight_lists weights = {};
 };
 // Decodes all weights of a buffer. May throw std::bad_alloc.
 decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer);

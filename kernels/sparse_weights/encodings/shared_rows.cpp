@@ -4,13 +4,14 @@
 //   row until it is full.
 // - A 64-bit index word has a 4-bit index for each of 16 channels, which selects the channel's weight from the row.
 // - Even and odd positions have separate streams of rows.
+// - For each position, a row advance tells how many values after the previous row of the stream its row begins.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "kernels/quantization/codes.h"
 #include "kernels/sparse_weights/convolution_weights.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 namespace velt {
@@ -19,10 +20,15 @@ namespace {
 constexpr size_t row_size = 16, unused_index = 15;   // the last value of a row is 0, and is used by channels without a
                                                      // weight
 constexpr uint64_t unused_index_word = ~uint64_t{0};
+constexpr size_t index_bits = 4;
 
 // Byte offsets of fields in the header: the offsets of the two value streams, of the row advances, of the index words,
 // and of four tables.
 constexpr size_t values_offset = 24, row_advances_offset = 48, index_words_offset = 64, tables_offset = 88;
+
+// The tables have a 32-bit entry for each group: the numbers of values in both streams, the number of index words, and
+// the end of the group's row advances.
+enum group_table { even_values, odd_values, index_word_counts, row_advance_ends, table_count };
 
 struct shared_row_format {
   size_t channels_per_group;                         // 16 or 32
@@ -34,8 +40,9 @@ struct shared_row_format {
   bool has_padded_tables = false;                    // tables are aligned, and have eight bytes per group
 
   size_t index_words_per_position() const { return channels_per_group / row_size; }
+  // Returns the number of entries in a table, including padding.
   size_t table_size(size_t group_count) const {
-    return has_padded_tables ? align_up(8 * group_count, alignment) / 4 : group_count;
+    return has_padded_tables ? align_up(8 * group_count, alignment) / sizeof(uint32_t) : group_count;
   }
 };
 constexpr shared_row_format select_row_format(const convolution_encoding& encoding) {
@@ -54,52 +61,62 @@ size_t count_kernel_positions(const sparse_convolution_traits& layer) {
 // Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
-  const uint64_t position_count = count_kernel_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2;
+  const uint64_t position_count = count_kernel_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2,
+                 channel_count = group_count * format.channels_per_group;
+  const auto values_size = checked_mul(channel_count * max_rows_per_position * value_size, position_count);
+
+  // Index words are counted for blocks of 16 rows, 16 columns and 16 input channels.
+  constexpr uint64_t index_bytes_per_block = 16 * 16 * 16 * sizeof(uint64_t);
   const auto count_blocks = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
-  const auto values_size =
-      checked_mul(group_count * format.channels_per_group * max_rows_per_position * value_size, position_count);
+  const uint64_t block_count = count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) *
+                               count_blocks(layer.input_channels);
   const auto index_words_size =
-      checked_mul(count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) *
-                      count_blocks(layer.input_channels),
-                  group_count * 32768 * format.index_words_per_position());
-  const uint64_t advances_size = align_up(group_count * position_count, uint64_t{format.alignment});
-  const auto values_and_indices_size =
-      values_size && index_words_size
-          ? checked_add(align_up(*values_size, uint64_t{format.alignment}), *index_words_size)
-          : std::nullopt;
-  return checked_add(values_and_indices_size, advances_size + 16 * format.table_size(group_count));
+      checked_mul(block_count, group_count * index_bytes_per_block * format.index_words_per_position());
+  if (!values_size || !index_words_size) return std::nullopt;
+
+  const uint64_t alignment = format.alignment, advances_size = align_up(group_count * position_count, alignment),
+                 tables_size = table_count * sizeof(uint32_t) * format.table_size(group_count);
+  return checked_add(checked_add(align_up(*values_size, alignment), *index_words_size), advances_size + tables_size);
 }
 
 // --- Encoding ---------------------------------------------------------------------------------------
 
 // The rows of weights for all even or all odd kernel positions.
-template <class T> struct row_stream {
-  std::vector<T> values;
-  size_t row_offset = 0, value_count = 0, previous_row_offset = 0;  // offsets are in elements, from the start of the
-                                                                    // group
+template <class T> class row_stream {
+ public:
+  const std::vector<T>& values() const { return values_; }
+  // Returns the number of values in all rows of the current group.
+  uint32_t group_size() const { return static_cast<uint32_t>(values_.size() - group_begin_); }
+  // Returns how many weights fit into the current row. The last value of a row stays 0.
+  size_t free_value_count() const { return unused_index - value_count_; }
 
   void start_group() {
-    group_offset_ = values.size();
-    row_offset = value_count = previous_row_offset = 0;
-    values.resize(group_offset_ + row_size);
+    group_begin_ = values_.size();
+    row_offset_ = previous_row_offset_ = value_count_ = 0;
+    values_.resize(group_begin_ + row_size);
   }
   void start_row() {
-    row_offset += row_size;
-    value_count = 0;
-    values.resize(group_offset_ + row_offset + row_size);
+    row_offset_ += row_size;
+    value_count_ = 0;
+    values_.resize(group_begin_ + row_offset_ + row_size);
   }
+  // Appends a value to the current row, and returns its index in the row.
   size_t append_value(T value) {
-    values[group_offset_ + row_offset + value_count] = value;
-    return value_count++;
+    values_[group_begin_ + row_offset_ + value_count_] = value;
+    return value_count_++;
   }
-  // Returns the distance from the row that was used at the previous call to the current row, in elements.
+  // Returns the distance from the row that was current at the previous call to the current row, in values.
   uint8_t consume_row_advance() {
-    return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset));
+    const size_t advance = row_offset_ - previous_row_offset_;
+    previous_row_offset_ = row_offset_;
+    return static_cast<uint8_t>(advance);
   }
-  uint32_t group_size() const { return static_cast<uint32_t>(values.size() - group_offset_); }
 
  private:
-  size_t group_offset_ = 0;
+  std::vector<T> values_;
+  size_t group_begin_ = 0;                           // index of the first value of the current group
+  size_t row_offset_ = 0, previous_row_offset_ = 0;  // in values, from the start of the group
+  size_t value_count_ = 0;                           // weights in the current row
 };
 
 template <class T> class row_encoder {
@@ -114,66 +131,74 @@ template <class T> class row_encoder {
     unpack_group(first_channel);
     for (row_stream<T>& stream : streams_) stream.start_group();
     const size_t position_count = count_kernel_positions(layer_), old_word_count = index_words_.size();
-    for (size_t position = 0; position < position_count; ++position)
-      if (!add_position(&dense_group_weights_[position * format_.channels_per_group], streams_[position % 2]))
-        return false;
-    index_words_.resize(old_word_count + (position_count * format_.index_words_per_position() / 16 + 1) * 16);
-    const uint32_t sizes[] = {streams_[0].group_size(), streams_[1].group_size(),
-                              static_cast<uint32_t>(index_words_.size() - old_word_count),
-                              static_cast<uint32_t>(row_advances_.size())};
-    for (size_t table = 0; table < group_tables_.size(); ++table) group_tables_[table].push_back(sizes[table]);
+    for (size_t position = 0; position < position_count; ++position) {
+      const float* const weights = &dense_group_weights_[position * format_.channels_per_group];
+      if (!add_position(weights, streams_[position % 2])) return false;
+    }
+    // Padding follows the index words. There is always some.
+    const size_t used_words = position_count * format_.index_words_per_position(),
+                 word_count = (used_words / 16 + 1) * 16;
+    index_words_.resize(old_word_count + word_count);
+
+    group_tables_[even_values].push_back(streams_[0].group_size());
+    group_tables_[odd_values].push_back(streams_[1].group_size());
+    group_tables_[index_word_counts].push_back(static_cast<uint32_t>(word_count));
+    group_tables_[row_advance_ends].push_back(static_cast<uint32_t>(row_advances_.size()));
     return true;
   }
 
   bool write_buffer(const convolution_encoding& encoding, const convolution_encode_request& request) {
+    constexpr size_t buffer_alignment = 16384;
     buffer_writer buffer(convolution_header_size);
     for (size_t stream = 0; stream < 2; ++stream)
-      buffer.set_field(values_offset + 8 * stream, buffer.add_section(streams_[stream].values, format_.alignment));
+      buffer.set_field(values_offset + 8 * stream, buffer.add_section(streams_[stream].values(), format_.alignment));
     buffer.set_field(row_advances_offset, buffer.add_section(row_advances_, format_.alignment));
     buffer.set_field(index_words_offset, buffer.add_section(index_words_, format_.alignment));
     if (format_.has_padded_tables) buffer.add_padding(format_.alignment);
-    for (size_t table = 0; table < group_tables_.size(); ++table) {
-      group_tables_[table].resize(format_.table_size(group_tables_[table].size()));
-      buffer.set_field(tables_offset + 8 * table, buffer.add_section(group_tables_[table]));
+    for (size_t table = 0; table < table_count; ++table) {
+      std::vector<uint32_t>& entries = group_tables_[table];
+      entries.resize(format_.table_size(entries.size()));
+      buffer.set_field(tables_offset + 8 * table, buffer.add_section(entries));
     }
-    return write_encoded_convolution(buffer, encoding, layer_, weights_.entries.size(), 16384, request);
+    return write_encoded_convolution(buffer, encoding, layer_, weights_.entries.size(), buffer_alignment, request);
   }
 
  private:
   // Copies the weights of a group of output channels to `dense_group_weights_`. In this array, the weights of all
   // channels at a kernel position are contiguous.
   void unpack_group(size_t first_channel) {
+    const auto height = static_cast<size_t>(layer_.rows.window_size),
+               width = static_cast<size_t>(layer_.columns.window_size);
     std::ranges::fill(dense_group_weights_, 0.0f);
     const size_t end = std::min(first_channel + format_.channels_per_group, layer_.output_channels);
-    for (size_t output_channel = first_channel,
-                weight_index = first_channel == 0 ? 0 : weights_.output_ends[first_channel - 1];
-         output_channel < end; ++output_channel)
-      for (; weight_index < weights_.output_ends[output_channel]; ++weight_index) {
-        const sparse_weight& weight = weights_.entries[weight_index];
-        const size_t row = weight.input_channel * static_cast<size_t>(layer_.rows.window_size) + weight.row;
-        dense_group_weights_[(row * static_cast<size_t>(layer_.columns.window_size) + weight.column) *
-                                 format_.channels_per_group +
-                             output_channel - first_channel] = weight.value;
+    for (size_t channel = first_channel; channel < end; ++channel)
+      for (const sparse_weight& weight : weights_.weights_of(channel)) {
+        const size_t position = (weight.input_channel * height + weight.row) * width + weight.column;
+        dense_group_weights_[position * format_.channels_per_group + channel - first_channel] = weight.value;
       }
   }
 
+  // Appends the nonzero weights that a group has at a kernel position to a row, and an index for each channel. Returns
+  // false if the weights don't fit into a single row.
   bool add_position(const float* weights, row_stream<T>& stream) {
     size_t weight_count = 0;
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel)
-      weight_count += is_nonzero(weights[channel]);
-    const bool is_full = format_.has_full_rows && weight_count == row_size;
-    if (weight_count > unused_index && !is_full) return false;
-    const size_t free_values = unused_index - stream.value_count;
-    if (is_full || weight_count > free_values || (format_.starts_row_early && weight_count == free_values))
-      stream.start_row();
+      if (is_nonzero(weights[channel])) ++weight_count;
+    const bool needs_full_row = format_.has_full_rows && weight_count == row_size;
+    if (weight_count > unused_index && !needs_full_row) return false;
+
+    const size_t free_values = stream.free_value_count();
+    const bool fits = weight_count < free_values || (weight_count == free_values && !format_.starts_row_early);
+    if (needs_full_row || !fits) stream.start_row();
     row_advances_.push_back(stream.consume_row_advance());
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel) {
-      if (channel % row_size == 0) index_words_.push_back(unused_index_word);
+      const size_t channel_in_word = channel % row_size;
+      if (channel_in_word == 0) index_words_.push_back(unused_index_word);
       if (!is_nonzero(weights[channel])) continue;
-      const uint64_t index = stream.append_value(from_float<T>(weights[channel])), index_shift = channel % row_size * 4;
-      index_words_.back() = (index_words_.back() & ~(uint64_t{15} << index_shift)) | index << index_shift;
+      const size_t index = stream.append_value(from_float<T>(weights[channel]));
+      write_nibble(&index_words_.back(), channel_in_word, static_cast<unsigned>(index));
     }
-    if (is_full) stream.start_row();
+    if (needs_full_row) stream.start_row();
     return true;
   }
 
@@ -181,11 +206,10 @@ template <class T> class row_encoder {
   const sparse_convolution_traits& layer_;
   const weight_lists& weights_;
   std::vector<float> dense_group_weights_;
-  row_stream<T> streams_[2];
+  row_stream<T> streams_[2];                         // for even and odd kernel positions
   std::vector<uint8_t> row_advances_;
   std::vector<uint64_t> index_words_;
-  std::array<std::vector<uint32_t>, 4> group_tables_;  // for each group: sizes of the two value streams, number of
-                                                       // index words, and the end of the row advances
+  std::vector<uint32_t> group_tables_[table_count];
 };
 
 template <class T>
@@ -209,68 +233,78 @@ class row_decoder {
  public:
   row_decoder(const shared_row_format& format, const sparse_convolution_traits& layer, const buffer_reader& buffer,
               VELTDataType type)
-      : format_(format), layer_(layer), buffer_(buffer), value_type_(type) {}
+      : format_(format), layer_(layer), buffer_(buffer), value_size_(element_bytes(type)),
+        position_count_(count_kernel_positions(layer)) {}
 
+  // Appends the weights of the next group to `decoded_weights`. Returns false if the buffer is invalid.
   bool decode_group(size_t group, weight_lists& decoded_weights) {
-    const size_t position_count = count_kernel_positions(layer_);
-    const std::byte* const index_words =
-        buffer_.section_ptr(buffer_.read_uint64(index_words_offset) + index_word_offset_ * 8,
-                            position_count * format_.index_words_per_position() * 8);
-    const std::byte* const row_advances =
-        buffer_.section_ptr(buffer_.read_uint64(row_advances_offset) + row_advance_offset_, position_count);
-    if (!index_words || !row_advances || !locate_rows(row_advances, position_count)) return false;
+    const uint64_t index_words = buffer_.read_uint64(index_words_offset) + index_word_offset_ * sizeof(uint64_t),
+                   row_advances = buffer_.read_uint64(row_advances_offset) + row_advance_offset_,
+                   index_word_count = position_count_ * format_.index_words_per_position();
+    const std::byte* const indices = buffer_.section_ptr(index_words, index_word_count * sizeof(uint64_t));
+    const std::byte* const advances = buffer_.section_ptr(row_advances, position_count_);
+    if (!indices || !advances || !locate_rows(advances)) return false;
+
     const size_t first_channel = group * format_.channels_per_group,
-                 last_channel = std::min(first_channel + format_.channels_per_group, layer_.output_channels);
-    for (size_t channel = 0; channel < last_channel - first_channel; ++channel) {
-      decode_channel(index_words + channel / row_size * 8, channel % row_size * 4, position_count,
-                     decoded_weights.entries);
+                 channel_count = std::min(format_.channels_per_group, layer_.output_channels - first_channel);
+    for (size_t channel = 0; channel < channel_count; ++channel) {
+      decode_channel(channel, indices, decoded_weights.entries);
       decoded_weights.output_ends.push_back(decoded_weights.entries.size());
     }
-    for (size_t stream = 0; stream < 2; ++stream) value_offsets_[stream] += read_group_table(stream, group);
-    index_word_offset_ += read_group_table(2, group);
-    row_advance_offset_ = read_group_table(3, group);
+    value_offsets_[0] += read_group_table(even_values, group);
+    value_offsets_[1] += read_group_table(odd_values, group);
+    index_word_offset_ += read_group_table(index_word_counts, group);
+    row_advance_offset_ = read_group_table(row_advance_ends, group);
     // The table must not claim fewer index words than the group has. Otherwise, groups could share index words, and a
     // small buffer could decode to any number of weights.
-    return read_group_table(2, group) >= position_count * format_.index_words_per_position();
+    return read_group_table(index_word_counts, group) >= index_word_count;
   }
 
  private:
-  uint32_t read_group_table(size_t table, size_t group) const {
-    return buffer_.read_uint32(buffer_.read_uint64(tables_offset + 8 * table) + 4 * group);
+  uint32_t read_group_table(group_table table, size_t group) const {
+    const uint64_t table_begin = buffer_.read_uint64(tables_offset + 8 * static_cast<size_t>(table));
+    return buffer_.read_uint32(table_begin + sizeof(uint32_t) * group);
   }
 
-  bool locate_rows(const std::byte* row_advances, size_t position_count) {
-    rows_.resize(position_count);
+  // Finds the row of each kernel position by adding up the row advances. Returns false if the buffer is invalid.
+  bool locate_rows(const std::byte* row_advances) {
+    rows_.resize(position_count_);
     uint64_t row_offsets[] = {value_offsets_[0], value_offsets_[1]};
-    for (size_t position = 0; position < position_count; ++position) {
-      const size_t stream = position % 2, value_size = element_bytes(value_type_);
+    for (size_t position = 0; position < position_count_; ++position) {
+      const size_t stream = position % 2;
       row_offsets[stream] += static_cast<uint8_t>(row_advances[position]);
-      rows_[position] = buffer_.section_ptr(
-          buffer_.read_uint64(values_offset + 8 * stream) + row_offsets[stream] * value_size, row_size * value_size);
+      const uint64_t stream_begin = buffer_.read_uint64(values_offset + 8 * stream);
+      rows_[position] = buffer_.section_ptr(stream_begin + row_offsets[stream] * value_size_, row_size * value_size_);
       if (!rows_[position]) return false;
     }
     return true;
   }
 
-  void decode_channel(const std::byte* index_words, size_t index_shift, size_t position_count,
-                      std::vector<sparse_weight>& weights) const {
+  // Appends the weights of a channel, which is the index of an output channel in the group. `indices` has a 4-bit index
+  // for each kernel position and channel, which selects the weight from the row of the position.
+  void decode_channel(size_t channel, const std::byte* indices, std::vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window_size),
                height = static_cast<size_t>(layer_.rows.window_size);
+    const size_t words_per_position = format_.index_words_per_position(), word = channel / row_size,
+                 shift = channel % row_size * index_bits;
+    const size_t position_count = position_count_, value_size = value_size_;   // the loop would reload members
     for (size_t position = 0; position < position_count; ++position) {
-      const size_t index =
-          load_unaligned<uint64_t>(index_words, position * format_.index_words_per_position()) >> index_shift & 15;
-      const float value = load_weight(rows_[position], index, element_bytes(value_type_));
+      const auto index_word = load_unaligned<uint64_t>(indices, position * words_per_position + word);
+      const size_t index = index_word >> shift & 15;
+      const float value = load_weight(rows_[position], index, value_size);
       if (index == unused_index && value == 0) continue;
-      weights.push_back({static_cast<uint32_t>(position / width / height),
-                         static_cast<uint32_t>(position / width % height), static_cast<uint32_t>(position % width),
-                         value});
+      weights.push_back({.input_channel = static_cast<uint32_t>(position / width / height),
+                         .row = static_cast<uint32_t>(position / width % height),
+                         .column = static_cast<uint32_t>(position % width),
+                         .value = value});
     }
   }
 
   const shared_row_format format_;
   const sparse_convolution_traits& layer_;
   const buffer_reader& buffer_;
-  const VELTDataType value_type_;
+  const size_t value_size_, position_count_;         // bytes per value; number of kernel positions
+  // The start of the next group: values in both streams, index words and row advances.
   uint64_t value_offsets_[2] = {}, index_word_offset_ = 0, row_advance_offset_ = 0;
   std::vector<const std::byte*> rows_;               // rows_[i]: the row that has the weights of kernel position i
 };
