@@ -23,30 +23,32 @@ constexpr const sparse_encoding* matrix_encodings[] = {
 // Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows. If a stride is too
 // small, logs an error and returns nullopt.
 std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& descriptor) {
-  const bool is_column_major = descriptor.layout == VELTDataLayoutColumnMajorMatrix;
-  dense_weights weights{
-      .matrix = {}, .input_count = descriptor.size[is_column_major], .output_count = descriptor.size[!is_column_major]};
+  const size_t row_length = descriptor.size[0], row_count = descriptor.size[1];
   const size_t element_stride = std::max<size_t>(descriptor.stride[0], 1);
-  const auto contiguous_size = checked_mul<size_t>(element_stride, descriptor.size[0]);
-  if (!descriptor.data || !contiguous_size || !checked_mul<size_t>(weights.input_count, weights.output_count))
+  const auto packed_row_stride = checked_mul(element_stride, row_length);
+  if (!descriptor.data || !packed_row_stride || !checked_mul(row_length, row_count)) return std::nullopt;
+  const bool has_row_stride = descriptor.stride[1] != 0;
+  if (has_row_stride && element_stride > 1 && row_count > 1 && descriptor.stride[1] < row_length) {
+    report_failure("VELT Fully Connected Sparsify: stride[1] is too small");
     return std::nullopt;
-  if (element_stride > 1 && descriptor.size[1] > 1 && descriptor.stride[1] != 0 &&
-      descriptor.stride[1] < descriptor.size[0])
-    return report_failure("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
-  const size_t stride[] = {element_stride, descriptor.stride[1] == 0
-                                               ? *contiguous_size
-                                               : std::max(descriptor.stride[1], descriptor.size[0])};
-  view& matrix = weights.matrix;
-  matrix =
-      matrix_view(descriptor.data, descriptor.data_type, weights.input_count, weights.output_count,
-                  static_cast<ptrdiff_t>(stride[is_column_major]), static_cast<ptrdiff_t>(stride[!is_column_major]));
-  matrix.table_data = descriptor.table_data;
-  matrix.table_data_type = descriptor.table_data_type;
-  matrix.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
-  matrix.data_bias = descriptor.data_bias;
-  VELTNDArrayDescriptor packed_descriptor = descriptor;
-  packed_descriptor.layout = is_column_major ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
-  weights.byte_size = ndarray_data_size(packed_descriptor);
+  }
+  const size_t row_stride = has_row_stride ? std::max(descriptor.stride[1], row_length) : *packed_row_stride;
+
+  // A row has the weights of an output, or those of an input in column-major matrices.
+  const view rows = matrix_view(descriptor.data, descriptor.data_type, row_length, row_count,
+                                static_cast<ptrdiff_t>(element_stride), static_cast<ptrdiff_t>(row_stride));
+  const bool is_column_major = descriptor.layout == VELTDataLayoutColumnMajorMatrix;
+  dense_weights weights;
+  weights.matrix = is_column_major ? transposed(rows) : rows;
+  weights.matrix.table_data = descriptor.table_data;
+  weights.matrix.table_data_type = descriptor.table_data_type;
+  weights.matrix.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
+  weights.matrix.data_bias = descriptor.data_bias;
+  weights.input_count = weights.matrix.size[0];
+  weights.output_count = weights.matrix.size[1];
+  VELTNDArrayDescriptor matrix_descriptor = descriptor;      // other layouts count as row-major
+  matrix_descriptor.layout = is_column_major ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
+  weights.byte_size = ndarray_data_size(matrix_descriptor);
   return weights;
 }
 
@@ -60,12 +62,15 @@ bool has_no_zeros(const dense_weights& weights) {
 }
 
 bool encode_weights(const dense_weights& weights, const encode_request& request) {
-  const bool use_fp16 = request.parameters && accumulates_in_16_bits(*request.parameters) &&
-                        weights.matrix.data_type == VELTDataTypeFloat16;
-  if (!use_fp16) return fp32_windows.encode(weights, request);
-  return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
-    return encoding != &fp32_windows && encoding->vxa_generation == 0 && encoding->encode(weights, request);
-  });
+  const bool allows_fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters);
+  if (!allows_fp16_sums || weights.matrix.data_type != VELTDataTypeFloat16)
+    return fp32_windows.encode(weights, request);
+  for (const sparse_encoding* encoding : matrix_encodings) {
+    const bool needs_vxa = encoding->vxa_generation != 0;
+    if (needs_vxa || encoding == &fp32_windows) continue;
+    if (encoding->encode(weights, request)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -75,29 +80,39 @@ void read_columns(const view& matrix, range columns, float* out) {
   value_table palette_codes;
   operand source(matrix, matrix.stride[0], matrix.stride[1]);
   if (value_table::is_used_for(matrix.data_type)) {
-    palette_codes = value_table(matrix, false);
+    constexpr bool is_unscaled = false;
+    palette_codes = value_table(matrix, is_unscaled);
     source.table = &palette_codes;
   }
   if (!source.is_readable()) {
     std::fill_n(out, column_count * rows, 0.0f);
-  } else if (matrix.stride[0] == 1 || column_count == 1) {
-    convert_tile_to_fp32(source, {{0, rows}, columns}, out);
-  } else {
-    std::vector<float> transposed(column_count * rows);
-    convert_tile_to_fp32(source, {{0, rows}, columns}, transposed.data());
-    transpose_2d(sizeof(float), {.width = column_count, .height = rows}, {transposed.data(), column_count},
-                 {out, rows});
+    return;
   }
+  const matrix_tile tile = {.rows = {0, rows}, .columns = columns};
+  const bool are_columns_contiguous = matrix.stride[0] == 1 || column_count == 1;
+  if (are_columns_contiguous) {
+    convert_tile_to_fp32(source, tile, out);
+    return;
+  }
+  std::vector<float> transposed_columns(column_count * rows);
+  convert_tile_to_fp32(source, tile, transposed_columns.data());
+  transpose_2d(sizeof(float), {.width = column_count, .height = rows}, {transposed_columns.data(), column_count},
+               {out, rows});
 }
 
 void dense_weights::copy_weights(range output_range, float* out) const { read_columns(matrix, output_range, out); }
 
 void dense_weights::copy_weights(range output_range, uint16_t* out) const {
   const auto* const bits = static_cast<const uint16_t*>(matrix.data);
-  for (size_t output = output_range.begin; output < output_range.end; ++output)
-    for (size_t input = 0; input < input_count; ++input)
-      *out++ =
-          bits[static_cast<ptrdiff_t>(output) * matrix.stride[1] + static_cast<ptrdiff_t>(input) * matrix.stride[0]];
+  const ptrdiff_t input_stride = matrix.stride[0], output_stride = matrix.stride[1];
+  for (size_t output = output_range.begin; output < output_range.end; ++output) {
+    const uint16_t* weight = bits + static_cast<ptrdiff_t>(output) * output_stride;
+    for (size_t input = 0; input < input_count; ++input) {
+      *out = *weight;
+      ++out;
+      weight += input_stride;
+    }
+  }
 }
 
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
@@ -144,7 +159,7 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
   constexpr size_t large_batch = 5;
   try {
     if (request.batch_size >= large_batch && has_no_zeros(*weights)) return -1;
-    return encode_weights(*weights, {request, *out}) ? 0 : -1;
+    return encode_weights(*weights, encode_request{request, *out}) ? 0 : -1;
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Fully Connected Sparsify: failed to allocate workspace\n");
   }

@@ -18,23 +18,79 @@ size_t element_stride(const VELTNDArrayDescriptor& descriptor) { return std::max
 // Whether ndarray_get_float can read the elements. For other types, it would return zeros.
 bool is_readable(const VELTNDArrayDescriptor& descriptor) { return descriptor.data && can_read_elements(descriptor); }
 
-// Stores values in a dense matrix with the sizes of `shape`, and encodes the matrix. Calls
-// for_each_weight(store_weight), which must call store_weight(first_coordinate, second_coordinate, value_index) for
-// each weight. `store_weight` returns false if the coordinates are outside of the matrix.
-template <class ForEachWeight>
-int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescriptor& values,
-                         VELTNDArrayDescriptor& out, const sparsify_settings& request, ForEachWeight for_each_weight) {
-  const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
-  const size_t input_count = shape.size[is_column_major], output_count = shape.size[!is_column_major];
-  if (!find_element_info(values.data_type) || element_bytes(values.data_type) == 0) return -1;
-  // Scaled integers are stored as fp32, because they usually represent fractions.
+// A dense matrix to which weights are written one by one. Inputs are stored one after another.
+struct weight_matrix {
+  VELTNDArrayDescriptor descriptor{};
+  size_t input_count, output_count;
+  bool is_column_major;                              // whether the first coordinate is the output instead of the input
+
+  // Stores value `value_index` of `values`. Returns false if the coordinates are outside of the matrix.
+  bool store_weight(uint64_t first_coordinate, uint64_t second_coordinate, const VELTNDArrayDescriptor& values,
+                    size_t value_index) {
+    const uint64_t input = is_column_major ? second_coordinate : first_coordinate,
+                   output = is_column_major ? first_coordinate : second_coordinate;
+    if (input >= input_count || output >= output_count) return false;
+    const float value = ndarray_get_float(values, value_index * element_stride(values));
+    ndarray_set_float(descriptor, input * output_count + output, value);
+    return true;
+  }
+};
+
+// Stores all values at their coordinates. `indices` has two coordinates for each value. Returns false if the
+// coordinates are invalid.
+bool store_coo_weights(const VELTNDArrayDescriptor& indices, size_t index_stride, const VELTNDArrayDescriptor& values,
+                       weight_matrix& matrix) {
+  if (!is_readable(indices)) return false;
+  for (size_t i = 0; i < values.size[0]; ++i) {
+    const auto first_coordinate = static_cast<uint64_t>(ndarray_get_int(indices, i * index_stride)),
+               second_coordinate = static_cast<uint64_t>(ndarray_get_int(indices, i * index_stride + 1));
+    if (!matrix.store_weight(first_coordinate, second_coordinate, values, i)) return false;
+  }
+  return true;
+}
+
+// Stores all values of a matrix with `row_count` rows. The values of row i are those from row_offsets[i] up to
+// row_offsets[i + 1] - 1. Returns false if the offsets or the columns are invalid.
+bool store_csr_weights(size_t row_count, const VELTNDArrayDescriptor& columns, const VELTNDArrayDescriptor& row_offsets,
+                       const VELTNDArrayDescriptor& values, weight_matrix& matrix) {
+  if (!is_readable(columns) || !is_readable(row_offsets)) return false;
+  uint64_t i = 0;
+  for (size_t row = 0; row < row_count; ++row) {
+    const int64_t row_end = ndarray_get_int(row_offsets, (row + 1) * element_stride(row_offsets));
+    const auto end = static_cast<uint64_t>(row_end);
+    if (end < i || end > values.size[0]) return false;
+    for (; i < end; ++i) {
+      const int64_t column = ndarray_get_int(columns, i * element_stride(columns));
+      if (!matrix.store_weight(static_cast<uint64_t>(column), row, values, i)) return false;
+    }
+  }
+  return i == values.size[0];
+}
+
+// Returns the type of a dense matrix with these values. Scaled integers are stored as fp32, because they usually
+// represent fractions.
+VELTDataType dense_type_of(const VELTNDArrayDescriptor& values) {
   const bool is_scaled = (values.data_scale != 0 && values.data_scale != 1) || values.data_bias != 0;
-  const VELTDataType type =
-      is_scaled && !is_floating(values.data_type) ? VELTDataType{VELTDataTypeFloat32} : values.data_type;
-  const auto weight_count = checked_mul(input_count, output_count),
-             matrix_size = checked_mul(weight_count, element_bytes(type));
-  if (!matrix_size || *matrix_size > ~size_t{0} - 64) return -1;
-  const size_t aligned_size = align_up<size_t>(*matrix_size, 64);
+  if (is_scaled && !is_floating(values.data_type)) return VELTDataTypeFloat32;
+  return values.data_type;
+}
+
+// Stores weights in a dense matrix with the sizes of `shape`, and encodes the matrix. Calls store_weights(matrix),
+// which must store all values, and return false if the coordinates are invalid. The matrix is at the start of the
+// workspace, or in memory that is only allocated for this call.
+template <class StoreWeights>
+int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescriptor& values,
+                         VELTNDArrayDescriptor& out, const sparsify_settings& request, StoreWeights store_weights) {
+  if (!find_element_info(values.data_type) || element_bytes(values.data_type) == 0) return -1;
+  const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
+  weight_matrix matrix = {.input_count = shape.size[is_column_major ? 1 : 0],
+                          .output_count = shape.size[is_column_major ? 0 : 1],
+                          .is_column_major = is_column_major};
+  const VELTDataType type = dense_type_of(values);
+  constexpr size_t alignment = 64;
+  const auto matrix_size = checked_mul(checked_mul(matrix.input_count, matrix.output_count), element_bytes(type));
+  if (!matrix_size || *matrix_size > ~size_t{0} - alignment) return -1;
+  const size_t aligned_size = align_up(*matrix_size, alignment);
 
   if (request.workspace && request.workspace_size <= aligned_size)
     return report_failure("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
@@ -42,28 +98,21 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
   if (!is_readable(values)) return -1;
   const stored_filter_parameters parameters = copy_filter_parameters(request.parameters);
   const call_scratch scratch(parameters, request.workspace ? std::nullopt : std::optional(aligned_size), 1);
-  void* const matrix = request.workspace ? request.workspace : scratch.data;
-  if (!matrix) return report_failure("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
+  void* const memory = request.workspace ? request.workspace : scratch.data;
+  if (!memory) return report_failure("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
 
-  VELTNDArrayDescriptor dense{};
-  dense.layout = VELTDataLayoutColumnMajorMatrix;
-  dense.size[0] = output_count;
-  dense.size[1] = input_count;
-  dense.data_type = type;
-  dense.data = std::memset(matrix, 0, aligned_size);
-  const bool is_valid = for_each_weight([&](uint64_t first_coordinate, uint64_t second_coordinate, size_t value_index) {
-    const uint64_t input = is_column_major ? second_coordinate : first_coordinate,
-                   output = is_column_major ? first_coordinate : second_coordinate;
-    if (input >= input_count || output >= output_count) return false;
-    ndarray_set_float(dense, input * output_count + output,
-                      ndarray_get_float(values, value_index * element_stride(values)));
-    return true;
-  });
-  if (!is_valid) return -1;
+  std::memset(memory, 0, aligned_size);
+  matrix.descriptor.layout = VELTDataLayoutColumnMajorMatrix;
+  matrix.descriptor.size[0] = matrix.output_count;
+  matrix.descriptor.size[1] = matrix.input_count;
+  matrix.descriptor.data_type = type;
+  matrix.descriptor.data = memory;
+  if (!store_weights(matrix)) return -1;
+
   sparsify_settings encoding_request = request;
-  encoding_request.workspace = matrix;               // encoders only use the size of the workspace, not its memory
+  encoding_request.workspace = memory;               // encoders only use the size of the workspace, not its memory
   encoding_request.workspace_size = request.workspace ? request.workspace_size - aligned_size : aligned_size;
-  return sparsify_weights(&dense, &out, encoding_request);
+  return sparsify_weights(&matrix.descriptor, &out, encoding_request);
 }
 
 }  // namespace
@@ -76,13 +125,10 @@ int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
   const size_t index_stride = std::max<size_t>(indices->stride[0], 2);
   if (indices->stride[0] == 1)
     report_failure_if_verbose("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
-  return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
-    const auto read_index = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
-    if (!is_readable(*indices)) return false;
-    for (size_t i = 0; i < values->size[0]; ++i)
-      if (!store_weight(read_index(i * index_stride), read_index(i * index_stride + 1), i)) return false;
-    return true;
-  });
+  const auto store_weights = [&](weight_matrix& matrix) {
+    return store_coo_weights(*indices, index_stride, *values, matrix);
+  };
+  return sparsify_coordinates(*shape, *values, *out, request, store_weights);
 }
 
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
@@ -90,19 +136,10 @@ int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
                  VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !columns || !row_offsets || !values) return -1;
-  return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
-    uint64_t begin = 0;
-    if (!is_readable(*columns) || !is_readable(*row_offsets)) return false;
-    for (size_t row = 0; row < shape->size[1]; ++row) {
-      const auto end = static_cast<uint64_t>(ndarray_get_int(*row_offsets, (row + 1) * element_stride(*row_offsets)));
-      if (end < begin || end > values->size[0]) return false;
-      for (; begin < end; ++begin)
-        if (!store_weight(static_cast<uint64_t>(ndarray_get_int(*columns, begin * element_stride(*columns))), row,
-                          begin))
-          return false;
-    }
-    return begin == values->size[0];
-  });
+  const auto store_weights = [&](weight_matrix& matrix) {
+    return store_csr_weights(shape->size[1], *columns, *row_offsets, *values, matrix);
+  };
+  return sparsify_coordinates(*shape, *values, *out, request, store_weights);
 }
 
 }  // namespace velt
