@@ -32,6 +32,8 @@ void round_to_fp16(float* values, size_t n) {
   }
 }
 
+// A call of a layer: the arguments of `sparse_fully_connected`, and what follows from them.
+
 struct layer_call {
   const view &x, &y;
   const VELTActivation& activation;
@@ -39,7 +41,7 @@ struct layer_call {
   const weights_reader& reader;
   bool uses_fp16 = false;                            // whether inputs and sums are rounded to fp16
   bool has_fp16_bias = false;
-  std::vector<float> bias;                           // one value for each output; empty without a bias
+  std::vector<float> bias = {};                      // one value for each output; empty without a bias
 
   bool starts_from_bias() const { return !bias.empty() && encoding.accumulation >= accumulation_mode::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
@@ -50,14 +52,16 @@ struct layer_call {
   }
 };
 
+// Converts n values to the type of y, and writes them to the outputs from `output` on in a row.
 void write_values(const view& y, size_t output, size_t row, size_t n, const float* values) {
   const matrix out(y, y.stride[0], y.stride[1]);
-  if (out.type_index < gemm_type_count && is_gemm_float(out.type_index))
-    return write_column(out, output, row, n, values);
+  const bool is_float = out.type_index < gemm_type_count && is_gemm_float(out.type_index);
+  if (is_float) return write_column(out, output, row, n, values);
+  const quantization unscaled = {}, quantized = {y.data_scale, y.data_bias};
   const size_t run_length = y.stride[0] == 1 ? n : 1;
   for (size_t i = 0; i < n; i += run_length)
-    convert_values(run_length, VELTDataTypeFloat32, values + i, {}, y.data_type, out.element_ptr(output + i, row),
-                   {y.data_scale, y.data_bias});
+    convert_values(run_length, VELTDataTypeFloat32, values + i, unscaled, y.data_type, out.element_ptr(output + i, row),
+                   quantized);
 }
 
 // A buffer aligned to cache lines, because vector loads that cross cache lines are slower.
@@ -74,45 +78,68 @@ class aligned_buffer {
 };
 
 // Input rows, converted to fp32. The kernels for few rows and those for many rows need different layouts.
-struct input_rows {
-  range rows;
-  std::vector<float> row_major;                      // for kernels that process few rows: one row after another
-  size_t row_stride = 0;
-  aligned_buffer panels;                             // for kernels that process many rows: panels of `panel_rows`
-                                                     // interleaved rows, indexed as [panel][input][row]
-  const float* panel_data = nullptr;
-  size_t panel_rows = 0;                             // rows in a panel: 8, 16, 32 or 64
+class input_rows {
+ public:
+  input_rows(const layer_call& layer, range row_range)
+      : layer_(layer), rows_(row_range), row_stride_(layer.x.size[0] + max_window_size),
+        panel_rows_(std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)))) {}
 
-  size_t count() const { return rows.size(); }
-  const float* input_panel(size_t row) const { return panel_data + row * row_stride; }
+  size_t first_row() const { return rows_.begin; }
+  size_t count() const { return rows_.size(); }
 
-  input_rows(const layer_call& layer, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
-      : rows(row_range) {
-    const size_t input_count = layer.x.size[0];
-    row_stride = input_count + max_window_size;      // each row is followed by zeros, since windows can extend past its
-                                                     // end
-    if (needs_row_major) row_major.resize(count() * row_stride);
-    for (size_t r = 0; needs_row_major && r < count(); ++r)
-      read_as_fp32(layer, rows.begin + r, 1, &row_major[r * row_stride]);
-    panel_rows = std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)));
-    if (!needs_panels) return;
-    float* const interleaved_rows = panels.allocate(round_up(count(), panel_rows) * row_stride);
-    panel_data = interleaved_rows;
-    const auto pack_eight_rows = [&](size_t task, size_t) {
-      const size_t row = task * 8, row_count = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
-      float* const contiguous_rows = static_cast<float*>(thread_scratch(input_count * row_count * sizeof(float)));
-      read_as_fp32(layer, rows.begin + row, row_count, contiguous_rows);
-      transpose_2d(sizeof(float), {.width = input_count, .height = row_count}, {contiguous_rows, input_count},
-                   {interleaved_rows + (row - panel_row) * row_stride + panel_row, panel_rows});
-    };
-    if (input_count > 0) parallel_apply(ceil_div(count(), 8), threads, pack_eight_rows);
+  // Stores one row after another, for kernels that process few rows. Each row is followed by zeros, since windows can
+  // extend past its end.
+  void pack_row_major() {
+    row_major_.resize(count() * row_stride_);
+    for (size_t r = 0; r < count(); ++r) {
+      const size_t row = rows_.begin + r;
+      read_as_fp32({row, row + 1}, &row_major_[r * row_stride_]);
+    }
   }
+  bool has_row_major() const { return !row_major_.empty(); }
+  const float* row_major() const { return row_major_.data(); }
+  size_t row_stride() const { return row_stride_; }
+
+  // Stores panels of interleaved rows, for kernels that process many rows. They are indexed as [panel][input][row].
+  void pack_panels(size_t threads) {
+    const size_t input_count = layer_.x.size[0];
+    panels_ = panel_memory_.allocate(round_up(count(), panel_rows_) * row_stride_);
+    if (input_count == 0) return;
+    constexpr size_t rows_per_task = 8;
+    parallel_apply(ceil_div(count(), rows_per_task), threads, [&](size_t task, size_t) {
+      const size_t first_row = task * rows_per_task;
+      pack_rows_of_panel({first_row, std::min(first_row + rows_per_task, count())});
+    });
+  }
+  size_t panel_rows() const { return panel_rows_; }
+  // Returns the panel that begins with this row.
+  const float* input_panel(size_t row) const { return panels_ + row * row_stride_; }
 
  private:
-  static void read_as_fp32(const layer_call& layer, size_t row, size_t row_count, float* out) {
-    read_columns(layer.x, {row, row + row_count}, out);
-    if (layer.uses_fp16 && layer.x.data_type != VELTDataTypeFloat16) round_to_fp16(out, row_count * layer.x.size[0]);
+  // Stores some rows of a panel. Indices of rows are relative to the first row.
+  void pack_rows_of_panel(range rows) {
+    const size_t input_count = layer_.x.size[0], row_count = rows.size();
+    auto* const contiguous_rows = static_cast<float*>(thread_scratch(input_count * row_count * sizeof(float)));
+    read_as_fp32({rows_.begin + rows.begin, rows_.begin + rows.end}, contiguous_rows);
+    const size_t row_in_panel = rows.begin % panel_rows_, first_row_of_panel = rows.begin - row_in_panel;
+    float* const panel = panels_ + first_row_of_panel * row_stride_;
+    transpose_2d(sizeof(float), {.width = input_count, .height = row_count}, {contiguous_rows, input_count},
+                 {panel + row_in_panel, panel_rows_});
   }
+
+  void read_as_fp32(range rows, float* out) const {
+    read_columns(layer_.x, rows, out);
+    if (layer_.uses_fp16 && layer_.x.data_type != VELTDataTypeFloat16)
+      round_to_fp16(out, rows.size() * layer_.x.size[0]);
+  }
+
+  const layer_call& layer_;
+  const range rows_;
+  const size_t row_stride_;
+  std::vector<float> row_major_;
+  const size_t panel_rows_;                          // rows in a panel: 8, 16, 32 or 64
+  aligned_buffer panel_memory_;
+  float* panels_ = nullptr;
 };
 
 // Computes the outputs of a panel of weights for all input rows.
@@ -120,10 +147,12 @@ class panel_worker {
  public:
   panel_worker(const layer_call& layer, const input_rows& inputs) : layer_(layer), inputs_(inputs) {}
 
+  // Returns false if the buffer with the weights is invalid.
   bool compute_panel(const panel_position& position) {
     panel_.outputs = position.outputs;
-    if (!layer_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
-    if (!inputs_.row_major.empty() && panel_.has_few_rows_kernel()) multiply_interleaved_weights();
+    // Inputs are interleaved, so the offset of an input is its index, multiplied by the number of rows.
+    if (!layer_.reader.read_panel(position, panel_, inputs_.panel_rows())) return false;
+    if (inputs_.has_row_major() && panel_.has_few_rows_kernel()) multiply_few_rows();
     else multiply_input_panels();
     return true;
   }
@@ -131,54 +160,66 @@ class panel_worker {
  private:
   size_t output_count() const { return panel_.outputs.size(); }
 
-  void multiply_interleaved_weights() {
-    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
-    const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
-    const auto kernel = panel_.format == weight_panel::as_blocks
-                            ? (layer_.uses_fp16 ? kernels.multiply_4x4_blocks_fp16 : kernels.multiply_4x4_blocks)
-                            : kernels_by_format[panel_.interleaved_matrix.codes_format];
+  // Multiplies a panel of weights by all input rows, with a kernel for few rows.
+  void multiply_few_rows() {
     const size_t lane_count = std::max<size_t>(panel_.interleaved_matrix.lane_count, 8);
     float* const sums = sums_.allocate(inputs_.count() * lane_count);
-    kernel(panel_.interleaved_matrix, inputs_.row_major.data(), inputs_.row_stride, inputs_.count(), sums, lane_count);
+    const auto kernel = select_few_rows_kernel();
+    kernel(panel_.interleaved_matrix, inputs_.row_major(), inputs_.row_stride(), inputs_.count(), sums, lane_count);
+    const bool has_partial_sums = panel_.is_interleaved() && panel_.partial_sums_per_output > 1;
     for (size_t r = 0; r < inputs_.count(); ++r) {
-      if (panel_.partial_sums_per_output > 1 && panel_.is_interleaved())
-        add_upper_half(sums + r * lane_count, lane_count / 2);
-      store_results(r, sums + r * lane_count);
+      float* const row_sums = sums + r * lane_count;
+      if (has_partial_sums) add_upper_half(row_sums, lane_count / 2);
+      store_results(r, row_sums);
     }
+  }
+  sparse_kernels::few_rows_function* select_few_rows_kernel() const {
+    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
+    if (panel_.format == weight_panel::as_blocks)
+      return layer_.uses_fp16 ? kernels.multiply_4x4_blocks_fp16 : kernels.multiply_4x4_blocks;
+    const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
+    return kernels_by_format[panel_.interleaved_matrix.codes_format];
   }
 
   // Multiplies a panel of weights by all panels of input rows.
   void multiply_input_panels() {
-    const size_t panel_rows = inputs_.panel_rows, outputs = output_count();
+    const size_t panel_rows = inputs_.panel_rows(), outputs = output_count();
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
-    const size_t adjacent_sums_per_output = panel_.is_interleaved() ? 1 : panel_.partial_sums_per_output,
-                 sum_count = panel_.is_interleaved() ? panel_.interleaved_matrix.lane_count
-                                                     : outputs * adjacent_sums_per_output;
-    float* const sums = sums_.allocate(sum_count * panel_rows);
+    const size_t sum_count = panel_.is_interleaved() ? panel_.interleaved_matrix.lane_count
+                                                     : outputs * panel_.partial_sums_per_output;
+    float* const sums = sums_.allocate(sum_count * panel_rows);      // indexed as [sum][row]
     transposed_sums_.resize(outputs * panel_rows);
-    for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
-      const size_t rows = std::min(panel_rows, inputs_.count() - row);
-      if (!layer_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
-      else                                           // With encodings whose sums start with the bias, each output has a
-                                                     // single sum.
-        for (size_t output = 0; output < outputs; ++output)
-          std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
-      accumulate_products(inputs_.input_panel(row), sum_count, sums);
-      if (adjacent_sums_per_output > 1) merge_sums_per_output(sums);
-      else if (panel_.partial_sums_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
-      transpose_2d(sizeof(float), {.width = rows, .height = outputs}, {sums, adjacent_sums_per_output * panel_rows},
+    for (size_t first_row = 0; first_row < inputs_.count(); first_row += panel_rows) {
+      initialize_sums(sums, sum_count);
+      accumulate_products(inputs_.input_panel(first_row), sums, sum_count);
+      const size_t output_stride = merge_partial_sums(sums, sum_count);
+      const size_t rows = std::min(panel_rows, inputs_.count() - first_row);
+      transpose_2d(sizeof(float), {.width = rows, .height = outputs}, {sums, output_stride},
                    {transposed_sums_.data(), outputs});
-      for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * outputs]);
+      for (size_t r = 0; r < rows; ++r) store_results(first_row + r, &transposed_sums_[r * outputs]);
     }
   }
 
-  void accumulate_products(const float* x, size_t sum_count, float* sums) const {
-    const size_t panel_rows = inputs_.panel_rows;
-    const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
-    if (panel_.is_interleaved())
-      return (layer_.uses_fp16 ? kernels.multiply_many_rows_fp16
-                               : kernels.multiply_many_rows)[panel_.interleaved_matrix.codes_format](
-          panel_.interleaved_matrix, x, panel_rows, sums);
+  void initialize_sums(float* sums, size_t sum_count) const {
+    const size_t panel_rows = inputs_.panel_rows();
+    if (!layer_.starts_from_bias()) {
+      std::fill_n(sums, sum_count * panel_rows, 0.0f);
+      return;
+    }
+    // With encodings whose sums start with the bias, each output has a single sum.
+    for (size_t output = 0; output < output_count(); ++output)
+      std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
+  }
+
+  // Multiplies the weights by a panel of input rows, and adds the products to the sums.
+  void accumulate_products(const float* x, float* sums, size_t sum_count) const {
+    const size_t panel_rows = inputs_.panel_rows();
+    if (panel_.is_interleaved()) {
+      const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
+      const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_many_rows_fp16 : kernels.multiply_many_rows;
+      kernels_by_format[panel_.interleaved_matrix.codes_format](panel_.interleaved_matrix, x, panel_rows, sums);
+      return;
+    }
     sparse_kernels::sum_taps_function* const kernel = layer_.select_tap_kernel();
     for (size_t list = 0; list < sum_count; ++list) {
       const std::span<const tap> taps = panel_.taps[list];
@@ -186,28 +227,41 @@ class panel_worker {
     }
   }
 
+  // Adds up the partial sums of each output. Returns the distance between the sums of successive outputs.
+  size_t merge_partial_sums(float* sums, size_t sum_count) const {
+    const size_t panel_rows = inputs_.panel_rows(), partial_sums = panel_.partial_sums_per_output;
+    if (panel_.is_interleaved()) {                   // the second partial sums of all outputs follow the first ones
+      if (partial_sums > 1) add_upper_half(sums, sum_count * panel_rows / 2);
+      return panel_rows;
+    }
+    // The partial sums of an output are adjacent. Four sums are added as (0 + 2) + (1 + 3).
+    const size_t output_stride = partial_sums * panel_rows;
+    for (size_t output = 0; output < output_count(); ++output)
+      for (size_t half_size = output_stride / 2; half_size >= panel_rows; half_size /= 2)
+        add_upper_half(sums + output * output_stride, half_size);
+    return output_stride;
+  }
   void add_upper_half(float* sums, size_t half_size) const {
     for (size_t i = 0; i < half_size; ++i) sums[i] += sums[half_size + i];
     if (layer_.uses_fp16) round_to_fp16(sums, half_size);
   }
-  // Each output has two or four lists of weights. Adds up the sums of these lists, four sums as (0 + 2) + (1 + 3).
-  void merge_sums_per_output(float* sums) const {
-    const size_t panel_rows = inputs_.panel_rows;
-    for (size_t output = 0; output < output_count(); ++output, sums += panel_.partial_sums_per_output * panel_rows)
-      for (size_t half_size = panel_.partial_sums_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
-        add_upper_half(sums, half_size);
-  }
 
+  // Adds the bias to the sums of an input row, applies the activation, and writes the results.
   void store_results(size_t row, float* sums) const {
-    if (!layer_.starts_from_bias()) {
-      // Without a bias, adds 0: zero sums are -0 in some kernels and +0 in others, and adding 0 makes them +0.
-      const float* const bias = layer_.bias.empty() ? nullptr : &layer_.bias[panel_.outputs.begin];
-      for (size_t output = 0; output < output_count(); ++output) sums[output] += bias ? bias[output] : 0.0f;
-      if (layer_.uses_fp16 && layer_.has_fp16_bias) round_to_fp16(sums, output_count());
-    }
+    if (!layer_.starts_from_bias()) add_bias(sums);
     if (!is_softmax(layer_.activation.function))
       apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, layer_.activation, output_count(), 0);
-    write_values(layer_.y, panel_.outputs.begin, inputs_.rows.begin + row, output_count(), sums);
+    write_values(layer_.y, panel_.outputs.begin, inputs_.first_row() + row, output_count(), sums);
+  }
+  void add_bias(float* sums) const {
+    if (layer_.bias.empty()) {
+      // Zero sums are -0 in some kernels and +0 in others. Adding 0 makes them +0.
+      for (size_t output = 0; output < output_count(); ++output) sums[output] += 0.0f;
+    } else {
+      const float* const bias = &layer_.bias[panel_.outputs.begin];
+      for (size_t output = 0; output < output_count(); ++output) sums[output] += bias[output];
+    }
+    if (layer_.uses_fp16 && layer_.has_fp16_bias) round_to_fp16(sums, output_count());
   }
 
   const layer_call& layer_;
@@ -217,16 +271,26 @@ class panel_worker {
   std::vector<float> transposed_sums_;
 };
 
+// Finds the positions of all panels. Returns an empty vector if the buffer with the weights is invalid.
+std::vector<panel_position> find_panels(const weights_reader& reader, size_t output_count) {
+  std::vector<panel_position> positions;
+  panel_position position;
+  while (position.outputs.end < output_count) {
+    if (!reader.find_next_panel(position)) return {};
+    positions.push_back(position);
+  }
+  return positions;
+}
+
 // Computes the outputs for a range of input rows. Returns false if the buffer with the weights is invalid.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
-  const size_t output_count = layer.y.size[0], count = rows.size();
-  const sparse_kernels& kernels = select_kernels_for_cpu(sparse_table);
-  const bool has_few_rows = count <= kernels.max_few_rows;
-  const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.has_few_rows_kernel, threads);
+  input_rows inputs(layer, rows);
+  const bool has_few_rows = inputs.count() <= select_kernels_for_cpu(sparse_table).max_few_rows;
+  if (has_few_rows) inputs.pack_row_major();
+  if (!has_few_rows || !layer.reader.has_few_rows_kernel) inputs.pack_panels(threads);
 
-  std::vector<panel_position> positions;
-  for (panel_position position; position.outputs.end < output_count; positions.push_back(position))
-    if (!layer.reader.find_next_panel(position)) return false;
+  const std::vector<panel_position> positions = find_panels(layer.reader, layer.y.size[0]);
+  if (positions.empty()) return false;
   // Each task computes several panels with the same `panel_worker`, so that its buffers are reused.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_valid = true;
@@ -246,8 +310,14 @@ bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   std::vector<float> results(output_count * count);
   const view y = matrix_view(results.data() - rows.begin * output_count, VELTDataTypeFloat32, output_count,
                              layer.y.size[1], 1, static_cast<ptrdiff_t>(output_count));
-  const layer_call linear_call{
-      layer.x, y, layer.activation, layer.encoding, layer.reader, layer.uses_fp16, layer.has_fp16_bias, layer.bias};
+  const layer_call linear_call = {.x = layer.x,
+                                  .y = y,
+                                  .activation = layer.activation,
+                                  .encoding = layer.encoding,
+                                  .reader = layer.reader,
+                                  .uses_fp16 = layer.uses_fp16,
+                                  .has_fp16_bias = layer.has_fp16_bias,
+                                  .bias = layer.bias};
   if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * output_count];
@@ -255,6 +325,36 @@ bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
     write_values(layer.y, 0, rows.begin + r, output_count, row);
   }
   return true;
+}
+
+// Computes all rows in several passes, each with a limited number of rows. Returns false if the buffer with the weights
+// is invalid.
+bool compute_in_passes(const layer_call& layer, size_t rows, size_t threads) {
+  constexpr size_t max_packed_inputs = 1 << 22;      // number of input elements that are converted at a time
+  const size_t max_panels = max_packed_inputs / (layer.x.size[0] + 1) / max_panel_rows,
+               rows_per_pass = std::max<size_t>(max_panels, 1) * max_panel_rows;
+  const auto compute_pass = is_softmax(layer.activation.function) ? compute_softmax_rows : compute_rows;
+  for (size_t row = 0; row < rows; row += rows_per_pass)
+    if (!compute_pass(layer, {row, std::min(row + rows_per_pass, rows)}, threads)) return false;
+  return true;
+}
+
+// Converts the bias to fp32. If sums are fp16, some encodings also round the bias to fp16.
+void read_bias(const view& bias, layer_call& layer) {
+  const size_t output_count = layer.y.size[0];
+  layer.bias.resize(output_count);
+  view column = bias;
+  column.size[0] = output_count;
+  read_columns(column, {0, 1}, layer.bias.data());
+  if (layer.uses_fp16 && layer.encoding.accumulation == accumulation_mode::fp16_with_fp16_bias) {
+    round_to_fp16(layer.bias.data(), output_count);
+    layer.has_fp16_bias = true;
+  }
+}
+
+void log_number_of_rows(size_t rows) {
+  platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
+                          "probably better to use batch_multi code path", rows).c_str());
 }
 
 }  // namespace
@@ -271,37 +371,27 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const std::unique_ptr<weights_reader> reader = read_weights(buffer, input_count, output_count);
     if (!reader) return -1;
     const sparse_encoding& encoding = *find_sparse_encoding(buffer.encoding_id());
-    const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
+    const bool is_for_vxa = encoding.vxa_generation != 0;
+    const size_t rows = y.size[1] == 0 && !is_for_vxa ? 1 : y.size[1];
     if (output_count == 0 || rows == 0) return 0;
-    if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().verbose)
-      platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
-                              "probably better to use batch_multi code path", rows).c_str());
+    constexpr size_t many_rows = 5;
+    if (rows >= many_rows && !is_for_vxa && get_global_config().verbose) log_number_of_rows(rows);
+
     const bool supports_fp16_sums = encoding.accumulation == accumulation_mode::fp16 ||
                                     encoding.accumulation == accumulation_mode::fp16_with_fp16_bias;
-    layer_call layer{
-        x, y, activation, encoding, *reader, fp16_sums && supports_fp16_sums, bias.data_type == VELTDataTypeFloat16,
-        {}};
+    layer_call layer = {.x = x,
+                        .y = y,
+                        .activation = activation,
+                        .encoding = encoding,
+                        .reader = *reader,
+                        .uses_fp16 = fp16_sums && supports_fp16_sums,
+                        .has_fp16_bias = bias.data_type == VELTDataTypeFloat16};
+    if (bias.data) read_bias(bias, layer);
     if (threads == 0) threads = fully_connected_thread_count(input_count, output_count, rows);
-    if (bias.data) {
-      layer.bias.resize(output_count);
-      view column = bias;
-      column.size[0] = output_count;
-      read_columns(column, {0, 1}, layer.bias.data());
-      if (layer.uses_fp16 && encoding.accumulation == accumulation_mode::fp16_with_fp16_bias) {
-        round_to_fp16(layer.bias.data(), output_count);
-        layer.has_fp16_bias = true;
-      }
-    }
-    constexpr size_t max_packed_inputs = 1 << 22;    // number of input elements that are converted at a time
-    const size_t rows_per_pass =
-        std::max(max_panel_rows, max_packed_inputs / (input_count + 1) / max_panel_rows * max_panel_rows);
-    const auto compute_pass = is_softmax(activation.function) ? compute_softmax_rows : compute_rows;
-    for (size_t row = 0; row < rows; row += rows_per_pass)
-      if (!compute_pass(layer, {row, std::min(row + rows_per_pass, rows)}, std::min(threads, output_count))) return -1;
+    return compute_in_passes(layer, rows, std::min(threads, output_count)) ? 0 : -1;
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Fully Connected Apply: failed to allocated scratch memory");
   }
-  return 0;
 }
 
 }  // namespace velt
