@@ -43,7 +43,7 @@ void multiply_blocks(const block_rows& matrix, size_t block_row_count, const flo
     return lanes_16(f16::load(values), f16::load(values + 8)) *
            Block::broadcast_inputs(x, matrix.column_indices[block]);
   };
-  for (size_t block_row = 0; block_row < block_row_count; ++block_row, y += Block::rows) {
+  for (size_t block_row = 0; block_row < block_row_count; ++block_row) {
     lanes_16 even_sums(0.0f), odd_sums(0.0f);
     size_t block = matrix.row_offsets[block_row];
     const size_t end = matrix.row_offsets[block_row + 1];
@@ -52,8 +52,10 @@ void multiply_blocks(const block_rows& matrix, size_t block_row_count, const flo
       odd_sums = odd_sums + multiply_block(block + 1);
     }
     lanes_16 sums = even_sums + odd_sums;
-    if (block < end) sums = sums + multiply_block(block);
+    const bool has_last_block = block < end;
+    if (has_last_block) sums = sums + multiply_block(block);
     Block::store_sums(sums, y);
+    y += Block::rows;
   }
 }
 

@@ -8,12 +8,16 @@
 namespace velt::VELT_ISA {
 namespace {
 
+using lanes_16 = twice<lanes>;
+using lanes_32 = twice<lanes_16>;
+using lanes_64 = twice<lanes_32>;
+
 // --- Lists of taps ----------------------------------------------------------------------------------
 
 // Adds the products of all taps to one vector of sums. `TapsPerRounding` products are added to each other first. Sums
-// are rounded to type E after adding them.
+// are rounded to type E after adding them. Flattened, because GCC would call a function for rounding without F16C.
 template <class E, size_t TapsPerRounding, class Vector>
-void sum_taps_of_block(const tap* taps, size_t tap_count, const float* x, float* sums) {
+[[gnu::flatten]] void sum_taps_of_block(const tap* taps, size_t tap_count, const float* x, float* sums) {
   Vector sum = Vector::load(sums);
   for (const tap* first_tap = taps; first_tap < taps + tap_count; first_tap += TapsPerRounding) {
     Vector products = Vector(first_tap->weight) * Vector::load(x + first_tap->offset);
@@ -24,20 +28,23 @@ void sum_taps_of_block(const tap* taps, size_t tap_count, const float* x, float*
   sum.store(sums);
 }
 
+// Processes 64 sums at a time, and the remaining ones in smaller blocks.
 template <class E, size_t TapsPerRounding>
 void sum_taps(const tap* taps, size_t tap_count, const float* x, size_t n, float* sums) {
-  using lanes_32 = twice<twice<lanes>>;
-  using lanes_64 = twice<lanes_32>;
   size_t i = 0;
   for (; i + 64 <= n; i += 64) sum_taps_of_block<E, TapsPerRounding, lanes_64>(taps, tap_count, x + i, sums + i);
-  if (i + 32 <= n) sum_taps_of_block<E, TapsPerRounding, lanes_32>(taps, tap_count, x + i, sums + i), i += 32;
-  if (i + 16 <= n) sum_taps_of_block<E, TapsPerRounding, twice<lanes>>(taps, tap_count, x + i, sums + i), i += 16;
+  if (i + 32 <= n) {
+    sum_taps_of_block<E, TapsPerRounding, lanes_32>(taps, tap_count, x + i, sums + i);
+    i += 32;
+  }
+  if (i + 16 <= n) {
+    sum_taps_of_block<E, TapsPerRounding, lanes_16>(taps, tap_count, x + i, sums + i);
+    i += 16;
+  }
   for (; i < n; i += 8) sum_taps_of_block<E, TapsPerRounding, lanes>(taps, tap_count, x + i, sums + i);
 }
 
 // --- Interleaved weights ----------------------------------------------------------------------------
-
-using lanes_16 = twice<lanes>;
 
 lanes combine_halves(__m128 lower, __m128 upper) {
 #ifdef __AVX__
@@ -47,7 +54,11 @@ lanes combine_halves(__m128 lower, __m128 upper) {
 #endif
 }
 
-// Selects one input of a window for each lane. V has 16 or 8 lanes. Lanes without an input get 0.
+// An `input_selection` selects one input of a window for each lane: select<Window, V>(x) returns the selected inputs of
+// the window of `Window` inputs that begins at x. V has 16 or 8 lanes. Lanes without an input get 0.
+//
+// select_inputs<Shift>(codes) makes a selection from 16 codes of 8 bits. A code of 32 or more selects no input. Other
+// codes select input code >> Shift.
 #ifdef __AVX512F__
 struct input_selection {
   __m512i index;
@@ -98,6 +109,9 @@ template <int Shift> input_selection select_inputs(__m128i codes) {
 }
 #endif
 
+// The formats of codes and weights. `load_selection` loads the codes of the lanes in V, from `lane` on.
+
+// Weights with 8-bit codes.
 template <int Shift, class Weight> struct byte_selectors {
   using weight = Weight;
   static constexpr size_t window = 32 >> Shift, min_lanes = 16 / sizeof(typename Weight::type);
@@ -108,6 +122,7 @@ template <int Shift, class Weight> struct byte_selectors {
     else return select_inputs<Shift>(_mm_loadu_si32(data));
   }
 };
+// fp16 weights with 4-bit codes.
 template <int Shift> struct nibble_selectors {
   using weight = f16;
   static constexpr size_t window = 16 >> Shift, min_lanes = Shift == 0 ? 16 : 32;
@@ -118,8 +133,8 @@ template <int Shift> struct nibble_selectors {
   }
 };
 
-// Loads the weights of 16 lanes. If V has eight lanes, loads only 16 bytes of weights, so that no memory after them is
-// accessed.
+// Loads the weights of the lanes in V, which have type E in memory. If V has eight lanes, only 16 bytes are loaded, so
+// that no memory after the weights is accessed: eight fp16 weights, or four fp32 weights.
 template <class E, class V> V load_weights(const std::byte* weights, size_t lane) {
   const auto* const data = reinterpret_cast<const typename E::type*>(weights) + lane;
   if constexpr (std::is_same_v<E, f32> && std::is_same_v<V, lanes>)
@@ -127,61 +142,72 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
   else return load_blocks<V>(contiguous_reader<E>{data}, 0);
 }
 
-// Computes `VectorCount` vectors of sums, from `lane` on, for `Rows` input rows. Sums are rounded to type E after each
-// step.
+// Computes the sums of 16 * VectorCount lanes from `first_lane` on, for `Rows` input rows. If V has only eight lanes,
+// VectorCount must be 1. Sums are rounded to type E after each step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
-void multiply_lane_range(const interleaved_weights& weight_matrix, size_t lane, const float* x, size_t x_row_stride,
-                         float* sums, size_t sums_row_stride) {
+void multiply_lane_range(const interleaved_weights& weight_matrix, size_t first_lane, const float* x,
+                         size_t x_row_stride, float* sums, size_t sums_row_stride) {
+  using weight = typename Codes::weight;
   V sums_of_row[Rows][VectorCount];
   for (auto& row : sums_of_row)
     for (V& sum : row) sum = V(0.0f);
   const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;
   // Codes and weights are prefetched, because the hardware prefetcher doesn't keep up with two streams.
-  const size_t prefetch_steps = 8192 / weight_matrix.weight_stride;
+  constexpr size_t prefetch_distance = 8192;         // in bytes of weights
+  const size_t prefetch_steps = prefetch_distance / weight_matrix.weight_stride;
   for (const uint32_t* window_start = weight_matrix.window_starts;
        window_start < weight_matrix.window_starts + weight_matrix.step_count; ++window_start) {
-    __builtin_prefetch(codes + prefetch_steps * weight_matrix.code_stride + lane);
+    __builtin_prefetch(codes + prefetch_steps * weight_matrix.code_stride + first_lane);
     for (size_t vector = 0; vector < VectorCount; ++vector) {
-      __builtin_prefetch(weights + prefetch_steps * weight_matrix.weight_stride +
-                         (lane + 16 * vector) * sizeof(typename Codes::weight::type));
-      const input_selection selection = Codes::template load_selection<V>(codes, lane + 16 * vector);
-      const V lane_weights = load_weights<typename Codes::weight, V>(weights, lane + 16 * vector);
-      for (size_t r = 0; r < Rows; ++r)
-        sums_of_row[r][vector] =
-            rounded<E>(sums_of_row[r][vector] + lane_weights * selection.template select<Codes::window, V>(
-                                                                   x + r * x_row_stride + *window_start));
+      const size_t lane = first_lane + 16 * vector;
+      __builtin_prefetch(weights + prefetch_steps * weight_matrix.weight_stride + lane * sizeof(typename weight::type));
+      const input_selection selection = Codes::template load_selection<V>(codes, lane);
+      const V lane_weights = load_weights<weight, V>(weights, lane);
+      for (size_t r = 0; r < Rows; ++r) {
+        const float* const window = x + r * x_row_stride + *window_start;
+        const V inputs = selection.template select<Codes::window, V>(window);
+        sums_of_row[r][vector] = rounded<E>(sums_of_row[r][vector] + lane_weights * inputs);
+      }
     }
     codes += weight_matrix.code_stride;
     weights += weight_matrix.weight_stride;
   }
   for (size_t r = 0; r < Rows; ++r)
     for (size_t vector = 0; vector < VectorCount; ++vector)
-      sums_of_row[r][vector].store(sums + r * sums_row_stride + lane + 16 * vector);
+      sums_of_row[r][vector].store(sums + r * sums_row_stride + first_lane + 16 * vector);
 }
 
 // Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
 template <class Codes, class E, size_t Rows>
 void multiply_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, float* sums,
                    size_t sums_row_stride) {
-  using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
-  if constexpr (Codes::min_lanes < 32)
-    if (weight_matrix.lane_count < 32)
+  if constexpr (Codes::min_lanes < 32) {
+    if (weight_matrix.lane_count < 32) {             // 4, 8 or 16 lanes
+      using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
       return multiply_lane_range<Codes, E, Rows, smallest_vector, 1>(weight_matrix, 0, x, x_row_stride, sums,
                                                                      sums_row_stride);
+    }
+  }
   size_t lane = 0;
-  if constexpr (Rows <= 2)
+  if constexpr (Rows <= 2) {
     for (; lane + 64 <= weight_matrix.lane_count; lane += 64)
       multiply_lane_range<Codes, E, Rows, lanes_16, 4>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
+  }
   for (; lane < weight_matrix.lane_count; lane += 32)
     multiply_lane_range<Codes, E, Rows, lanes_16, 2>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
+// Processes as many rows at a time as fit into the registers, because the codes are only decoded once for these rows.
 template <class Codes, class E>
 void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                        float* sums, size_t sums_row_stride) {
   const auto multiply_row_groups = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
-    for (; rows >= Rows; rows -= Rows, x += Rows * x_row_stride, sums += Rows * sums_row_stride)
+    while (rows >= Rows) {
       multiply_rows<Codes, E, Rows>(weight_matrix, x, x_row_stride, sums, sums_row_stride);
+      rows -= Rows;
+      x += Rows * x_row_stride;
+      sums += Rows * sums_row_stride;
+    }
   };
 #ifdef __AVX512F__
   multiply_row_groups(std::integral_constant<size_t, 8>{});
@@ -194,42 +220,58 @@ void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x,
 
 // --- Interleaved weights, for many rows -------------------------------------------------------------
 
+constexpr size_t codes_per_mask = 64;
+
+// Returns a mask of 64 codes, in which a bit is set if the code selects an input. Codes from 32 on select none.
+inline uint64_t find_used_codes(const std::byte* codes) {
+  uint64_t unused_mask = 0;
+  for (int i = 0; i < 4; ++i) {
+    const __m128i sixteen_codes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes) + i);
+    const __m128i is_unused = _mm_cmpeq_epi8(_mm_max_epu8(sixteen_codes, _mm_set1_epi8(32)), sixteen_codes);
+    unused_mask |= static_cast<uint64_t>(static_cast<unsigned>(_mm_movemask_epi8(is_unused))) << 16 * i;
+  }
+  return ~unused_mask;
+}
+
 // Calls process_product(i, weight, input) for each weight that is multiplied by an input. i is step * lane_count +
-// lane, and `input` is an index in the window of the step.
+// lane, and `input` is an index in the window of the step. The first parameter only selects the format of the codes.
+//
+// With 8-bit codes, most lanes may use no input, so 64 codes are tested at a time. The codes of all steps are
+// contiguous.
 template <int Shift, class Weight, class F>
 void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& weight_matrix, F process_product) {
-  // A code of 32 or more means that the lane uses no input. This can be so for most codes, so 64 of them are tested at
-  // a time. The codes of all steps are contiguous.
   const auto* const weights = reinterpret_cast<const typename Weight::type*>(weight_matrix.weights);
   const size_t code_count = weight_matrix.step_count * weight_matrix.lane_count;
-  for (size_t first_code = 0; first_code < code_count; first_code += 64) {
-    std::byte padded_codes[64];
+  for (size_t first_code = 0; first_code < code_count; first_code += codes_per_mask) {
     const std::byte* codes = weight_matrix.codes + first_code;
-    if (code_count - first_code < 64) {
-      for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < code_count - first_code ? codes[i] : std::byte{32};
+    const size_t remaining_codes = code_count - first_code;
+    std::byte padded_codes[codes_per_mask];
+    if (remaining_codes < codes_per_mask) {
+      constexpr std::byte unused_code{32};
+      for (size_t i = 0; i < codes_per_mask; ++i) padded_codes[i] = i < remaining_codes ? codes[i] : unused_code;
       codes = padded_codes;
     }
-    uint64_t unused_mask = 0;
-    for (int i = 0; i < 4; ++i) {
-      const __m128i sixteen_codes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codes) + i);
-      const __m128i is_unused = _mm_cmpeq_epi8(_mm_max_epu8(sixteen_codes, _mm_set1_epi8(32)), sixteen_codes);
-      unused_mask |= static_cast<uint64_t>(static_cast<unsigned>(_mm_movemask_epi8(is_unused))) << 16 * i;
-    }
-    for (uint64_t used_mask = ~unused_mask; used_mask != 0; used_mask &= used_mask - 1) {
+    for (uint64_t used_mask = find_used_codes(codes); used_mask != 0; used_mask &= used_mask - 1) {
       const auto i = static_cast<size_t>(__builtin_ctzll(used_mask));
-      process_product(first_code + i, to_float(weights[first_code + i]), static_cast<size_t>(codes[i]) >> Shift);
+      const size_t input = static_cast<size_t>(codes[i]) >> Shift;
+      process_product(first_code + i, to_float(weights[first_code + i]), input);
     }
   }
 }
+// With 4-bit codes, all lanes use an input.
 template <int Shift, class F>
 void for_each_product(nibble_selectors<Shift>, const interleaved_weights& weight_matrix, F process_product) {
   const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;
   const auto for_each_lane = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
-    for (size_t i = 0; i < weight_matrix.step_count;
-         ++i, codes += weight_matrix.code_stride, weights += weight_matrix.weight_stride)
-      for (size_t lane = 0; lane < Lanes; ++lane)
-        process_product(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
-                        (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
+    for (size_t step = 0; step < weight_matrix.step_count; ++step) {
+      for (size_t lane = 0; lane < Lanes; ++lane) {
+        const size_t code = static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15;
+        const float weight = to_float(reinterpret_cast<const half*>(weights)[lane]);
+        process_product(step * Lanes + lane, weight, code >> Shift);
+      }
+      codes += weight_matrix.code_stride;
+      weights += weight_matrix.weight_stride;
+    }
   };
   if (weight_matrix.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
   else for_each_lane(std::integral_constant<size_t, 16>{});
@@ -241,14 +283,16 @@ template <class Vector> [[gnu::flatten]] void accumulate_fp16(float* sum, float 
   rounded<f16>(Vector::load(sum) + Vector(weight) * Vector::load(x)).store(sum);
 }
 
+// Adds all products to the sums, for as many rows as `Vector` has lanes.
 template <class Codes, class E, class Vector>
 void accumulate_rows(const interleaved_weights& weight_matrix, const float* x, size_t rows, float* sums) {
   const int lane_count_log2 = __builtin_ctzll(weight_matrix.lane_count);
   const size_t lane_mask = weight_matrix.lane_count - 1;
   const uint32_t* const window_starts = weight_matrix.window_starts;
   for_each_product(Codes{}, weight_matrix, [=](size_t i, float weight, size_t input) {
-    const float* const inputs = x + (window_starts[i >> lane_count_log2] + input) * rows;
-    float* const sum = sums + (i & lane_mask) * rows;
+    const size_t step = i >> lane_count_log2, lane = i & lane_mask;
+    const float* const inputs = x + (window_starts[step] + input) * rows;
+    float* const sum = sums + lane * rows;
     if constexpr (std::is_same_v<E, f16>) accumulate_fp16<Vector>(sum, weight, inputs);
     else (Vector::load(sum) + Vector(weight) * Vector::load(inputs)).store(sum);
   });
@@ -256,30 +300,36 @@ void accumulate_rows(const interleaved_weights& weight_matrix, const float* x, s
 
 template <class Codes, class E>
 void multiply_many_rows(const interleaved_weights& weight_matrix, const float* x, size_t rows, float* sums) {
-  using lanes_32 = twice<twice<lanes>>;
-  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(weight_matrix, x, 64, sums);
+  if (rows == 64) return accumulate_rows<Codes, E, lanes_64>(weight_matrix, x, 64, sums);
   if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(weight_matrix, x, 32, sums);
-  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(weight_matrix, x, 16, sums);
+  if (rows == 16) return accumulate_rows<Codes, E, lanes_16>(weight_matrix, x, 16, sums);
   accumulate_rows<Codes, E, lanes>(weight_matrix, x, 8, sums);
 }
 
 // --- Blocks of 4 x 4 weights ------------------------------------------------------------------------
 
+// Each step has four columns of eight weights, and the first input of the lower and of the upper block.
 template <class E>
 void multiply_4x4_blocks(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                          float* sums, size_t sums_row_stride) {
-  for (size_t row = 0; row < rows; ++row, x += x_row_stride, sums += sums_row_stride) {
+  const uint32_t* const window_starts_end = weight_matrix.window_starts + 2 * weight_matrix.step_count;
+  for (size_t row = 0; row < rows; ++row) {
     lanes column_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
     const auto* weights = reinterpret_cast<const half*>(weight_matrix.weights);
-    for (const uint32_t* window_start = weight_matrix.window_starts;
-         window_start < weight_matrix.window_starts + 2 * weight_matrix.step_count; window_start += 2)
-      for (size_t column = 0; column < 4; ++column, weights += 8)
-        column_sums[column] = rounded<E>(column_sums[column] +
-                                         f16::load(weights) * combine_halves(_mm_set1_ps(x[window_start[0] + column]),
-                                                                             _mm_set1_ps(x[window_start[1] + column])));
+    for (const uint32_t* window_start = weight_matrix.window_starts; window_start < window_starts_end;
+         window_start += 2) {
+      const float *const lower_inputs = x + window_start[0], *const upper_inputs = x + window_start[1];
+      for (size_t column = 0; column < 4; ++column) {
+        const lanes inputs = combine_halves(_mm_set1_ps(lower_inputs[column]), _mm_set1_ps(upper_inputs[column]));
+        column_sums[column] = rounded<E>(column_sums[column] + f16::load(weights) * inputs);
+        weights += 8;
+      }
+    }
     const lanes even_sums = rounded<E>(column_sums[0] + column_sums[2]),
                 odd_sums = rounded<E>(column_sums[1] + column_sums[3]);
     rounded<E>(even_sums + odd_sums).store(sums);
+    x += x_row_stride;
+    sums += sums_row_stride;
   }
 }
 
