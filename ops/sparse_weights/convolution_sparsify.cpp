@@ -30,24 +30,42 @@ bool is_fp32_or_fp16(const VELTNDArrayDescriptor& weights) {
   return weights.data_type == VELTDataTypeFloat32 || weights.data_type == VELTDataTypeFloat16;
 }
 
+// Reads the rows of dense weights as fp32.
+class row_reader {
+ public:
+  explicit row_reader(const VELTNDArrayDescriptor& weights)
+      : weights_(weights), to_fp32_(weights.data_type, VELTDataTypeFloat32), row_(weights.size[0]) {}
+
+  // Returns a row. It is valid until the next call.
+  std::span<const float> read_row(size_t output_channel, size_t input_channel, size_t y) {
+    const size_t* const stride = weights_.stride;
+    const std::byte* const data =
+        element_ptr(weights_, output_channel * stride[3] + input_channel * stride[2] + y * stride[1]);
+    if (stride[0] == 1) to_fp32_.convert(row_.size(), data, row_.data());
+    else to_fp32_.convert_transposed({.width = 1, .height = row_.size()}, {data, stride[0]},
+                                     {row_.data(), row_.size()});
+    return row_;
+  }
+
+ private:
+  const VELTNDArrayDescriptor& weights_;
+  const element_conversion to_fp32_;
+  std::vector<float> row_;
+};
+
 // Appends all nonzero weights to the list, in the order of the output channels. Returns false if more than half of the
 // weights are nonzero.
 bool append_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& nonzero_weights) {
-  const VELTNDArrayDescriptor strided_weights = ndarray_with_strides(weights);
-  const element_conversion to_fp32(strided_weights.data_type, VELTDataTypeFloat32);
-  const size_t width = strided_weights.size[0], max_nonzero_count = *count_weights(strided_weights) / 2;
-  std::vector<float> fp32_row(width);
-  for (uint32_t o = 0; o < strided_weights.size[3]; ++o) {
-    for (uint32_t i = 0; i < strided_weights.size[2]; ++i)
-      for (uint32_t y = 0; y < strided_weights.size[1]; ++y) {
-        const size_t row_offset =
-            o * strided_weights.stride[3] + i * strided_weights.stride[2] + y * strided_weights.stride[1];
-        const std::byte* const row_data = element_ptr(strided_weights, row_offset);
-        if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, fp32_row.data());
-        else to_fp32.convert_transposed({.width = 1, .height = width}, {row_data, strided_weights.stride[0]},
-                                        {fp32_row.data(), width});
-        for (uint32_t x = 0; x < width; ++x)
-          if (!(fp32_row[x] == 0)) nonzero_weights.entries.push_back({i, y, x, fp32_row[x]});
+  const VELTNDArrayDescriptor dense = ndarray_with_strides(weights);
+  const size_t height = dense.size[1], input_channels = dense.size[2], output_channels = dense.size[3];
+  const size_t max_nonzero_count = *count_weights(dense) / 2;
+  row_reader rows(dense);
+  for (size_t output_channel = 0; output_channel < output_channels; ++output_channel) {
+    for (uint32_t input_channel = 0; input_channel < input_channels; ++input_channel)
+      for (uint32_t y = 0; y < height; ++y) {
+        const std::span<const float> row = rows.read_row(output_channel, input_channel, y);
+        for (uint32_t x = 0; x < row.size(); ++x)
+          if (is_nonzero(row[x])) nonzero_weights.entries.push_back({input_channel, y, x, row[x]});
       }
     if (nonzero_weights.entries.size() > max_nonzero_count) return false;
     nonzero_weights.output_ends.push_back(nonzero_weights.entries.size());
@@ -61,6 +79,7 @@ void describe_encoded_weights(const VELTNDArrayDescriptor& weights, VELTNDArrayD
   std::copy_n(weights.size, 4, out.size);
 }
 
+// Encodes the nonzero weights of `dense`, which has the sizes of layer.w_desc. Returns 0, or -1 if this isn't possible.
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
                            const convolution_encode_request& request) {
   weight_lists nonzero_weights;
@@ -70,25 +89,30 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
   // The size of the weights in bytes if they are contiguous.
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
   if (layer.o_desc.size[2] != traits.output_channels) return -1;
-  const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters),
-             has_dynamic_size = request.options && *static_cast<const uint8_t*>(request.options) & 1;
+
+  const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters);
+  constexpr uint8_t dynamic_size_flag = 1;
+  const auto* const flags = static_cast<const uint8_t*>(request.options);
+  const bool has_dynamic_size = flags && (*flags & dynamic_size_flag) != 0;
   return encode_convolution(traits, nonzero_weights, fp16_sums, has_dynamic_size, request) ? 0 : -1;
 }
 
-// Writes the values to dense weights. `indices` contains the position of each value. Returns false if a position is
-// outside the weights.
+bool is_readable_list(const VELTNDArrayDescriptor* list) { return list && list->data && can_read_elements(*list); }
+
+// Writes the values to packed dense weights. `indices` has four indices for each value: output channel, input channel,
+// row and column. Returns false if an index is outside the weights.
 bool write_dense_weights(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
                          const VELTNDArrayDescriptor& dense) {
-  // Each position consists of four indices. If positions are contiguous, callers may also set their stride to 1 instead
-  // of 4.
+  // If the indices are contiguous, callers may also set their stride to 1 instead of 4.
   const size_t index_stride = std::max<size_t>(indices.stride[0], 4),
                value_stride = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
     size_t offset = 0;
-    for (size_t dimension = 0; dimension < 4; ++dimension) {
-      const auto index = static_cast<uint64_t>(ndarray_get_int(indices, k * index_stride + dimension));
-      if (index >= dense.size[3 - dimension]) return false;
-      offset = offset * dense.size[3 - dimension] + index;
+    for (size_t i = 0; i < 4; ++i) {
+      const size_t size = dense.size[3 - i];         // the column is dimension 0
+      const auto index = static_cast<uint64_t>(ndarray_get_int(indices, k * index_stride + i));
+      if (index >= size) return false;
+      offset = offset * size + index;
     }
     ndarray_set_float(dense, offset, ndarray_get_float(values, k * value_stride));
   }
@@ -126,10 +150,7 @@ int convolution_sparsify(const conv_layer_parameters* layer, const convolution_e
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
-  const auto is_readable = [](const VELTNDArrayDescriptor* descriptor) {
-    return descriptor && descriptor->data && can_read_elements(*descriptor);
-  };
-  if (!layer || !is_readable(indices) || !is_readable(values))
+  if (!layer || !is_readable_list(indices) || !is_readable_list(values))
     return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);
   const auto weight_count = count_weights(layer->w_desc);
@@ -146,7 +167,8 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
     dense.data = dense_values.data();
     dense.data_scale = 1;
     dense.data_bias = 0;
-    return write_dense_weights(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;
+    if (!write_dense_weights(*indices, *values, dense)) return -1;
+    return encode_nonzero_weights(*layer, dense, request);
   } catch (const std::bad_alloc&) {
     return report_failure(no_memory_message);
   }

@@ -30,16 +30,16 @@ bool check_vector_descriptor(const VELTNDArrayDescriptor& descriptor, const char
          log_error("VELT Sparse Fully Connected: %s descriptor is illegal", name);
 }
 
+// Whether all blocks are inside the matrix.
 bool has_valid_indices(const block_sparse_matrix& weights) {
   const size_t block_row_count = weights.rows / weights.block_rows,
                block_column_count = weights.columns / weights.block_cols;
-  if (!weights.row_offsets || weights.row_offsets[0] != 0 ||
-      !std::is_sorted(weights.row_offsets, weights.row_offsets + block_row_count + 1))
-    return false;
+  if (!weights.row_offsets || weights.row_offsets[0] != 0) return false;
+  if (!std::is_sorted(weights.row_offsets, weights.row_offsets + block_row_count + 1)) return false;
   const size_t block_count = weights.row_offsets[block_row_count];
-  return block_count == 0 ||
-         (weights.column_indices && weights.data &&
-          *std::max_element(weights.column_indices, weights.column_indices + block_count) < block_column_count);
+  if (block_count == 0) return true;
+  if (!weights.column_indices || !weights.data) return false;
+  return *std::max_element(weights.column_indices, weights.column_indices + block_count) < block_column_count;
 }
 
 bool check_block_sparse_layer(const layer_parameters& layer) {
@@ -58,7 +58,9 @@ bool check_block_sparse_layer(const layer_parameters& layer) {
         "VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
   if (weights.data_type != VELTDataTypeFloat16)
     return report_failure<false>("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
-  if (!(weights.block_rows == 16 && weights.block_cols == 1) && !(weights.block_rows == 4 && weights.block_cols == 4))
+  const bool has_16x1_blocks = weights.block_rows == 16 && weights.block_cols == 1,
+             has_4x4_blocks = weights.block_rows == 4 && weights.block_cols == 4;
+  if (!has_16x1_blocks && !has_4x4_blocks)
     return report_failure<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u",
                                  weights.block_rows, weights.block_cols);
   if (layer.i_desc.size[0] < weights.columns || layer.o_desc.size[0] < weights.rows)
@@ -72,9 +74,12 @@ bool check_block_sparse_layer(const layer_parameters& layer) {
 }
 
 void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
-  for (size_t k = 0; k < block_count; ++k, in += values_per_block, out += values_per_block)
+  for (size_t k = 0; k < block_count; ++k) {
     for (size_t r = 0; r < 4; ++r)
       for (size_t c = 0; c < 4; ++c) out[4 * c + r] = in[4 * r + c];
+    in += values_per_block;
+    out += values_per_block;
+  }
 }
 
 }  // namespace
@@ -86,10 +91,15 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
   };
   void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
   if (!memory) return report_failed_allocation();
-  auto* const filter = new (memory) block_sparse_filter{
-      {filter_type::sparse_fully_connected}, layer, parameters ? *parameters : filter_parameters{}, nullptr};
+  auto* const filter = new (memory) block_sparse_filter{};
+  filter->type = filter_type::sparse_fully_connected;
+  filter->layer = layer;
+  if (parameters) filter->parameters = *parameters;
+
+  // The kernel reads 4 x 4 blocks column by column.
   const size_t block_count = layer.weights.row_offsets[filter->block_row_count()];
-  if (layer.weights.block_rows == 16 || block_count == 0) return filter;
+  const bool needs_transposed_blocks = layer.weights.block_rows == 4 && block_count > 0;
+  if (!needs_transposed_blocks) return filter;
   filter->transposed_blocks =
       static_cast<half*>(filter_alloc(parameters, block_count * values_per_block * sizeof(half)));
   if (!filter->transposed_blocks) {
@@ -104,50 +114,69 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
 
 namespace {
 
+// Returns a matrix whose columns are vectors at a distance of `stride` elements, one for each batch item.
 matrix make_batch_matrix(const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
   return {const_cast<void*>(data), descriptor.data_type,
           static_cast<ptrdiff_t>(std::max<size_t>(descriptor.stride[0], 1)), static_cast<ptrdiff_t>(stride)};
 }
 
-// Computes the outputs of the layer that belong to the rows of blocks in `block_rows`, for all batch items.
-void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filter_call& call, range block_rows) {
+// fp32 vectors of a task, in scratch memory of the thread. Kernels write them up to the next multiple of 8 elements.
+struct task_vectors {
+  float *input, *output, *bias;
+
+  task_vectors(size_t input_count, size_t output_count) {
+    const size_t padded_input_count = round_up(input_count, 8), padded_output_count = round_up(output_count, 8);
+    const size_t total_count = padded_input_count + 2 * padded_output_count;
+    input = static_cast<float*>(thread_scratch(total_count * sizeof(float)));
+    output = input + padded_input_count;
+    bias = output + padded_output_count;
+  }
+};
+
+// Computes the outputs of a range of block rows, for all batch items.
+void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filter_call& call, range row_range) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& weights = layer.weights;
-  const size_t first_output = block_rows.begin * weights.block_rows,
-               output_count = block_rows.size() * weights.block_rows;
-  const size_t padded_input_count = round_up(weights.columns, 8);
-  auto* const input =
-      static_cast<float*>(thread_scratch((padded_input_count + 2 * round_up(output_count, 8)) * sizeof(float)));
-  float *const output = input + padded_input_count, *const bias = output + round_up(output_count, 8);
-  if (layer.bias.data)
-    read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
-  const auto& kernels = select_kernels_for_cpu(block_matrix_table);
+  const size_t row_count = row_range.size(), first_output = row_range.begin * weights.block_rows,
+               output_count = row_count * weights.block_rows;
+  const task_vectors vectors(weights.columns, output_count);
+  const bool has_bias = layer.bias.data != nullptr;
+  if (has_bias)
+    read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, vectors.bias);
+
+  const block_matrix_kernels& kernels = select_kernels_for_cpu(block_matrix_table);
   const auto multiply_blocks = weights.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
-  const half* const values =
-      filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(weights.data);
+  const block_rows rows = {
+      .row_offsets = weights.row_offsets + row_range.begin,
+      .column_indices = weights.column_indices,
+      .values = filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(weights.data)};
+  const matrix inputs = make_batch_matrix(layer.i_desc, call.in, call.in_stride),
+               outputs = make_batch_matrix(layer.o_desc, call.out, call.out_stride);
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
-    read_column(make_batch_matrix(layer.i_desc, call.in, call.in_stride), 0, batch_item, weights.columns, input);
-    multiply_blocks({weights.row_offsets + block_rows.begin, weights.column_indices, values},
-                    block_rows.size(), input, output);
-    for (size_t i = 0; i < output_count && layer.bias.data; ++i) output[i] += bias[i];
+    read_column(inputs, 0, batch_item, weights.columns, vectors.input);
+    multiply_blocks(rows, row_count, vectors.input, vectors.output);
+    if (has_bias)
+      for (size_t i = 0; i < output_count; ++i) vectors.output[i] += vectors.bias[i];
     if (is_elementwise_activation(layer.activation))
-      apply_bias_and_activation(VELTDataTypeFloat32, output, output, layer.activation, output_count, 0);
-    write_column(make_batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, batch_item, output_count,
-                 output);
+      apply_bias_and_activation(VELTDataTypeFloat32, vectors.output, vectors.output, layer.activation, output_count, 0);
+    write_column(outputs, first_output, batch_item, output_count, vectors.output);
   }
+}
+
+// Returns the number of tasks for a call. Small layers have a single task, since waking other threads would take
+// longer.
+size_t task_count_for(const block_sparse_filter& filter, size_t batch_size) {
+  const size_t row_count = filter.block_row_count(), block_count = filter.layer.weights.row_offsets[row_count],
+               mac_count = block_count * values_per_block * batch_size;
+  const size_t min_parallel_sqrt = get_global_config().fp32_fully_connected.min_parallel_sqrt_weights;
+  if (mac_count < min_parallel_sqrt * min_parallel_sqrt) return 1;
+  return std::min(layer_thread_count(filter.parameters), row_count);
 }
 
 int apply_block_sparse_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
-  const size_t row_count = filter.block_row_count();
-  // Use a single thread if there are fewer multiplications than the square of `min_parallel_size`, since waking other
-  // threads would take longer.
-  const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_parallel_sqrt_weights;
-  const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
-  const size_t task_count = mac_count < min_parallel_size * min_parallel_size
-                                ? 1
-                                : std::min(layer_thread_count(filter.parameters), row_count);
+  const size_t row_count = filter.block_row_count(), task_count = task_count_for(filter, call.batch_size);
   try {
     parallel_apply(task_count, task_count, [&](size_t task, size_t) {
       compute_outputs_of_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
@@ -155,6 +184,7 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Sparse Fully Connected: no memory for a copy of the input");
   }
+  // Other activations need all outputs of a batch item.
   const VELTActivation& activation = filter.layer.activation;
   if (activation.function == VELTActivationFunctionIdentity || is_elementwise_activation(activation)) return 0;
   view output;

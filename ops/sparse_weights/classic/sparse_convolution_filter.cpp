@@ -25,6 +25,7 @@ const sparse_convolution_filter& as_sparse_convolution(const filter_record& reco
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
+// Checks a layer, and sets the defaults of its parameters. Logs an error and returns false if the layer is invalid.
 bool check_and_complete_layer(conv_layer_parameters& layer) {
   if (layer.groups > 1)
     return report_failure<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
@@ -40,16 +41,16 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
   layer.activation = with_single_slope(layer.activation);
   // Like most convolutions with dense weights, a layer with a softmax ignores the bias.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
-  return is_floating(layer.o_desc.data_type) ||
-         report_failure<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
+  if (is_floating(layer.o_desc.data_type)) return true;
+  return report_failure<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
 }
 
 bool reads_bias_in_place(const filter_parameters* parameters) {
   return parameters && parameters->flags & VELTFlagsUseClientPtr && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// Allocates a single buffer for the layer, its decoded weights, and a copy of its bias. With `VELTFlagsUseClientPtr`,
-// the caller guarantees that the original bias stays valid, so it isn't copied.
+// Allocates a single buffer for the layer, the lists with its decoded weights, and a copy of its bias, in this order.
+// With `VELTFlagsUseClientPtr`, the caller guarantees that the original bias stays valid, so it isn't copied.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.entries);
@@ -58,21 +59,26 @@ sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, c
   const size_t bias_bytes = copies_bias ? strided_vector_size(layer.bias, layer.o_desc.size[2]) : 0;
   if (!is_addressable_size(bias_bytes))
     return report_failure<nullptr>("VELT Sparse Convolution create: could not allocate ");
+  // So the lists need no padding before them.
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(sparse_weight) % alignof(size_t) == 0);
-  void* const memory = filter_alloc_aligned(
-      parameters, 128,
-      sizeof(sparse_convolution_filter) + output_ends.size_bytes() + weights.size_bytes() + bias_bytes);
+  constexpr size_t alignment = 128;
+  const size_t total_bytes =
+      sizeof(sparse_convolution_filter) + output_ends.size_bytes() + weights.size_bytes() + bias_bytes;
+  void* const memory = filter_alloc_aligned(parameters, alignment, total_bytes);
   if (!memory) return report_failure_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
-  auto* const filter = new (memory) sparse_convolution_filter{{filter_type::sparse_convolution},
-                                                              layer,
-                                                              parameters ? *parameters : filter_parameters{},
-                                                              decoded.encoding,
-                                                              {}};
+
+  auto* const filter = new (memory) sparse_convolution_filter{};
   auto* const output_ends_copy = reinterpret_cast<size_t*>(filter + 1);
   auto* const weights_copy = reinterpret_cast<sparse_weight*>(std::ranges::copy(output_ends, output_ends_copy).out);
   void* const bias_copy = std::ranges::copy(weights, weights_copy).out;
-  filter->weights = {weights_copy, output_ends_copy, decoded.encoding && decoded.encoding->has_fp16_sums};
-  if (bias_bytes) filter->layer.bias.data = std::memcpy(bias_copy, layer.bias.data, bias_bytes);
+  filter->type = filter_type::sparse_convolution;
+  filter->layer = layer;
+  if (parameters) filter->parameters = *parameters;
+  filter->encoding = decoded.encoding;
+  filter->weights = {.weights = weights_copy,
+                     .channel_ends = output_ends_copy,
+                     .has_fp16_sums = decoded.encoding && decoded.encoding->has_fp16_sums};
+  if (bias_bytes > 0) filter->layer.bias.data = std::memcpy(bias_copy, layer.bias.data, bias_bytes);
   return filter;
 }
 
@@ -86,10 +92,15 @@ view make_batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, 
   return add_batch_dimension(images, call.batch_size, stride);
 }
 
+// Returns a view of a packed tensor with the sizes of `tensor`, but with another type. The data pointer must be
+// replaced.
 view make_contiguous_view(view tensor, VELTDataType type) {
   tensor.data_type = type;
   ptrdiff_t stride = 1;
-  for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) tensor.stride[k] = stride;
+  for (size_t k = 0; k < tensor.rank; ++k) {
+    tensor.stride[k] = stride;
+    stride *= static_cast<ptrdiff_t>(tensor.size[k]);
+  }
   return tensor;
 }
 
@@ -97,20 +108,27 @@ view make_contiguous_view(view tensor, VELTDataType type) {
 class converted_images {
  public:
   converted_images(const view& images, VELTDataType type) : images_(images) {
-    if (images.data_type == type) return;
-    converted_ = make_contiguous_view(images, type);
+    has_copy_ = images.data_type != type;
+    if (!has_copy_) return;
+    copy_ = make_contiguous_view(images, type);
     buffer_.resize(element_count(images) * element_bytes(type));
-    converted_.data = buffer_.data();
+    copy_.data = buffer_.data();
   }
+  // Convert the original images to the copy, and the copy to the original images.
   void convert_input() const {
-    if (converted_.rank) copy_converted(converted_, images_);
+    if (has_copy_) copy_converted(copy_, images_);
   }
   void convert_output() const {
-    if (converted_.rank) copy_converted(images_, converted_);
+    if (has_copy_) copy_converted(images_, copy_);
   }
   image_planes planes() const {
-    const view& images = converted_.rank ? converted_ : images_;
-    return {images.data, images.data_type, images.stride[3], images.stride[2], images.stride[1], images.stride[0]};
+    const view& images = has_copy_ ? copy_ : images_;
+    return {.data = images.data,
+            .type = images.data_type,
+            .image_stride = images.stride[3],
+            .channel_stride = images.stride[2],
+            .row_stride = images.stride[1],
+            .column_stride = images.stride[0]};
   }
 
  private:
@@ -119,37 +137,46 @@ class converted_images {
     run_copy(*plan_copy(out, in), all_threads, out.data, out.data_type, in.data, in.data_type);
   }
   const view images_;
-  view converted_;
+  bool has_copy_;
+  view copy_;
   std::vector<std::byte> buffer_;
 };
 
+// Returns the bias of each output channel as fp32, rounded to the type in which the layer computes. Returns an empty
+// vector if the layer has no bias.
+std::vector<float> read_bias(const sparse_convolution_filter& filter) {
+  const VELTNDArrayDescriptor& bias = filter.layer.bias;
+  if (!bias.data) return {};
+  std::vector<float> values(filter.layer.o_desc.size[2]);
+  for (size_t i = 0; i < values.size(); ++i) {
+    const float value = ndarray_get_float(bias, i * bias.stride[0]);
+    values[i] = filter.encoding->is_fp16 ? to_float(to_half(value)) : value;
+  }
+  return values;
+}
+
 int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
-  const VELTDataType computed_type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
-  // `convolve` converts images of other floating-point types itself if it computes in fp32.
-  const bool computes_in_fp32 = computed_type == VELTDataTypeFloat32;
   const size_t threads = layer_thread_count(filter.parameters);
   view input = make_batch_view(layer.i_desc, call.in, call, call.in_stride);
+  const view output = make_batch_view(layer.o_desc, call.out, call, call.out_stride);
   contiguous_fp32 dequantized;                                    // the values of integer images, converted to fp32
   if (!is_floating(input.data_type)) {
     dequantized = images_as_fp32(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
     input = make_contiguous_view(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
-  const converted_images input_images(input, computes_in_fp32 ? input.data_type : computed_type),
-      output_images(make_batch_view(layer.o_desc, call.out, call, call.out_stride),
-                    computes_in_fp32 ? layer.o_desc.data_type : computed_type);
+  // If it computes in fp32, `convolve` converts images of other floating-point types itself.
+  constexpr VELTDataType fp16 = VELTDataTypeFloat16;
+  const bool is_fp16 = filter.encoding->is_fp16;
+  const converted_images input_images(input, is_fp16 ? fp16 : input.data_type),
+      output_images(output, is_fp16 ? fp16 : output.data_type);
   input_images.convert_input();
-  const size_t output_channels = layer.o_desc.size[2];
-  std::vector<float> bias(layer.bias.data ? output_channels : 0);
-  for (size_t i = 0; i < bias.size(); ++i) {
-    const float value = ndarray_get_float(layer.bias, i * layer.bias.stride[0]);
-    bias[i] = computes_in_fp32 ? value : to_float(to_half(value));
-  }
+  const std::vector<float> bias = read_bias(filter);
   const bool has_softmax = is_softmax(layer.activation.function);
   const int status = convolve({.images = call.batch_size,
                                .input_channels = layer.i_desc.size[2],
-                               .output_channels = output_channels,
+                               .output_channels = layer.o_desc.size[2],
                                .y_axis = make_y_axis(layer),
                                .x_axis = make_x_axis(layer),
                                .input = input_images.planes(),
@@ -161,8 +188,8 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
   if (status != 0) return status;
   output_images.convert_output();
   if (!has_softmax) return 0;
-  const view output = make_batch_view(layer.o_desc, call.out, call, call.out_stride);
-  return apply_softmax(layer.activation, 0b11, {output, output}, filter.parameters, threads);
+  constexpr uint32_t row_and_column_axes = 0b11;
+  return apply_softmax(layer.activation, row_and_column_axes, {output, output}, filter.parameters, threads);
 }
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {
