@@ -42,6 +42,7 @@ template <class Byte> struct strided_matrix {
 // Matrices with up to this many rows, such as the channels of an image, are converted first, and then transposed.
 constexpr size_t max_converted_rows = 4;
 
+// Converts a part of each row, and then transposes it from the buffer to the destination.
 void convert_then_transpose(const element_conversion& conversion, matrix_size size,
                             const strided_matrix<const std::byte>& source,
                             const strided_matrix<std::byte>& destination) {
@@ -122,6 +123,7 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   convert_kernel_ = get_conversion_kernels().convert[source_index][destination_index];
   const bool only_converts = options.factor == 1 && !options.accumulate && !options.adds_zero;
   if (only_converts) return;
+  // A second kernel multiplies the converted elements by the factor, and may add them to the destination.
   scale_kernel_ = get_conversion_kernels().scale[destination_index];
   factor_ = convert_factor(destination_type, options.factor);
   if (options.adds_zero) factor_.addend = 0;

@@ -69,6 +69,8 @@ void convert_to_floats(Destination* out, const Source* in, size_t n, quantizatio
                                                 contiguous_reader<element>{in + full_blocks_length});
 }
 
+// Converts n contiguous elements, as `convert_elements` does. Integers are dequantized if the destination is a
+// floating-point type, and `source_quantization` is also applied to floats that are converted to integers.
 template <class Source, class Destination>
 void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
   Destination* const out = static_cast<Destination*>(destination);
@@ -115,6 +117,7 @@ template <class Source, class Destination> constexpr convert_kernel get_convert_
 
 // --- Quantization: values are rounded and saturated ------------------------------------------------------------------
 
+// Converts fp32 values to `Destination`. Integers become (value - bias) / scale, rounded to nearest even and saturated.
 template <class Destination>
 void quantize(void* destination, const void* source, size_t n, quantization destination_quantization) {
   const float* const x = static_cast<const float*>(source);
@@ -138,6 +141,8 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
 
 // --- Factor and sum --------------------------------------------------------------------------------------------------
 
+// Computes out = in * factor, or out + in * factor if `accumulate` is set. In sums of fp16, the product is only rounded
+// to fp16 if `round_product` is set.
 template <class Destination>
 void copy_scaled_floats(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
                         bool round_product) {

@@ -72,14 +72,34 @@ void transpose_single_elements(size_t width, size_t height, const std::byte* sou
                   ElementSize);
 }
 
+// `transpose_row_of_blocks` and `transpose_in_register_blocks` are always inlined. Otherwise, large matrices took up to
+// 1.2 times as long.
+
+// Transposes `BlockSize` rows of the source in square blocks, from left to right. Each block fits into registers. If
+// `width` isn't a multiple of the block size, the last block overlaps the previous one, and writes some elements twice.
+template <size_t ElementSize, size_t BlockSize>
+[[gnu::always_inline]] inline void transpose_row_of_blocks(size_t width, const std::byte* source, size_t source_stride,
+                                                           std::byte* destination, size_t destination_stride) {
+  for (size_t next_x = 0; next_x < width; next_x += BlockSize) {
+    const size_t x = std::min(next_x, width - BlockSize);
+    const std::byte* const source_block = source + x * ElementSize;
+    std::byte* const destination_block = destination + x * destination_stride;
+    constexpr bool has_8x8_floats = ElementSize == 4 && BlockSize == 8;
+    if constexpr (has_8x8_floats)
+      transpose_8x8_floats(source_block, source_stride, destination_block, destination_stride);
+    else transpose_register_block<ElementSize>(source_block, source_stride, destination_block, destination_stride);
+  }
+}
+
 struct no_prefetch { void operator()(size_t, size_t) const {} };
 
-// Transposes a matrix in blocks of BlockSize x BlockSize elements, in registers. Calls prefetch_rows(y, BlockSize)
-// before it reads the source rows from y on. The last blocks of a row or column overlap the previous ones, and write
-// some elements twice.
+// Transposes a matrix in square blocks of `BlockSize` rows, which fit into registers. Calls prefetch_rows(y, BlockSize)
+// before it reads the source rows from y on. The last rows of blocks may overlap the previous ones, and write some
+// elements twice.
 template <size_t ElementSize, size_t BlockSize = 16 / ElementSize, class F = no_prefetch>
-void transpose_in_register_blocks(size_t width, size_t height, const std::byte* source, size_t source_stride,
-                                  std::byte* destination, size_t destination_stride, F prefetch_rows = {}) {
+[[gnu::always_inline]] inline void transpose_in_register_blocks(size_t width, size_t height, const std::byte* source,
+                                                                size_t source_stride, std::byte* destination,
+                                                                size_t destination_stride, F prefetch_rows = {}) {
   // Elements of 4 bytes are transposed in blocks of 8 x 8 if the matrix is large enough, otherwise in blocks of 4 x 4.
   if constexpr (ElementSize == 4 && BlockSize == 4)
     if (width >= 8 && height >= 8)
@@ -92,31 +112,29 @@ void transpose_in_register_blocks(size_t width, size_t height, const std::byte* 
     const size_t y = std::min(next_y, height - BlockSize);
     prefetch_rows(y, BlockSize);
     const std::byte* rows = source + y * source_stride;
-    size_t stride = source_stride;
-    // If the stride is a power of two, all sixteen rows of bytes map to the same L1 cache set, which can't hold a cache
-    // line of each row. The cache lines are copied to a buffer first.
+    size_t row_stride = source_stride;
+    // If the stride is a power of two, the sixteen rows of a block of bytes map to the same L1 cache set, which can't
+    // hold a cache line of each row. Each cache line would be loaded again for every block. So a cache line of each row
+    // is copied to a buffer first.
     constexpr bool may_pack_rows = ElementSize == 1;
     alignas(cache_line) std::byte packed_rows[may_pack_rows ? BlockSize * cache_line : 1];
     if (may_pack_rows && width == cache_line) {
       for (size_t i = 0; i < BlockSize; ++i)
         std::memcpy(packed_rows + i * cache_line, rows + i * source_stride, cache_line);
       rows = packed_rows;
-      stride = cache_line;
+      row_stride = cache_line;
     }
-    for (size_t next_x = 0; next_x < width; next_x += BlockSize) {
-      const size_t x = std::min(next_x, width - BlockSize);
-      const std::byte* const source_block = rows + x * ElementSize;
-      std::byte* const destination_block = destination + x * destination_stride + y * ElementSize;
-      constexpr bool has_wide_blocks = ElementSize * BlockSize == 32;
-      if constexpr (has_wide_blocks) transpose_8x8_floats(source_block, stride, destination_block, destination_stride);
-      else transpose_register_block<ElementSize>(source_block, stride, destination_block, destination_stride);
-    }
+    transpose_row_of_blocks<ElementSize, BlockSize>(width, rows, row_stride, destination + y * ElementSize,
+                                                    destination_stride);
   }
 }
 
-// Writes a part of a row with non-temporal stores, which need whole cache lines. Bytes that don't fill a cache line are
-// kept in `pending_line` until the next part of the row is written. The first and the last cache line of the row may
-// contain other data, so they are written with normal stores.
+// --- Large matrices --------------------------------------------------------------------------------------------------
+
+// Writes a part of a row with non-temporal stores, which need whole cache lines. Bytes at the end of the part that
+// don't fill a cache line are kept in `pending_line` until the next part of the row is written. The first and the last
+// cache line of the row may contain other data, so they are written with normal stores. All parts but the last one have
+// at least 64 bytes.
 void stream_row_part(std::byte* destination, const std::byte* source, size_t byte_count, std::byte* pending_line,
                      bool is_first, bool is_last) {
   const size_t pending_bytes = reinterpret_cast<uintptr_t>(destination) % cache_line;
@@ -138,53 +156,71 @@ void stream_row_part(std::byte* destination, const std::byte* source, size_t byt
   if (byte_count != 0) std::memcpy(is_last ? destination : pending_line, source, byte_count);
 }
 
-// Transposes a large matrix in blocks, through a buffer. A block is as wide as a source cache line, and fills
+// Sizes of the blocks in `transpose_through_buffer`. A block is as wide as a cache line of the source, and fills
 // `block_row_bytes` bytes of each destination row, so each cache line is read and written only once.
+constexpr size_t block_row_bytes = 256;
+template <size_t ElementSize> constexpr size_t max_block_width = cache_line / ElementSize;
+template <size_t ElementSize> constexpr size_t max_block_height = block_row_bytes / ElementSize;
+
+// Distance in bytes between the rows of a transposed block in the buffer. The additional cache line makes the rows map
+// to different cache sets.
+constexpr size_t buffer_stride = block_row_bytes + cache_line;
+
+// Prefetches source rows while a block is being read. Blocks are read from left to right.
+template <size_t ElementSize> struct block_prefetcher {
+  const std::byte* block;
+  size_t block_height, source_stride;
+
+  // `transpose_in_register_blocks` calls this function before it reads `count` rows from `first_row` on. The function
+  // prefetches the rows that are read after `distance` more rows, which are in this block or in the next one.
+  //
+  // Always inlined, because the compiler drops calls of functions that only prefetch.
+  [[gnu::always_inline]] void operator()(size_t first_row, size_t count) const {
+    constexpr size_t distance = std::min<size_t>(ElementSize == 1 ? 64 : 128, max_block_height<ElementSize>);
+    // If blocks aren't aligned, a row of a block has bytes in two cache lines. Only the one with the last byte is
+    // prefetched, because the other one has already been read for the previous block.
+    const std::byte* address = block + (first_row + distance) * source_stride + cache_line - 1;
+    const bool is_in_next_block = first_row + distance >= block_height;
+    if (is_in_next_block) address += cache_line - block_height * source_stride;
+    for (size_t i = 0; i < count; ++i)
+      _mm_prefetch(reinterpret_cast<const char*>(address + i * source_stride), _MM_HINT_T1);
+  }
+};
+
+// Transposes a large matrix in blocks: first each block to a buffer, and then the rows of the buffer to the
+// destination.
 // - Without the buffer, destination cache lines whose stride is a power of two would evict each other before they are
 //   complete.
 // - Blocks are processed in tiles of `tile_width` columns, so that the TLB covers the destination rows of a tile.
 template <size_t ElementSize, bool Streaming>
 void transpose_through_buffer(size_t width, size_t height, const std::byte* source, size_t source_stride,
                               std::byte* destination, size_t destination_stride) {
-  constexpr size_t block_row_bytes = 256, block_width = cache_line / ElementSize,
-                   block_height = block_row_bytes / ElementSize, tile_width = 512;
-  // number of rows between a prefetched row and the one that is being read
-  constexpr size_t prefetch_distance = std::min<size_t>(ElementSize == 1 ? 64 : 128, block_height);
-  constexpr size_t buffer_stride = block_row_bytes + cache_line;
-  alignas(cache_line) std::byte buffer[block_width * buffer_stride];
+  constexpr size_t tile_width = 512;
+  constexpr size_t max_width = max_block_width<ElementSize>, max_height = max_block_height<ElementSize>;
+  alignas(cache_line) std::byte buffer[max_width * buffer_stride];
+  // For `stream_row_part`: the incomplete cache line of each destination row of a tile.
   alignas(cache_line) std::byte pending_lines[Streaming ? tile_width : 1][cache_line];
   for (size_t tile_begin = 0; tile_begin < width; tile_begin += tile_width) {
     const size_t tile_end = std::min(width, tile_begin + tile_width);
-    for (size_t y = 0; y < height; y += block_height)
-      for (size_t x = tile_begin; x < tile_end; x += block_width) {
-        const size_t column_count = std::min(block_width, width - x), row_count = std::min(block_height, height - y);
-        const std::byte* const source_block = source + y * source_stride + x * ElementSize;
-        // Prefetches the rows that are read after `prefetch_distance` more rows, in this block or at the start of the
-        // next one. Only prefetches the cache line with the last byte of each row. If blocks aren't aligned, the cache
-        // line before was already read for the previous block.
-        //
-        // The lambda is always inlined, because the compiler drops calls of functions that only prefetch.
-        const auto prefetch_rows = [&](size_t row, size_t rows) __attribute__((always_inline)) {
-          const std::byte* prefetch_address = source_block + (row + prefetch_distance) * source_stride + cache_line - 1;
-          const bool is_in_next_block = row + prefetch_distance >= row_count;
-          if (is_in_next_block) prefetch_address += cache_line - row_count * source_stride;
-          for (size_t i = 0; i < rows; ++i)
-            _mm_prefetch(reinterpret_cast<const char*>(prefetch_address + i * source_stride), _MM_HINT_T1);
-        };
-        transpose_in_register_blocks<ElementSize>(column_count, row_count, source_block, source_stride, buffer,
+    for (size_t y = 0; y < height; y += max_height)
+      for (size_t x = tile_begin; x < tile_end; x += max_width) {
+        const size_t block_width = std::min(max_width, width - x), block_height = std::min(max_height, height - y);
+        const std::byte* const block = source + y * source_stride + x * ElementSize;
+        const block_prefetcher<ElementSize> prefetch_rows = {
+            .block = block, .block_height = block_height, .source_stride = source_stride};
+        transpose_in_register_blocks<ElementSize>(block_width, block_height, block, source_stride, buffer,
                                                   buffer_stride, prefetch_rows);
+        const size_t row_bytes = block_height * ElementSize;
         std::byte* destination_row = destination + x * destination_stride + y * ElementSize;
-        for (size_t i = 0; i < column_count; ++i, destination_row += destination_stride) {
-          const std::byte* const row = buffer + i * buffer_stride;
-          if constexpr (Streaming) {
-            const bool is_first = y == 0, is_last = y + row_count == height;
-            stream_row_part(destination_row, row, row_count * ElementSize, pending_lines[x + i - tile_begin], is_first,
+        for (size_t i = 0; i < block_width; ++i, destination_row += destination_stride) {
+          const std::byte* const buffer_row = buffer + i * buffer_stride;
+          const bool is_first = y == 0, is_last = y + block_height == height;
+          if constexpr (Streaming)
+            stream_row_part(destination_row, buffer_row, row_bytes, pending_lines[x + i - tile_begin], is_first,
                             is_last);
-          } else if (row_count == block_height) {
-            std::memcpy(destination_row, row, block_row_bytes);   // faster, since the size is a constant
-          } else {
-            std::memcpy(destination_row, row, row_count * ElementSize);
-          }
+          else if (row_bytes == block_row_bytes)
+            std::memcpy(destination_row, buffer_row, block_row_bytes);   // faster, since the size is a constant
+          else std::memcpy(destination_row, buffer_row, row_bytes);
         }
       }
   }
@@ -193,8 +229,21 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
 
 // --- Transposes of two to four channels, such as the colours of pixels -----------------------------------------------
 
-// Shuffle masks that convert `Channels` registers of pixels (a b c a b c ...) to one register for each channel (a a a
-// ..., b b b ...), or back if `ToPixels`. Each target register is the union of all shuffled source registers.
+// The functions in this section convert registers of pixels to registers of channels, or back if `ToPixels`. For
+// example, three registers of eight 2-byte elements contain eight pixels with the channels a, b and c:
+//
+//   pixels:    a0 b0 c0 a1 b1 c1 a2 b2 | c2 a3 b3 c3 a4 b4 c4 a5 | b5 c5 a6 b6 c6 a7 b7 c7
+//   channels:  a0 a1 a2 a3 a4 a5 a6 a7 | b0 b1 b2 b3 b4 b5 b6 b7 | c0 c1 c2 c3 c4 c5 c6 c7
+
+// Where registers are loaded from or stored to. Strides are in bytes.
+struct register_layout {
+  size_t pixel_stride, register_stride;
+  size_t offset(size_t first_pixel, size_t register_index) const {
+    return first_pixel * pixel_stride + register_index * register_stride;
+  }
+};
+
+// Shuffle masks. Each target register is the union of all source registers, each shuffled with its own mask.
 template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shuffle_masks {
   alignas(16) uint8_t mask[Channels][Channels][16];  // [target register][source register]
   constexpr channel_shuffle_masks() : mask{} {
@@ -223,47 +272,54 @@ inline __m512i permute_pair(std::integral_constant<size_t, 4>, __m512i a, __m512
   return _mm512_permutex2var_epi32(a, indices, b);
 }
 
-// Permutation indices that collect the elements of a target register from all source registers. Permutation k selects
-// each element from the result of permutation k - 1, or from source register k.
+// Permutation indices for registers of 64 bytes. An instruction permutes the elements of two registers. The first one
+// for a target register selects elements from the source registers 0 and 1. Instruction k then adds the elements from
+// source register k + 1, and keeps all others.
 template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_permutation {
-  static constexpr size_t block_length = cache_line / ElementSize;
-  // [target register][source register - 1]
+  static constexpr size_t block_length = cache_line / ElementSize;       // elements of a register
+  // [target register][instruction]. Indices from `block_length` on select elements of the second register.
   alignas(cache_line) std::conditional_t<ElementSize == 2, uint16_t, uint32_t>
       element_indices[Channels][Channels - 1][block_length];
+
+  struct register_element { size_t register_index, element_index; };
+
+  // Returns which element of the source registers becomes an element of a target register.
+  static constexpr register_element find_source(register_element target) {
+    if (ToPixels) {
+      const size_t pixel_element = target.register_index * block_length + target.element_index;
+      return {.register_index = pixel_element % Channels, .element_index = pixel_element / Channels};
+    }
+    const size_t pixel_element = target.element_index * Channels + target.register_index;
+    return {.register_index = pixel_element / block_length, .element_index = pixel_element % block_length};
+  }
+
   constexpr channel_permutation() : element_indices{} {
     for (size_t target_register = 0; target_register < Channels; ++target_register)
       for (size_t i = 0; i < block_length; ++i) {
-        // Index of the element in all registers of pixels. From this follows the register that contains the element
-        // before the conversion, and the index there.
-        const size_t pixel_element = ToPixels ? target_register * block_length + i : i * Channels + target_register;
-        const size_t input_register = ToPixels ? pixel_element % Channels : pixel_element / block_length;
-        const size_t input_element = ToPixels ? pixel_element / Channels : pixel_element % block_length;
-        for (size_t source_register = 1; source_register < Channels; ++source_register) {
-          size_t index = i;                      // keeps the result of the previous permutation
-          if (input_register == source_register) index = block_length + input_element;
-          else if (source_register == 1 && input_register == 0) index = input_element;
-          element_indices[target_register][source_register - 1][i] = static_cast<uint16_t>(index);
-        }
+        auto& instructions = element_indices[target_register];
+        for (auto& indices : instructions) indices[i] = static_cast<uint16_t>(i);   // keeps the element
+        const register_element source = find_source({.register_index = target_register, .element_index = i});
+        if (source.register_index == 0) instructions[0][i] = static_cast<uint16_t>(source.element_index);
+        else instructions[source.register_index - 1][i] = static_cast<uint16_t>(block_length + source.element_index);
       }
   }
 };
 
-// Converts pixels to channels, or back if `ToPixels`, with AVX-512. A register must not have more elements than there
-// are pixels. `streaming` requires that each destination row begins with a cache line.
+// `transpose_channels` with AVX-512. `streaming` requires that each destination row begins with a cache line.
 template <size_t ElementSize, size_t Channels, bool ToPixels>
 void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std::byte* destination,
                                size_t channel_stride, bool streaming) {
   static constexpr channel_permutation<ElementSize, Channels, ToPixels> permutation;
   constexpr size_t block_length = permutation.block_length;
-  const auto byte_offset = [=](bool is_pixels, size_t pixel, size_t register_index) {
-    return is_pixels ? pixel * Channels * ElementSize + register_index * cache_line
-                     : pixel * ElementSize + register_index * channel_stride;
-  };
+  constexpr register_layout pixels = {.pixel_stride = Channels * ElementSize, .register_stride = cache_line};
+  const register_layout channels = {.pixel_stride = ElementSize, .register_stride = channel_stride};
+  const register_layout source_layout = ToPixels ? channels : pixels;
+  const register_layout destination_layout = ToPixels ? pixels : channels;
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m512i source_registers[Channels];
     for (size_t source_index = 0; source_index < Channels; ++source_index)
-      source_registers[source_index] = _mm512_loadu_si512(source + byte_offset(!ToPixels, pixel, source_index));
+      source_registers[source_index] = _mm512_loadu_si512(source + source_layout.offset(pixel, source_index));
     for (size_t target_index = 0; target_index < Channels; ++target_index) {
       __m512i target_register = source_registers[0];
       for (size_t source_index = 1; source_index < Channels; ++source_index) {
@@ -271,7 +327,7 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
         target_register = permute_pair(std::integral_constant<size_t, ElementSize>(), target_register, indices,
                                        source_registers[source_index]);
       }
-      std::byte* const address = destination + byte_offset(ToPixels, pixel, target_index);
+      std::byte* const address = destination + destination_layout.offset(pixel, target_index);
       const bool is_aligned = pixel == next_pixel;   // the last block can overlap the previous one
       if (streaming && is_aligned) _mm512_stream_si512(reinterpret_cast<__m512i*>(address), target_register);
       else _mm512_storeu_si512(address, target_register);
@@ -281,8 +337,9 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
 }
 #endif
 
-// Converts packed pixels to one row of elements for each channel, or back if `ToPixels`. A register must not have more
-// elements than there are pixels.
+// Converts packed pixels to one row of elements for each channel, or back if `ToPixels`. Rows are `channel_stride`
+// bytes apart. A register must not have more elements than there are pixels. The last registers of a row may overlap
+// the previous ones, and write some elements twice.
 template <size_t ElementSize, size_t Channels, bool ToPixels>
 void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* destination, size_t channel_stride,
                         [[maybe_unused]] bool streaming) {
@@ -297,16 +354,16 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
     }
 #endif
   static constexpr channel_shuffle_masks<ElementSize, Channels, ToPixels> masks;
-  constexpr size_t block_length = 16 / ElementSize;
-  const auto byte_offset = [=](bool is_pixels, size_t pixel, size_t register_index) {
-    return is_pixels ? pixel * Channels * ElementSize + register_index * 16
-                     : pixel * ElementSize + register_index * channel_stride;
-  };
+  constexpr size_t register_bytes = 16, block_length = register_bytes / ElementSize;
+  constexpr register_layout pixels = {.pixel_stride = Channels * ElementSize, .register_stride = register_bytes};
+  const register_layout channels = {.pixel_stride = ElementSize, .register_stride = channel_stride};
+  const register_layout source_layout = ToPixels ? channels : pixels;
+  const register_layout destination_layout = ToPixels ? pixels : channels;
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m128i source_registers[Channels];
     for (size_t source_index = 0; source_index < Channels; ++source_index) {
-      const std::byte* const address = source + byte_offset(!ToPixels, pixel, source_index);
+      const std::byte* const address = source + source_layout.offset(pixel, source_index);
       source_registers[source_index] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(address));
     }
     for (size_t target_index = 0; target_index < Channels; ++target_index) {
@@ -315,7 +372,7 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
         const __m128i mask = _mm_load_si128(reinterpret_cast<const __m128i*>(masks.mask[target_index][source_index]));
         target_register = _mm_or_si128(target_register, _mm_shuffle_epi8(source_registers[source_index], mask));
       }
-      std::byte* const address = destination + byte_offset(ToPixels, pixel, target_index);
+      std::byte* const address = destination + destination_layout.offset(pixel, target_index);
       _mm_storeu_si128(reinterpret_cast<__m128i*>(address), target_register);
     }
   }
@@ -374,6 +431,7 @@ template <size_t ElementSize> bool needs_buffer(size_t width, size_t height, siz
   return rows_share_few_cache_sets || has_cache_conflicts<ElementSize>(width, destination_stride);
 }
 
+// Transposes a matrix with the fastest algorithm for its size. The strides are in elements.
 template <size_t ElementSize> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                              std::byte* destination, size_t destination_stride, bool streaming) {
   source_stride *= ElementSize;
