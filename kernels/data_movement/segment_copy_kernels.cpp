@@ -44,8 +44,9 @@ constexpr size_t max_vector_bytes = 16;
 #endif
 
 // Copies every second element of the source to contiguous memory. Each output vector is shuffled from two loads. The
-// second load begins one element early, so that it doesn't read beyond the last element. The last output vector may
-// overlap the previous one.
+// second load begins one element early, so that it doesn't read beyond the last element. For example, the elements 0,
+// 2, 4 and 6 are taken from the loads {0, 1, 2, 3} and {3, 4, 5, 6}. The last output vector may overlap the previous
+// one.
 template <size_t Bytes, size_t Width = max_vector_bytes>
 void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t elements_per_vector = Width / Bytes;
@@ -56,15 +57,15 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
   } else {
     typename word<Bytes>::template vector<elements_per_vector>::type first_load, second_load;
     const auto take_every_second = [&]<size_t... k>(std::index_sequence<k...>) {
-      // Elements of the second load have a higher index by one, because this load begins one element early.
+      // The indices of elements of the second load are higher by one, because this load begins one element early.
       return __builtin_shufflevector(first_load, second_load, (2 * k + (k < elements_per_vector / 2 ? 0 : 1))...);
     };
     for (size_t next = 0; next < count; next += elements_per_vector) {
       const size_t i = std::min(next, count - elements_per_vector);
       std::memcpy(&first_load, source + 2 * i * Bytes, Width);
       std::memcpy(&second_load, source + (2 * i + elements_per_vector - 1) * Bytes, Width);
-      first_load = take_every_second(std::make_index_sequence<elements_per_vector>());
-      std::memcpy(destination + i * Bytes, &first_load, Width);
+      const auto packed = take_every_second(std::make_index_sequence<elements_per_vector>());
+      std::memcpy(destination + i * Bytes, &packed, Width);
     }
   }
 }
@@ -90,6 +91,7 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   if (exceeds_caches) _mm_sfence();
 }
 
+// Copies segments that consist of a single word. Common strides have loops with vector instructions.
 template <size_t Bytes>
 void copy_word_segments(size_t, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                         std::byte* destination, ptrdiff_t destination_stride) {
@@ -152,26 +154,33 @@ struct segment_size_kernels {
 template <auto Copy>
 constexpr segment_size_kernels make_size_kernels = {.copy = Copy, .copy_rows = copy_each_row<Copy>};
 
+// `segment_bytes` must not be 0.
 const segment_size_kernels& select_kernels_for_size(size_t segment_bytes) {
   // For segments of exactly 1, 2, 4 and 8 bytes.
   static constexpr segment_size_kernels word_kernels[] = {
       make_size_kernels<copy_word_segments<1>>, make_size_kernels<copy_word_segments<2>>,
       make_size_kernels<copy_word_segments<4>>, make_size_kernels<copy_word_segments<8>>};
-  // For segments of up to 4, 8, 16, 32 and 64 bytes.
+  // For segments of up to 4, 8, 16, 32 and 64 bytes, so the index is the binary logarithm of this limit minus 2.
   static constexpr segment_size_kernels pair_kernels[] = {
       make_size_kernels<copy_overlapping_pairs<2>>, make_size_kernels<copy_overlapping_pairs<4>>,
       make_size_kernels<copy_overlapping_pairs<8>>, make_size_kernels<copy_overlapping_pairs<16>>,
       make_size_kernels<copy_overlapping_pairs<32>>};
   static constexpr segment_size_kernels long_kernels = make_size_kernels<copy_long_segments>;
   if (segment_bytes <= 8 && std::has_single_bit(segment_bytes)) return word_kernels[std::countr_zero(segment_bytes)];
-  if (segment_bytes <= 64) return pair_kernels[std::bit_width(segment_bytes - 1) - 2];
+  const auto log2_rounded_up = std::bit_width(segment_bytes - 1);
+  if (segment_bytes <= 64) return pair_kernels[log2_rounded_up - 2];
   return long_kernels;
 }
 
 #ifdef __AVX512BW__
-// Copies contiguous segments to a strided destination, for example to some columns of a matrix. Each masked store
-// writes several segments. Sizes must be multiples of 2 bytes. Returns the number of copied segments. The caller must
-// copy the remaining ones.
+// Copies contiguous segments to a strided destination, for example to some columns of a matrix. Sizes must be multiples
+// of 2 bytes. Returns the number of copied segments. The caller must copy the remaining ones.
+//
+// Each masked store writes several segments. For example, segments of two words are copied to the first two of three
+// columns, and the third column keeps its old words:
+//
+//   loaded:  a0 a1 b0 b1 c0 c1 ...
+//   stored:  a0 a1 -- b0 b1 -- c0 c1 -- ...
 size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std::byte* source, std::byte* destination,
                           size_t destination_stride) {
   // A vector has 32 words of 2 bytes.
@@ -263,28 +272,37 @@ struct shuffle_plan {
   ptrdiff_t shuffle_count;
 };
 
+// A range of bytes, relative to the start of a source row.
+struct byte_range { ptrdiff_t begin, end; };
+
+// Returns the memory that contains `row_count` source rows. `first_row` is the memory of the first one.
+byte_range span_rows(byte_range first_row, ptrdiff_t row_stride, ptrdiff_t row_count) {
+  // If the stride is negative, the last row comes first in memory.
+  const ptrdiff_t last_row_offset = (row_count - 1) * row_stride;
+  return {.begin = first_row.begin + std::min<ptrdiff_t>(0, last_row_offset),
+          .end = first_row.end + std::max<ptrdiff_t>(0, last_row_offset)};
+}
+
+// `vector_size` is the number of bytes that a shuffle loads and stores.
 shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_size) {
   const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
   const ptrdiff_t row_count = static_cast<ptrdiff_t>(permutation.row_count);
   const ptrdiff_t row_stride = permutation.source_row_stride;
   const auto [min_offset, max_offset] =
       std::minmax_element(permutation.source_offsets, permutation.source_offsets + row_bytes);
-  const ptrdiff_t spanned_bytes = *max_offset - *min_offset + 1;   // of a source row
-  const ptrdiff_t rows_per_load = 1 + (vector_size - spanned_bytes) / std::abs(row_stride);
+  const byte_range first_row = {.begin = *min_offset, .end = *max_offset + 1};
+  const ptrdiff_t rows_per_load = 1 + (vector_size - (first_row.end - first_row.begin)) / std::abs(row_stride);
   const ptrdiff_t rows_per_shuffle = std::min(vector_size / row_bytes, rows_per_load);
-  // With a negative stride, the last row comes first in memory.
-  const ptrdiff_t load_offset = *min_offset + std::min<ptrdiff_t>(0, (rows_per_shuffle - 1) * row_stride);
-  const ptrdiff_t last_row_offset = (row_count - 1) * row_stride;
-  const ptrdiff_t source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset);
-  const ptrdiff_t source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
+  const ptrdiff_t load_offset = span_rows(first_row, row_stride, rows_per_shuffle).begin;
+  const byte_range source = span_rows(first_row, row_stride, row_count);
 
   // Returns how many shuffles can be executed from a row on without leaving the memory of the rows.
-  const auto count_shuffles = [&](ptrdiff_t first_row) -> ptrdiff_t {
-    const ptrdiff_t load_begin = first_row * row_stride + load_offset, load_end = load_begin + vector_size;
-    if (load_begin < source_begin || load_end > source_end) return 0;
-    const ptrdiff_t destination_bytes_left = (row_count - first_row) * row_bytes - vector_size;
+  const auto count_shuffles = [&](ptrdiff_t row) -> ptrdiff_t {
+    const ptrdiff_t load_begin = row * row_stride + load_offset, load_end = load_begin + vector_size;
+    if (load_begin < source.begin || load_end > source.end) return 0;
+    const ptrdiff_t destination_bytes_left = (row_count - row) * row_bytes - vector_size;
     if (destination_bytes_left < 0) return 0;
-    const ptrdiff_t source_bytes_left = row_stride > 0 ? source_end - load_end : load_begin - source_begin;
+    const ptrdiff_t source_bytes_left = row_stride > 0 ? source.end - load_end : load_begin - source.begin;
     return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(row_stride)),
                         destination_bytes_left / (rows_per_shuffle * row_bytes));
   };
@@ -296,6 +314,7 @@ shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_
           .shuffle_count = head_rows < row_count ? count_shuffles(head_rows) : 0};
 }
 
+// Returns the shuffle that permutes `rows_per_shuffle` rows. Its indices are relative to the first loaded byte.
 template <class Shuffle> Shuffle make_shuffle(const row_permutation& permutation, const shuffle_plan& plan) {
   uint8_t byte_indices[Shuffle::size] = {};
   uint8_t* next_index = byte_indices;
