@@ -2,29 +2,61 @@
 // and builds loop nests for them.
 #include "ops/data_movement/indexed/indexed_copy.h"
 
-#include <algorithm>
-
 namespace velt {
 namespace {
 
-// A loop over the indices of a gather or scatter, with its stride in each of the three tensors.
-struct index_loop {
-  size_t size;
-  ptrdiff_t gathered_stride, indexed_stride, index_stride;
+constexpr size_t absent = ~size_t{0};
+
+// `count` successive dimensions of the gathered tensor that other tensors have, too. `gathered`, `indexed` and
+// `indices` are the numbers of the first of these dimensions in each tensor, or `absent`.
+struct common_dimensions {
+  size_t count;
+  size_t gathered, indexed = absent, indices = absent;
 };
 
+bool have_matching_sizes(const indexed_tensors& tensors, const common_dimensions& dimensions) {
+  for (size_t i = 0; i < dimensions.count; ++i) {
+    const size_t size = tensors.gathered.size[dimensions.gathered + i];
+    if (dimensions.indexed != absent && tensors.indexed.size[dimensions.indexed + i] != size) return false;
+    if (dimensions.indices != absent && tensors.indices.size[dimensions.indices + i] != size) return false;
+  }
+  return true;
+}
+
+// Makes the dimensions a part of each slice that an index selects.
+void add_slice_dimensions(access_plan& plan, const indexed_tensors& tensors, const common_dimensions& dimensions) {
+  for (size_t i = 0; i < dimensions.count; ++i)
+    plan.add_slice_dimension({.size = tensors.gathered.size[dimensions.gathered + i],
+                              .out_stride = tensors.gathered.stride[dimensions.gathered + i],
+                              .in_stride = tensors.indexed.stride[dimensions.indexed + i]});
+}
+
+// Builds the loop nest over the indices.
 class index_nest_builder {
  public:
-  // Adds a loop inside the previous ones.
-  void add(const index_loop& loop) { loops_[count_++] = loop; }
+  explicit index_nest_builder(const indexed_tensors& tensors) : tensors_(tensors) {}
+
+  // Adds a loop for each dimension, inside the previous loops.
+  void add_loops(const common_dimensions& dimensions) {
+    for (size_t i = 0; i < dimensions.count; ++i) {
+      const auto get_stride = [&](const view& tensor, size_t first) {
+        return first == absent ? 0 : tensor.stride[first + i];
+      };
+      loops_[loop_count_] = {.size = tensors_.gathered.size[dimensions.gathered + i],
+                             .strides = {get_stride(tensors_.gathered, dimensions.gathered),
+                                         get_stride(tensors_.indexed, dimensions.indexed),
+                                         get_stride(tensors_.indices, dimensions.indices)}};
+      ++loop_count_;
+    }
+  }
 
   // Returns the loop nest. With `column_major`, the loops are nested in reverse order.
   loop_nest<3> make_nest(bool column_major = false) const {
     loop_nest<3> result;
-    for (size_t i = 0; i < count_; ++i) {
+    for (size_t i = 0; i < loop_count_; ++i) {
       // A loop nest begins with its innermost loop.
-      const index_loop& loop = loops_[column_major ? i : count_ - 1 - i];
-      result.add_dimension(loop.size, {loop.gathered_stride, loop.indexed_stride, loop.index_stride});
+      const loop& next_loop = loops_[column_major ? i : loop_count_ - 1 - i];
+      result.add_dimension(next_loop.size, next_loop.strides);
     }
     remove_unit_dimensions(result);
     merge_dimensions(result);
@@ -32,11 +64,12 @@ class index_nest_builder {
   }
 
  private:
-  std::array<index_loop, max_rank> loops_;
-  size_t count_ = 0;
-};
+  struct loop { size_t size; std::array<ptrdiff_t, 3> strides; };
 
-bool sizes_match(const size_t* a, const size_t* b, size_t count) { return std::equal(a, a + count, b); }
+  const indexed_tensors& tensors_;
+  std::array<loop, max_rank> loops_;
+  size_t loop_count_ = 0;
+};
 
 }  // namespace
 
@@ -50,44 +83,26 @@ std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, siz
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || batch_rank > axis || batch_rank > indices.rank) return std::nullopt;
   const size_t index_rank = indices.rank - batch_rank;
-  if (gathered.rank + 1 != indexed.rank + index_rank) return std::nullopt;
-  const size_t first_inner_axis = axis + 1;
-  const size_t gathered_inner_axis = axis + index_rank;  // the dimension of `gathered` for `first_inner_axis`
-  const size_t inner_rank = indexed.rank - first_inner_axis;
-  if (!sizes_match(indexed.size, indices.size, batch_rank) || !sizes_match(indexed.size, gathered.size, axis) ||
-      !sizes_match(indices.size + batch_rank, gathered.size + axis, index_rank) ||
-      !sizes_match(indexed.size + first_inner_axis, gathered.size + gathered_inner_axis, inner_rank))
-    return std::nullopt;
+  const size_t inner_rank = indexed.rank - axis - 1;
+  if (gathered.rank != axis + index_rank + inner_rank) return std::nullopt;
+
+  const common_dimensions batch = {.count = batch_rank, .gathered = 0, .indexed = 0, .indices = 0};
+  const common_dimensions outer = {.count = axis - batch_rank, .gathered = batch_rank, .indexed = batch_rank};
+  const common_dimensions index = {.count = index_rank, .gathered = axis, .indices = batch_rank};
+  const common_dimensions inner = {.count = inner_rank, .gathered = axis + index_rank, .indexed = axis + 1};
+  if (!have_matching_sizes(tensors, batch) || !have_matching_sizes(tensors, outer)) return std::nullopt;
+  if (!have_matching_sizes(tensors, index) || !have_matching_sizes(tensors, inner)) return std::nullopt;
 
   access_plan plan;
   plan.selected_dimensions[0] = {.size = indexed.size[axis], .stride = indexed.stride[axis]};
-  index_nest_builder nest_builder;
-  for (size_t k = 0; k < batch_rank; ++k)
-    nest_builder.add({.size = indexed.size[k],
-                      .gathered_stride = gathered.stride[k],
-                      .indexed_stride = indexed.stride[k],
-                      .index_stride = indices.stride[k]});
+  index_nest_builder nest_builder(tensors);
+  nest_builder.add_loops(batch);
   // In row-major order, the outer dimensions become loops around the indices, instead of dimensions of a slice. Then
   // memory is accessed in order.
-  for (size_t k = batch_rank; k < axis; ++k) {
-    if (column_major)
-      plan.add_slice_dimension(
-          {.size = indexed.size[k], .out_stride = gathered.stride[k], .in_stride = indexed.stride[k]});
-    else
-      nest_builder.add({.size = indexed.size[k],
-                        .gathered_stride = gathered.stride[k],
-                        .indexed_stride = indexed.stride[k],
-                        .index_stride = 0});
-  }
-  for (size_t i = 0; i < index_rank; ++i)
-    nest_builder.add({.size = indices.size[batch_rank + i],
-                      .gathered_stride = gathered.stride[axis + i],
-                      .indexed_stride = 0,
-                      .index_stride = indices.stride[batch_rank + i]});
-  for (size_t i = 0; i < inner_rank; ++i)
-    plan.add_slice_dimension({.size = indexed.size[first_inner_axis + i],
-                              .out_stride = gathered.stride[gathered_inner_axis + i],
-                              .in_stride = indexed.stride[first_inner_axis + i]});
+  if (column_major) add_slice_dimensions(plan, tensors, outer);
+  else nest_builder.add_loops(outer);
+  nest_builder.add_loops(index);
+  add_slice_dimensions(plan, tensors, inner);
   plan.index_nest = nest_builder.make_nest(column_major);
   return plan;
 }
@@ -95,16 +110,18 @@ std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, siz
 std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, size_t axis) {
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || indices.rank != indexed.rank || !have_same_sizes(gathered, indices)) return std::nullopt;
+  for (size_t k = 0; k < indexed.rank; ++k)
+    if (k != axis && indices.size[k] > indexed.size[k]) return std::nullopt;
+
   access_plan plan;
   plan.selected_dimensions[0] = {.size = indexed.size[axis], .stride = indexed.stride[axis]};
-  index_nest_builder nest_builder;
-  for (size_t k = 0; k < indexed.rank; ++k) {
-    if (k != axis && indices.size[k] > indexed.size[k]) return std::nullopt;
-    nest_builder.add({.size = indices.size[k],
-                      .gathered_stride = gathered.stride[k],
-                      .indexed_stride = k == axis ? 0 : indexed.stride[k],
-                      .index_stride = indices.stride[k]});
-  }
+  index_nest_builder nest_builder(tensors);
+  const size_t next_axis = axis + 1;
+  nest_builder.add_loops({.count = axis, .gathered = 0, .indexed = 0, .indices = 0});
+  // Along `axis`, the indices determine the positions in `indexed`.
+  nest_builder.add_loops({.count = 1, .gathered = axis, .indices = axis});
+  nest_builder.add_loops(
+      {.count = indexed.rank - next_axis, .gathered = next_axis, .indexed = next_axis, .indices = next_axis});
   plan.index_nest = nest_builder.make_nest();
   return plan;
 }
@@ -121,28 +138,25 @@ std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, siz
   const size_t tuple_length = indices.size[tuple_axis];
   if (tuple_length > indexed.rank - batch_rank) return std::nullopt;
   const size_t first_inner_axis = batch_rank + tuple_length;
-  const size_t gathered_inner_axis = tuple_axis;         // the dimension of `gathered` for `first_inner_axis`
   const size_t inner_rank = indexed.rank - first_inner_axis;
-  if (gathered.rank != gathered_inner_axis + inner_rank) return std::nullopt;
-  if (!sizes_match(indexed.size, indices.size, batch_rank) || !sizes_match(indices.size, gathered.size, tuple_axis) ||
-      !sizes_match(indexed.size + first_inner_axis, gathered.size + gathered_inner_axis, inner_rank))
-    return std::nullopt;
+  if (gathered.rank != tuple_axis + inner_rank) return std::nullopt;
+
+  const common_dimensions batch = {.count = batch_rank, .gathered = 0, .indexed = 0, .indices = 0};
+  const common_dimensions index = {
+      .count = tuple_axis - batch_rank, .gathered = batch_rank, .indices = batch_rank};
+  const common_dimensions inner = {.count = inner_rank, .gathered = tuple_axis, .indexed = first_inner_axis};
+  if (!have_matching_sizes(tensors, batch) || !have_matching_sizes(tensors, index)) return std::nullopt;
+  if (!have_matching_sizes(tensors, inner)) return std::nullopt;
 
   access_plan plan;
   plan.tuple_length = tuple_length;
   plan.tuple_component_stride = indices.stride[tuple_axis];
   for (size_t c = 0; c < tuple_length; ++c)
     plan.selected_dimensions[c] = {.size = indexed.size[batch_rank + c], .stride = indexed.stride[batch_rank + c]};
-  index_nest_builder nest_builder;
-  for (size_t k = 0; k < tuple_axis; ++k)
-    nest_builder.add({.size = indices.size[k],
-                      .gathered_stride = gathered.stride[k],
-                      .indexed_stride = k < batch_rank ? indexed.stride[k] : 0,
-                      .index_stride = indices.stride[k]});
-  for (size_t i = 0; i < inner_rank; ++i)
-    plan.add_slice_dimension({.size = indexed.size[first_inner_axis + i],
-                              .out_stride = gathered.stride[gathered_inner_axis + i],
-                              .in_stride = indexed.stride[first_inner_axis + i]});
+  index_nest_builder nest_builder(tensors);
+  nest_builder.add_loops(batch);
+  nest_builder.add_loops(index);
+  add_slice_dimensions(plan, tensors, inner);
   plan.index_nest = nest_builder.make_nest(column_major);
   return plan;
 }

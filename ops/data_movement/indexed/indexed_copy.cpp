@@ -116,12 +116,14 @@ struct index_traversal {
     };
     size_t k = 0;                                // the innermost loop that hasn't been assigned yet
     if (has_new_indices(k)) index_strides = strides_of_loop(k);
+    // Merges loops over the indices, as long as they continue a single sequence.
     while (has_new_indices(k) && continues_sequence(k, indices_operand) && continues_sequence(k, gathered_side)) {
       offset_nest.add_dimension(nest.size[k], {nest.stride[indexed_side][k]});
       index_count *= nest.size[k];
       ++k;
     }
-    // With more dimensions in `offset_nest`, rows would change the order in which slices are visited.
+    // The next loop may use the same indices for several rows. With more dimensions in `offset_nest`, this would change
+    // the order in which slices are visited.
     if (offset_nest.rank < 2 && k < nest.rank && !has_new_indices(k)) {
       row_count = nest.size[k];
       row_strides = strides_of_loop(k);
@@ -192,6 +194,7 @@ template <std::integral Index> class slice_finder {
   // Adds the offsets of the positions that the tuples select. Returns how many tuples precede the first one that is
   // rejected.
   size_t add_tuple_offsets(const std::byte* first_tuple, size_t tuple_count) {
+    // A constant stride lets the compiler vectorize the loops over contiguous indices.
     constexpr std::integral_constant<ptrdiff_t, 1> contiguous;
     const ptrdiff_t stride = traversal_.index_strides[indices_operand];
     size_t valid_count = tuple_count;
@@ -308,9 +311,11 @@ template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::b
 }
 void copy_bytes(std::byte* out, const std::byte* in, size_t slice_bytes) { std::memcpy(out, in, slice_bytes); }
 
-// `scatter_slices` and `gather_slices` copy the selected slices, of `slice_bytes` bytes each, by calls of `copy_slice`.
-// They finish a row of the tensor before they start the next one, so that the row stays in L1. Their local copies of
-// `indices.indexed_offsets` avoid that the compiler reloads the pointer after each store, which could alias `indices`.
+// Copies slices of `slice_bytes` bytes to the selected positions, by calls of `copy_slice`. Finishes a row of the
+// tensor before it starts the next one, so that the row stays in L1.
+//
+// The local copy of `indices.indexed_offsets` avoids that the compiler reloads the pointer after each store, which
+// could alias `indices`.
 template <auto copy_slice>
 void scatter_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   const std::span<const ptrdiff_t> offsets = indices.indexed_offsets;
@@ -331,6 +336,7 @@ void prefetch_slice(const std::byte* slice, size_t bytes) {
   for (size_t offset = 0; offset < bytes; offset += cache_line_bytes) __builtin_prefetch(slice + offset);
 }
 
+// Copies the selected slices to successive positions, like `scatter_slices` in the other direction.
 template <auto copy_slice>
 void gather_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   // Long slices are prefetched some indices ahead, because the hardware prefetcher can't predict random offsets.
@@ -452,6 +458,7 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
   copy_slices<copy_word<Bytes>>(operands, indices, Bytes);
 }
 
+// Copies slices of `slice_bytes` contiguous bytes. Chooses a function for this size.
 void copy_contiguous_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   switch (slice_bytes) {
     case 1: return copy_words<1>(operands, indices);

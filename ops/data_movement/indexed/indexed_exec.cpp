@@ -219,7 +219,8 @@ int deduce_gather_shape(const ShapeCall& call) {
 
 namespace {
 
-// Reads the indices at which a list is written. Returns false if this isn't possible.
+// Reads the indices at which a list is written. They are constants that are stored after the operation's parameters, or
+// the second input. Returns false if they can't be read.
 bool read_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, size_list& indices) {
   const auto& params = op_params<velt_graph_scatter_params>(context, op);
   if (params.has_inline_indices()) {
@@ -227,7 +228,8 @@ bool read_list_indices(const GraphInternal& context, const IR::SerializedOperati
     indices.assign(params.inline_indices(), params.inline_indices() + count);
     return true;
   }
-  const IR::SerializedTensor& index_tensor = get_op_tensor(context, op, op.output_count + 1);
+  const size_t index_operand = op.output_count + 1;
+  const IR::SerializedTensor& index_tensor = get_op_tensor(context, op, index_operand);
   const int64_t count = shape_rules::count_elements({get_tensor_sizes(context, index_tensor), index_tensor.rank});
   // Only a single index may have a tensor with several dimensions. A `size_list` has at most UINT32_MAX elements.
   if (count < 0 || count > UINT32_MAX || (index_tensor.rank > 1 && count != 1)) return false;
@@ -238,12 +240,13 @@ bool read_list_indices(const GraphInternal& context, const IR::SerializedOperati
 // Sets the length of a list that an operation writes to: the list grows until it contains the largest index. Returns
 // false if the declared shape of the output doesn't permit the new length.
 bool set_list_output_sizes(GraphInternal& context, const IR::SerializedOperationV3& op, const size_list& indices) {
-  const TensorShape list_shape = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
+  const size_t output_operand = 0, list_operand = op.output_count;
+  const TensorShape list_shape = get_tensor_shape(context, get_op_tensor(context, op, list_operand));
   int64_t length = list_shape.sizes[0];
   const bool is_length_known = length >= 0;
   if (is_length_known)
     for (const int64_t index : indices) length = std::max(length, index + 1);
-  SizeWriter sizes(context, get_op_tensor(context, op, 0));
+  SizeWriter sizes(context, get_op_tensor(context, op, output_operand));
   for (size_t k = 0; k < list_shape.rank; ++k) {
     const int64_t size = k == 0 ? length : list_shape.sizes[k];
     sizes.set_if_dynamic(k, size);
