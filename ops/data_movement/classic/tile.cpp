@@ -54,23 +54,21 @@ template <class T> struct gradient_row {
 constexpr size_t max_gradient_row = 256;           // the sums of a row stay in L1
 
 // Computes the gradients of a row: the sums of the gradients of all copies. `repeat_nest` has the offsets of the copies
-// from the first one. `uses_precise_sums` avoids rounding errors if there are many copies.
+// from the first one. If `accumulate` is set, adds the sums to the old gradients.
 template <class T>
-void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_nest, bool accumulate,
-                       bool uses_precise_sums) {
+void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_nest, bool accumulate) {
   std::array<float, max_gradient_row> sums;
   const auto in_element = [&](size_t i) -> T& { return row.in_delta[static_cast<ptrdiff_t>(i) * row.in_stride]; };
   const auto add_copies_in_range = [&](range copies) {
     const bool is_first_range = copies.begin == 0;
-    if (is_first_range)
-      for (size_t i = 0; i < row.size; ++i) sums[i] = accumulate ? to_float(in_element(i)) : 0;
+    if (is_first_range && accumulate)
+      for (size_t i = 0; i < row.size; ++i) sums[i] = to_float(in_element(i));
     for_each_run(repeat_nest, copies, [&](const auto& repeat_offsets, size_t) {
       const T* const copy = row.out_delta + repeat_offsets[0];
       for (size_t i = 0; i < row.size; ++i) sums[i] += to_float(copy[static_cast<ptrdiff_t>(i) * row.out_stride]);
     });
   };
-  if (uses_precise_sums) accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
-  else add_copies_in_range(all_runs(repeat_nest));
+  accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
   for (size_t i = 0; i < row.size; ++i) in_element(i) = from_float<T>(sums[i]);
 }
 
@@ -92,7 +90,6 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
   const ptrdiff_t out_stride = row_nest.stride[1][inner_axis];
   row_nest.remove_dimension(inner_axis);
 
-  const bool uses_precise_sums = repeat_nest.run_count() > max_fp32_terms;
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& row_offsets, size_t) {
     for_each_subrange({0, inner_size}, max_gradient_row, [&](range elements) {
       const auto first = static_cast<ptrdiff_t>(elements.begin);
@@ -102,7 +99,7 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
           .size = elements.size(),
           .in_stride = in_stride,
           .out_stride = out_stride};
-      sum_row_of_copies(row, repeat_nest, accumulate, uses_precise_sums);
+      sum_row_of_copies(row, repeat_nest, accumulate);
     });
   });
   return 0;
