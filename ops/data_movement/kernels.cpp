@@ -283,6 +283,8 @@ bool copy_columns(view out, size_t out_column, view in, range in_columns) {
   return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
+// Writes the concatenation of both inputs to the first output, and a slice of it to the second output. The slice
+// consists of some columns of each input.
 int execute_concat_and_slice_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_concat_and_slice_params>(call);
   const view concatenated = make_tensor_view(call.context, call.output());
@@ -522,37 +524,42 @@ static bool permute_and_cast(const loop_nest<2>& nest, bool single_thread, const
   return run_copy(nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
-// Executes a permutation and the cast of its result as a single copy, if nothing else uses the permuted tensor. Returns
-// the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused with the
-// arithmetic operations after it instead.
-size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
-  // Minimum size in bytes of the permuted tensor. For smaller ones, fusion saves less time than the checks below take.
+static constexpr size_t fused_permutation_op_count = 2;  // the permutation and the cast
+
+// Whether the operation `next`, which follows `permutation`, is the only consumer of its result, and converts the
+// result to another type. Returns false if `next` can be fused with the arithmetic operations after it instead.
+static bool can_fuse_with_cast(const OpCall& permutation, const OpCall& next, following_operations operations_after) {
+  // Minimum size in bytes of the permuted tensor. For smaller ones, fusion saves less time than its checks take.
   constexpr int64_t min_bytes = 1 << 14;
-  constexpr size_t fused_op_count = 2;
+  if (next.op.kernel_id != KERNEL_CAST_GENERIC && next.op.kernel_id != KERNEL_CAST_DYNAMIC) return false;
+  const IR::SerializedTensor& permuted = permutation.output();
+  if (next.input().id != permuted.id || get_tensor_byte_size(next.context, permuted) < min_bytes) return false;
+  return !may_fuse_arithmetic(next, operations_after) &&
+         can_elide_result(next.context, permuted, permutation.op, fused_permutation_op_count);
+}
+
+// Executes a permutation and the cast of its result as a single copy, if this is possible and faster. Returns the
+// number of executed operations, which is 0 if they can't be fused.
+size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
   if (next_operations.empty()) return 0;
-  const IR::SerializedOperationV3& next_op = next_operations[0];
-  if (next_op.kernel_id != KERNEL_CAST_GENERIC && next_op.kernel_id != KERNEL_CAST_DYNAMIC) return 0;
-
-  const IR::SerializedTensor& intermediate = call.output();
-  const OpCall cast = {.context = call.context, .op = next_op, .scratch = call.scratch};
-  if (cast.input().id != intermediate.id || get_tensor_byte_size(call.context, intermediate) < min_bytes) return 0;
-  if (may_fuse_arithmetic(cast, next_operations.subspan(1))) return 0;
-  if (!can_elide_result(call.context, intermediate, call.op, fused_op_count)) return 0;
-
+  const OpCall cast = {.context = call.context, .op = next_operations[0], .scratch = call.scratch};
+  if (!can_fuse_with_cast(call, cast, next_operations.subspan(1))) return 0;
   const view out = make_tensor_view(call.context, cast.output());
-  const view permuted = make_tensor_view(call.context, intermediate);
+  const view permuted = make_tensor_view(call.context, call.output());
   view in = make_tensor_view(call.context, call.input());
   if (!out.data || !in.data || may_overlap(out, in)) return 0;
   if (!have_same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted)) return 0;
 
   if (call.op.kernel_id == KERNEL_TRANSPOSE2D_GENERIC) {
     const auto& params = op_params<velt_graph_transpose_params>(call);
-    return permute_and_cast(make_transpose_nest(params), params.single_thread, out, in) ? fused_op_count : 0;
+    const bool succeeded = permute_and_cast(make_transpose_nest(params), params.single_thread, out, in);
+    return succeeded ? fused_permutation_op_count : 0;
   }
   const auto& params = op_params<velt_graph_permute_params>(call);
   permute_view_axes(in, params.output_axis);
   const std::optional<loop_nest<2>> nest = plan_copy(out, in);
-  return nest && permute_and_cast(*nest, params.single_thread, out, in) ? fused_op_count : 0;
+  const bool succeeded = nest && permute_and_cast(*nest, params.single_thread, out, in);
+  return succeeded ? fused_permutation_op_count : 0;
 }
 
 extern const std::span<const KernelInfo> data_movement_kernels = kernel_table;

@@ -219,6 +219,7 @@ void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vect
   std::ranges::stable_sort(summed_dimensions, {}, [&](const loop_dimension& d) { return input.find_axis(d.symbol); });
 }
 
+// Chooses the algorithm for a copy that sums over no dimension of its own. See `copy_algorithm`.
 copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
   const auto is_contiguous_in = [](const loop_dimension& d) { return d.size > 1 && d.in_stride == 1; };
   const auto is_contiguous_out = [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1; };

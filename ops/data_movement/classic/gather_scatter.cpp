@@ -207,11 +207,11 @@ int check_sizes_except_axis(const gather_scatter_call& call, size_t axis) {
   for (size_t d = 0; d < gathered.rank; ++d) {
     if (indices.rank != 1 && gathered.size[d] != indices.size[d])
       return call.fail(mismatched_shapes, "%s: %s.size[%zu]=%zu must have same size as indices.size[%zu]=%zu%s",
-                                 call.name, call.gathered_name(), d, gathered.size[d], d, indices.size[d],
-                                 call.is_scatter ? "" : " if indices is not 1D");
+                       call.name, call.gathered_name(), d, gathered.size[d], d, indices.size[d],
+                       call.is_scatter ? "" : " if indices is not 1D");
     if (d != axis && gathered.size[d] != indexed.size[d])
       return call.fail(mismatched_shapes, "%s: %s.size[%zu]=%zu must have same size as %s.size[%zu]=%zu", call.name,
-                                 call.gathered_name(), d, gathered.size[d], call.indexed_name(), d, indexed.size[d]);
+                       call.gathered_name(), d, gathered.size[d], call.indexed_name(), d, indexed.size[d]);
   }
   return 0;
 }

@@ -33,6 +33,10 @@ class row_accumulator {
   row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
                   const copy_options& copy_settings, bool sums_start_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
+    // A sum is computed in three steps: terms are converted to the type of the sum and added, then the sum is
+    // multiplied by the factor, and then it is converted to the type of the output. If sums start from the old output
+    // elements, the terms are multiplied instead.
+    //
     // Quantized integers are only converted with their scale and bias if the output is a floating-point type.
     const quantization in_quantization = is_floating(out_type) ? copy_settings.source_quantization : quantization{};
     const float term_factor = sums_start_from_output ? copy_settings.factor : 1;
@@ -257,12 +261,25 @@ size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& te
   return best_axis;
 }
 
+// Returns the loop nest over the terms of a sum. It consists of `sum_nest` and, if `sums_accumulated_axes`, the axes of
+// `output_nest` along which all input elements are added to the same output element.
+loop_nest<1> plan_terms(const loop_nest<2>& output_nest, const loop_nest<1>& sum_nest,
+                        bool sums_accumulated_axes) {
+  loop_nest<1> term_nest = sum_nest;
+  const auto& [out_strides, in_strides] = output_nest.stride;
+  for (size_t k = 0; k < output_nest.rank; ++k)
+    if (sums_accumulated_axes && out_strides[k] == 0) term_nest.add_dimension(output_nest.size[k], {in_strides[k]});
+  merge_dimensions(term_nest);
+  return term_nest;
+}
+
 // The loops over the output elements of a summed copy. `row_nest` visits the rows, and each row has `row_length`
 // elements. The strides within a row are in bytes.
 struct output_rows {
   loop_nest<2> row_nest;
   size_t row_length = 1;
   ptrdiff_t out_stride = 0, in_stride = 0;
+  bool has_contiguous_input = false;             // whether the terms of adjacent output elements are adjacent
   // The number of successive iterations of `row_nest` that add to the same output elements. A single thread must
   // execute them.
   size_t runs_per_output = 1;
@@ -279,6 +296,7 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
     rows.row_length = output_nest.size[row_axis];
     rows.out_stride = out_strides[row_axis] * static_cast<ptrdiff_t>(out_element_size);
     rows.in_stride = in_strides[row_axis] * static_cast<ptrdiff_t>(in_element_size);
+    rows.has_contiguous_input = in_strides[row_axis] == 1;
   }
   // The axes with an output stride of 0 become the innermost loops.
   for (size_t k = 0; k < output_nest.rank; ++k) {
@@ -293,9 +311,9 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
   return rows;
 }
 
-// Splits the sums into about 64 chunks for threads, if there are at least 2^17 terms in total. If there are fewer than
-// 64 rows, divides rows into chunks of at least `min_columns` output elements.
-work_split split_sums(const output_rows& rows, size_t term_count, size_t min_columns, bool single_thread) {
+// Splits the sums of `term_count` terms each into about 64 chunks for threads, if there are at least 2^17 terms in
+// total. If there are fewer than 64 rows, divides the rows.
+work_split split_sums(const output_rows& rows, size_t term_count, bool single_thread) {
   constexpr size_t chunk_count = 64, min_parallel_terms = size_t{1} << 17;
   const size_t row_count = rows.row_nest.run_count();
   const size_t output_count = row_count * rows.row_length;
@@ -304,6 +322,8 @@ work_split split_sums(const output_rows& rows, size_t term_count, size_t min_col
   if (row_count >= chunk_count) {
     split.runs_per_chunk = (row_count - 1) / chunk_count + 1;
   } else {
+    // Long contiguous reads are fastest, so chunks of contiguous input have many columns.
+    const size_t min_columns = rows.has_contiguous_input ? row_accumulator::capacity : 16;
     const size_t chunk_length = (output_count / chunk_count / min_columns + 1) * min_columns;
     split.runs_per_chunk = 1;
     split.run_chunk_length = std::min(rows.row_length, chunk_length);
@@ -321,28 +341,13 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
                      VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {
   const VELTDataType sum_type = choose_sum_type(out_type, in_type, sum_nest.rank != 0, fp16_sums);
-  // Along output axes of stride 0, all input elements are added to the same output element. If possible, these axes are
-  // summed up like those of `sum_nest`. This requires that the sums have the type of the output and are added to its
-  // old elements.
+  // If sums have the type of the output and are added to its old elements, they can start from these elements. Then
+  // they also include all terms along output axes of stride 0, which are added to the same output element.
   const bool sums_start_from_output = sum_nest.rank == 0 && sum_type == out_type && copy_settings.accumulate;
-  loop_nest<1> term_nest = sum_nest;
-  if (sums_start_from_output) {
-    const auto& [out_strides, in_strides] = output_nest.stride;
-    for (size_t k = 0; k < output_nest.rank; ++k)
-      if (out_strides[k] == 0) term_nest.add_dimension(output_nest.size[k], {in_strides[k]});
-  }
-  merge_dimensions(term_nest);
-
-  const size_t out_element_size = element_bytes(out_type);
-  const size_t in_element_size = element_bytes(in_type);
-  const output_rows rows =
-      plan_output_rows(output_nest, term_nest, sums_start_from_output, out_element_size, in_element_size);
-  // If the input is contiguous along the rows, each chunk must contain many columns, since long contiguous reads are
-  // fastest.
-  const bool has_contiguous_rows = rows.in_stride == static_cast<ptrdiff_t>(in_element_size);
-  const size_t min_columns = has_contiguous_rows ? row_accumulator::capacity : 16;
-  const work_split split = split_sums(rows, term_nest.run_count(), min_columns, threads == 1);
-
+  const loop_nest<1> term_nest = plan_terms(output_nest, sum_nest, sums_start_from_output);
+  const output_rows rows = plan_output_rows(output_nest, term_nest, sums_start_from_output, element_bytes(out_type),
+                                            element_bytes(in_type));
+  const work_split split = split_sums(rows, term_nest.run_count(), threads == 1);
   const row_accumulator accumulator(term_nest, sum_type, out_type, in_type, copy_settings, sums_start_from_output);
   for_each_chunk(split, rows.row_length, threads, [&](range chunk_rows, size_t first_column, size_t column_count) {
     const auto column = static_cast<ptrdiff_t>(first_column);
