@@ -193,6 +193,7 @@ SupportedUnits concat::supported_target_units() const {
   const uint32_t units = available_accelerators(*this);
   if (!units) return {};
   if (output("output")->has_dynamic_shape()) {
+    // The processor is only an alternative if an accelerator is missing.
     const uint32_t processor = units == both_accelerators ? 0u : SupportedUnits::Default;
     return {.unit_mask = units | processor, .prefers_accelerator = true};
   }

@@ -202,10 +202,12 @@ bool copy::apply_fusion() {
     return true;
   }
   if (Operation* producer = find_producer_to_redirect()) {
+    // The producer writes to "output" itself.
     owner->discard_operation(this);
     producer->rebind_outputs(in, out);
     return true;
   }
+  // The next cast undoes this one, so it becomes a copy of "input".
   find_inverse_cast()->set_input("input", in);
   owner->discard_operation(this);
   return true;

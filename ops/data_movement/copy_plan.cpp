@@ -150,11 +150,13 @@ struct tile_transposer {
     });
   }
 
-  // Transposes the same tile of each matrix in the range `batch`.
+  // Transposes the same tile of each matrix in the range `batch`. The tile has the rows `rows` and the columns
+  // `columns` of the output matrix.
   void transpose_tile(range batch, range rows, range columns) const {
     for_each_subrange(rows, rows_per_pass, [&](range pass_rows) { transpose_rows(batch, pass_rows, columns); });
   }
 
+  // Transposes the rows of a tile that are written in one pass.
   void transpose_rows(range batch, range rows, range columns) const {
     const size_t out_row_stride = matrix.out_row_stride, in_column_stride = matrix.in_column_stride;
     const size_t out_element_size = conversion.destination_size(), in_element_size = conversion.source_size();
@@ -172,10 +174,11 @@ struct tile_transposer {
   }
 };
 
-// Copies a loop nest by transposing a matrix in each iteration of the other loops.
+// Copies a loop nest by transposing a matrix in each iteration of the other loops. Splits large copies into tiles for
+// several threads.
 void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix, size_t threads, void* out,
                         const void* in, const element_conversion& conversion) {
-  constexpr size_t min_streamed_row_bytes = 1024, column_bytes_per_pass = 32;
+  constexpr size_t min_streamed_row_bytes = 1024;
   loop_nest<2> batch_nest = nest;
   batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
   batch_nest.remove_dimension(std::min(matrix.row_axis, matrix.column_axis));
@@ -183,7 +186,11 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
   const size_t out_row_bytes = matrix.columns * conversion.destination_size();
   const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= min_streamed_row_bytes &&
                               batch_count * matrix.rows * out_row_bytes >= cached_bytes_per_core;
-  const bool has_cache_conflicts = has_output_cache_conflicts(matrix, batch_count, conversion.destination_size());
+  size_t rows_per_pass = matrix.rows;
+  if (has_output_cache_conflicts(matrix, batch_count, conversion.destination_size())) {
+    constexpr size_t column_bytes_per_pass = 32;         // the part of each input column that a pass reads
+    rows_per_pass = column_bytes_per_pass / conversion.source_size();
+  }
   const tile_transposer transposer = {
       .matrix = matrix,
       .batch_nest = batch_nest,
@@ -191,7 +198,7 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
       .out = out,
       .in = in,
       .uses_streaming = uses_streaming,
-      .rows_per_pass = has_cache_conflicts ? column_bytes_per_pass / conversion.source_size() : matrix.rows};
+      .rows_per_pass = rows_per_pass};
 
   tile_split split = uses_streaming && threads != 1
                          ? split_into_large_tiles(batch_count, matrix)
@@ -200,6 +207,7 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                                             .cols = matrix.columns,
                                             .single_thread = threads == 1});
   if (!split.parallel) return transposer.transpose_tile({0, batch_count}, {0, matrix.rows}, {0, matrix.columns});
+  // Matrices that are added to the same output elements stay in one chunk.
   split.batches_per_block = round_up(split.batches_per_block, count_runs_per_output(batch_nest));
   transposer.transpose_in_parallel(split, threads);
 }
@@ -280,7 +288,8 @@ struct short_run_copier {
   }
 
   // Copies a part of a loop nest, with dimension `inner_axis` as the innermost loop. `loop_range` selects which of
-  // these innermost loops are executed. They are numbered in the order of the other dimensions.
+  // these innermost loops are executed. They are numbered in the order of the other dimensions. Each call of the kernel
+  // executes several of them: its rows are the loops, and its segments are the runs.
   void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
                         const std::byte* in) const {
     const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size());
@@ -301,10 +310,12 @@ struct short_run_copier {
     });
   }
 
+  // Copies the whole loop nest.
   void copy_all_inner_loops(const loop_nest<2>& nest, size_t inner_axis, std::byte* out, const std::byte* in) const {
     copy_inner_loops(nest, inner_axis, {0, nest.run_count() / nest.size[inner_axis]}, out, in);
   }
 
+  // Whether a loop has a stride that maps its cache lines to few sets of L1.
   bool has_cache_conflicts(const loop_nest<2>& nest) const {
     constexpr size_t min_conflicting_runs = 8;
     const auto is_conflicting = [&](ptrdiff_t stride) {
@@ -323,6 +334,7 @@ struct short_run_copier {
   // single element.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
+    // The buffer contains the elements in the order of `nest`, whose innermost dimension comes first.
     loop_nest<2> read_nest = nest, write_nest = nest;
     ptrdiff_t buffer_stride = 1;
     for (size_t k = 0; k < nest.rank; ++k) {
@@ -371,12 +383,13 @@ struct short_run_copier {
   }
 };
 
-// Whether a copy can loop over the elements in the order of the output's memory without slow reads of the input. This
-// also requires that the innermost loop is long enough.
+// Whether it is fast to copy the runs of contiguous elements in the order of the output's memory. This requires that
+// the innermost loop is long enough, and that it also has the smallest stride in the input. Otherwise, each cache line
+// of the input would be read several times.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.rank == 0) return false;
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
-  // Runs of this size fill cache lines, so the order in which they are read hardly matters.
+  // Runs of this size fill cache lines, so their order in the input hardly matters.
   constexpr size_t cache_line_run_bytes = 128;
   if (run_bytes < cache_line_run_bytes) {
     const auto& in_strides = nest.stride[in_operand];
@@ -388,14 +401,15 @@ bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& co
   return nest.rank == 1 || nest.size[0] >= min_inner_runs;
 }
 
-// Whether the innermost loop is so short that several of them are copied at once. Then chunks for threads must not
-// divide it.
+// Whether inner loops are so short that one call of a kernel should copy several of them. Then chunks for threads must
+// not divide them.
 bool has_short_inner_loops(const loop_nest<2>& nest) {
   constexpr size_t min_long_loop_elements = 0x1000;
   return nest.rank > 1 && nest.size[0] * nest.run_length < min_long_loop_elements;
 }
 
-// Copies short runs in the order of the output's memory.
+// Copies short runs in the order of the output's memory. If inner loops are short, a chunk for a thread consists of
+// complete ones.
 void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split, size_t threads, void* out,
                                      const void* in, const element_conversion& conversion) {
   const short_run_copier copier = {.run_length = nest.run_length, .conversion = conversion};
@@ -447,9 +461,13 @@ void merge_innermost_loop_into_rows(permutation_plan& plan) {
 }
 
 // Returns how to execute a copy with vector shuffles, or nullopt if they can't do it. They can if the copy only
-// permutes bytes within short output rows, like a swap of color channels. Such a row consists of up to
+// permutes bytes within short rows, like a swap of color channels. Such a row consists of up to
 // `max_permuted_row_bytes` contiguous bytes of the output. Copies of strided single words are excluded, because
 // `copy_segments` has faster loops for them.
+//
+// At first, a row is a run of the copy. Then the innermost loops become parts of the rows, as long as the rows remain
+// short and contiguous. For example, if a copy reverses the three channels of each pixel, a run has a single channel,
+// and the loop over the channels is merged into the rows.
 std::optional<permutation_plan> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t min_runs = 64;                // copies of fewer runs take less time than this function
   const size_t element_size = conversion.source_size(), run_bytes = nest.run_length * element_size;
@@ -490,8 +508,8 @@ void permute_rows(const permutation_plan& plan, range rows, void* out, const voi
   });
 }
 
-// Does the same for all rows of the innermost loops with the indices `inner_loops`. Each call of the kernel executes
-// several of these loops, as a batch.
+// Permutes the elements of all rows in the innermost loops with the indices `inner_loops`. Each call of the kernel
+// executes several of these loops, as a batch.
 void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void* out, const void* in) {
   const auto permute = select_kernels_for_cpu(segment_copy_table).permute_rows;
   const size_t element_size = plan.permutation.element_bytes;
@@ -559,7 +577,7 @@ void stream_run(size_t n, std::byte* out, const std::byte* in, const element_con
   });
 }
 
-// Copies or converts each run of contiguous elements separately.
+// Copies or converts each run of contiguous elements separately, in the order of the nest.
 void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t threads, void* out, const void* in,
                     const element_conversion& conversion) {
   // Minimum size in bytes of a run of contiguous elements that is copied with non-temporal stores. For shorter runs,
@@ -579,7 +597,8 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
   parallel_runs(nest_plan<2>{.nest = nest, .is_broadcast = {}, .split = split}, copy_run, threads);
 }
 
-// Copies or converts a loop nest that isn't a transpose or a permutation of short rows. Chooses the order of the runs.
+// Copies or converts a loop nest that isn't a transpose or a permutation of short rows. Chooses the order of the runs
+// of contiguous elements, and whether a call of a kernel copies one run or many short ones.
 void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
                const element_conversion& conversion) {
   const bool is_in_place = out == in;
@@ -594,8 +613,10 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
   const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
   const size_t run_bytes = nest.run_length * std::max(conversion.source_size(), conversion.destination_size());
   const bool has_short_runs = nest.rank != 0 && run_bytes <= max_short_run_bytes;
-  if (!has_short_runs || is_in_place || runs_per_output != 1)
-    return copy_long_runs(nest, split, threads, out, in, conversion);
+  // The functions for short runs process many of them at once. So input and output must not overlap, and two runs must
+  // not be added to the same output elements.
+  const bool needs_separate_runs = is_in_place || runs_per_output != 1;
+  if (!has_short_runs || needs_separate_runs) return copy_long_runs(nest, split, threads, out, in, conversion);
   if (in_output_order) return copy_short_runs_in_output_order(nest, split, threads, out, in, conversion);
   copy_short_runs_in_blocks(nest, split.parallel, threads, out, in, conversion);
 }
@@ -603,7 +624,8 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
 }  // namespace
 
 loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
-  loop_nest<2> nest, summing_nest;               // summing_nest: the axes with an output stride of 0
+  // Axes with an output stride of 0, along which elements are summed up, don't take part in sorting and merging.
+  loop_nest<2> nest, summing_nest;
   for (const copy_axis& axis : axes) {
     if (axis.size == 0) {
       loop_nest<2> empty_nest;
@@ -618,6 +640,7 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   merge_dimensions(nest);
   split_off_contiguous_run(nest);
   if (summing_nest.rank == 0) return nest;
+  // They are the innermost loops.
   summing_nest.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
     summing_nest.add_dimension(nest.size[k], {nest.stride[out_operand][k], nest.stride[in_operand][k]});

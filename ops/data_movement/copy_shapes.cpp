@@ -115,7 +115,8 @@ constexpr size_t no_axis = ~size_t{0};
 
 // Returns for each dimension of a copy's output the dimension of the input that it comes from. This is `no_axis` for
 // dimensions of size 1 that the copy adds. `dropped_axes` is a mask of input dimensions that the output doesn't have.
-// If it is 0, the declared shapes tell which dimensions of size 1 are removed or added.
+// If it is 0, the declared shapes tell which dimensions of size 1 are removed or added. For example, the result is {0,
+// 2} for a copy from [2, 1, 3] to [2, 3], and {0, no_axis, 1} for the reverse.
 std::array<size_t, max_rank> find_input_axes(const ShapeCall& call, uint8_t dropped_axes) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());

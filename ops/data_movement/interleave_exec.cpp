@@ -10,6 +10,9 @@ namespace {
 // Copies between tensors with interleaved layouts, in which groups of elements are contiguous along a dimension. Each
 // dimension becomes two loops: over the groups, and over the elements of a group. An incomplete last group is copied
 // separately. In a dimension that isn't interleaved, groups have one element.
+//
+// For example, 10 elements in groups of 4 become two complete groups, which are copied together, and a last group of 2.
+// With another dimension of this kind, there are four copies: each of these parts with each part of that dimension.
 class interleaved_copy {
  public:
   interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)

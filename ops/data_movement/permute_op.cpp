@@ -96,6 +96,7 @@ bool permute::try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& i
   if (batch_nest.run_length != 1) return false;
   velt_graph_transpose_params params{};
   params.data_type = out->data_type;
+  // Rows and columns are those of the output matrix. The columns are contiguous in the input.
   params.rows = size_t(in->shape[last_axis]);
   params.cols = size_t(in->shape[column_axis]);
   params.dst_row_stride = size_t(out->strides[out_axes[last_axis]]);

@@ -33,6 +33,8 @@ bool write_run_of_on_values(Element* out, const Index* indices, size_t count, on
   return true;
 }
 
+// Writes the `on_value` of all indices. The operands of `index_nest` are the output and the indices. Returns
+// `index_out_of_range` after the first invalid index, and otherwise 0.
 template <class Index, class Element>
 int write_on_values(const loop_nest<2>& index_nest, Element* out, const Index* indices,
                     one_hot_vector<Element> vector) {

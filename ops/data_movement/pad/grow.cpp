@@ -178,6 +178,8 @@ class packed_padder {
   std::byte gap_[256];
 };
 
+// Writes each element of a packed output once, unless rows are short. Otherwise, fills the whole output with the
+// constant, and then copies the input.
 int pad_with_constant(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
                       bool single_thread) {
   const view inner_out = remove_border(out, amounts);
@@ -228,6 +230,7 @@ std::optional<axis_split> choose_split(const view& out, std::span<const pad_amou
   return std::nullopt;
 }
 
+// Pads parts of the output on several threads. `split` tells how to divide it.
 int pad_in_chunks(const axis_split& split, const view& out, const view& in, std::span<const pad_amount> amounts,
                   uint32_t mode, const void* value, bool single_thread) {
   // If there are at least this many chunks, each chunk is processed on a single thread.

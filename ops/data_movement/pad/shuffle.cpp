@@ -60,6 +60,7 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
                         .in_stride = to_large_images ? small_stride : large_stride};
     ++axis_count;
   };
+  // Loops over the channels of the large images, over rows and columns of blocks, and over the pixels of a block.
   for (size_t k = 0; k < channel_axis; ++k) add_axis(large.size[k], large.stride[k], small.stride[k]);
   add_axis(large.size[channel_axis], large.stride[channel_axis], channel_stride);
   add_axis(small.size[row_axis], large.stride[row_axis] * signed_block_size, small.stride[row_axis]);
@@ -72,6 +73,8 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
 
 namespace {
 
+// Whether the sizes of the images match. One pixel of each block of a padded large image belongs to a small image, and
+// there is a batch of small images for each position in a block.
 bool is_valid_shuffle(const shuffled_images& images, std::span<const uint64_t> block_sizes,
                       std::span<const pad_amount> amounts) {
   const auto& [large, small] = images;
@@ -93,6 +96,9 @@ bool is_valid_shuffle(const shuffled_images& images, std::span<const uint64_t> b
 // `offset_in_block`. A `pixel_range` describes, along one dimension, which pixels of the small image are inside the
 // border. `count` is their number. The first of them has the position `first_in_large_image` in the large image without
 // border, and `first_in_small_image` in the small image.
+//
+// For example, if an image of 4 pixels has a border of one pixel on both sides and blocks of 2 pixels, the first pixels
+// of the blocks are one of the border, pixel 1 and pixel 3. The result for `offset_in_block` 0 is then {1, 1, 2}.
 struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
 pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t block_size, uint64_t offset_in_block,
                              uint64_t border_before) {
@@ -147,6 +153,7 @@ int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<cons
   if (!is_valid_shuffle(images, block_sizes, amounts)) return -1;
   const size_t batch_size = images.large.size[0];
   const size_t position_count = batch_size == 0 ? 0 : images.small.size[0] / batch_size;
+  // Copies the pixels at one position in all blocks at a time. They are a batch of small images.
   for (size_t position = 0; position < position_count; ++position) {
     const auto [large_pixels, small_images, border] = select_pixels(images, position, block_sizes, amounts);
     const auto border_amounts = std::span(border).first(out.rank);

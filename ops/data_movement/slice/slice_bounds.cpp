@@ -108,6 +108,8 @@ optional<axis_slice> select_single_index(int64_t size, slice_rules::bound index)
   return axis_slice{.first = selection->first, .is_squeezed = true};
 }
 
+// Computes the elements that the bounds select in dimension `axis`, which has `size` elements. A negative size isn't
+// known yet. Returns 0, or logs an error and returns another value.
 template <class Call>
 int resolve_axis(const Call& call, const velt_graph_slice_by_index_params& params, const slice_lists& lists,
                  size_t axis, int64_t size, axis_slice& slice) {
@@ -129,6 +131,7 @@ int resolve_axis(const Call& call, const velt_graph_slice_by_index_params& param
   return 0;
 }
 
+// Computes the elements that the bounds select in each dimension, as `resolve_bounds` describes it.
 template <class Call>
 int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& params,
                         std::span<const int64_t> sizes, size_t first_bounds_input, slice_bounds& result) {
@@ -161,6 +164,7 @@ int report_out_of_range(const ShapeCall& call, size_t axis, int64_t begin, int64
   return call.fail(error, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", axis, count, max_count);
 }
 
+// Computes the elements that the bounds select in each dimension. Bounds that aren't known yet select all elements.
 template <class Call>
 int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& params, std::span<const int64_t> sizes,
                         size_t first_bounds_input, slice_bounds& result) {
@@ -231,6 +235,8 @@ int evaluate_input_element(const Call& call, const stored_bound& bound, size_t i
   return 0;
 }
 
+// Sets `value` to a bound: to a constant, to `default_value` if the bound is omitted, or to a value that an input
+// supplies. It is nullopt if this value isn't known yet.
 template <class Call>
 int evaluate_bound(const Call& call, const stored_bound& bound, size_t first_bounds_input, int64_t default_value,
                    optional<int64_t>& value) {
@@ -269,6 +275,8 @@ int evaluate_slice_end(const Call& call, const velt_graph_slice_expr_params& par
 
 namespace {
 
+// Computes the elements that the bounds select in dimension `axis`, and stores them in `result`. `size` is negative if
+// it isn't known yet. Returns 0, or logs an error and returns another value.
 template <class Call>
 int resolve_axis(const Call& call, const velt_graph_slice_expr_params& params, size_t axis, int64_t size,
                  size_t first_bounds_input, slice_bounds& result) {
@@ -282,6 +290,7 @@ int resolve_axis(const Call& call, const velt_graph_slice_expr_params& params, s
     return 0;
   }
   if (!begin || !end) {
+    // Selects all elements until the bounds are known.
     result.has_unknown_values = true;
     begin = 0;
     end = size;

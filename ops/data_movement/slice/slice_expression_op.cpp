@@ -174,6 +174,8 @@ int slice_expression::validate() {
 
 // --- Fusion with another slice --------------------------------------------------------------------------------------
 
+// Returns the bounds of a single slice that selects the same elements as this one and the slice after it. Returns an
+// empty list if the only consumer of the result isn't a slice, or if there are no such bounds.
 std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consumer() const {
   const Tensor* out = output("output");
   const Operation* consumer = find_sole_user(out);
@@ -189,6 +191,7 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
       fused_axes.push_back({.bounds = axes[k], .is_from_consumer = false});
       continue;
     }
+    // If one of the slices selects all elements of an axis, the bounds of the other one remain.
     const axis_bounds& consumer_axis = (*consumer_axes)[out_axis];
     if (selects_whole_axis(axes[k])) {
       fused_axes.push_back({.bounds = consumer_axis, .is_from_consumer = true});
@@ -208,6 +211,7 @@ bool slice_expression::apply_fusion() {
   for (size_t k = 0; k < axes.size(); ++k) {
     axes[k] = fused_axes[k].bounds;
     if (!fused_axes[k].is_from_consumer) continue;
+    // The inputs that supply the consumer's bounds have other numbers in this operation.
     for (bound* axis_bound : {&axes[k].begin, &axes[k].end}) {
       if (!axis_bound->depends_on_input()) continue;
       Tensor* bound_tensor = consumer->input(bounds_input_name(axis_bound->input_index));

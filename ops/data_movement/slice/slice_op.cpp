@@ -277,6 +277,8 @@ bool slice::apply_fusion() {
   return true;
 }
 
+// Merges two slices: this one then selects the elements that `consumer` selects from its result. The bounds of both
+// slices have been resolved, so they have no masks and no negative values.
 void slice::merge_consumer(slice* consumer) {
   size_t out_axis = 0;                           // the dimension of the intermediate result that corresponds to k
   for (size_t k = 0; k < begin.size(); ++k) {
