@@ -37,6 +37,8 @@ float sum_single_window(const convolution& conv, size_t image, size_t channel) {
     for (int64_t x = 0; x < conv.x_axis.window_size; ++x) {
       sum += plane[y * row_stride + x * column_stride] * *weight;
       ++weight;
+      // Keeps the compiler from vectorizing the products, which takes longer than the products of a small window.
+      asm volatile("");
     }
   return sum + final_bias(conv, channel);
 }
