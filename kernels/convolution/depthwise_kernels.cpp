@@ -117,7 +117,8 @@ template <int Taps, int Step> struct window_reader {
   }
 
  private:
-  // With a step of 1, the elements under tap k are those under tap 0, shifted by k lanes.
+  // With a step of 1, the elements under tap k are those under tap 0, shifted by k lanes. `tail` has the elements after
+  // `inputs`.
   static void shift_adjacent_inputs(lane_pair inputs, lane_pair tail, lane_pair (&tap_inputs)[Taps]) {
     tap_inputs[0] = inputs;
     tap_inputs[1] = concat_and_shift<1>(inputs, tail);
@@ -131,7 +132,9 @@ template <int Taps, int Step> struct window_reader {
       tap_inputs[6] = concat_and_shift<6>(inputs, tail);
     }
   }
-  // With a step of 2, even taps have the even elements, and odd taps have the odd ones.
+  // With a step of 2, adjacent windows are two elements apart. So tap 0 has the elements 0, 2, 4, ..., tap 1 has 1, 3,
+  // 5, ..., and tap 2 has 2, 4, 6, ..., which are those of tap 0, shifted by one lane. `tail` has the elements after
+  // `next_inputs`.
   static void shift_alternate_inputs(lane_pair first_inputs, lane_pair next_inputs, lane_pair tail,
                                      lane_pair (&tap_inputs)[Taps]) {
     lane_pair even, odd, even_tail, odd_tail;
@@ -204,8 +207,10 @@ template <int Taps> struct dilated_window_reader {
   }
 };
 
-// The sums of a vector of adjacent columns, for the output rows that an input row contributes to. The last of them is
-// the output row that is finished first.
+// The sums of a vector of adjacent columns, for the output rows that an input row contributes to. sums[0] is the row
+// that was started last, and the last sum is the row that is finished first. For example, with a 3 x 3 kernel and a
+// step of 1, each input row is multiplied by kernel row 0 for sums[0], by kernel row 1 for sums[1], and by kernel row 2
+// for sums[2].
 template <int Taps, int Step> struct active_row_sums {
   static constexpr int row_count = (Taps + Step - 1) / Step;
   lane_vector weights[Taps * Taps], initial_sum, sums[row_count];
@@ -218,7 +223,9 @@ template <int Taps, int Step> struct active_row_sums {
     for (lane_vector& sum : sums) sum = initial_sum;
   }
 
-  // Adds the products of an input row. `row_in_step` numbers the `Step` input rows between two output rows.
+  // Adds the products of an input row to the sums of all output rows whose windows contain it. tap_inputs[k] has the
+  // elements under column k of the windows. `row_in_step` numbers the `Step` input rows by which the windows of two
+  // output rows are apart.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
     for (int tap_column = 0; tap_column < Taps; ++tap_column)
@@ -242,8 +249,11 @@ template <int Taps, int Step> struct active_row_sums {
   }
 };
 
-// Computes a vector of adjacent columns in all output rows, from column `first_column` on. The function isn't inlined
-// and has its own copy of `window_reader`, since the compiler would otherwise reload the masks for each output row.
+// Computes a vector of adjacent columns in all output rows of a channel, from column `first_column` on. Loads each
+// input row only once, and adds its products to all output rows that use it.
+//
+// The function isn't inlined and has its own copy of `window_reader`, since the compiler would otherwise reload the
+// masks for each output row.
 template <int Taps, int Step, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
                                               WindowReader window_reader, result_writer writer) {
@@ -261,7 +271,8 @@ template <int Taps, int Step, class WindowReader>
   int64_t input_row = -args.y_axis.padding_before;
   const float* input_row_data = in + input_row * in_row_stride + first_input;
   const float* const zeros = args.zeros + first_input;
-  // In each step, an output row is started, and another one is finished, except in the first steps.
+  // Each step reads the next `Step` input rows, which finish an output row. The first steps only finish rows above the
+  // output, which aren't stored.
   constexpr int64_t unfinished_steps = active_row_sums<Taps, Step>::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + unfinished_steps; ++step_index) {
 #pragma GCC unroll 4
@@ -312,23 +323,33 @@ uint64_t results_with_column_in_plane(const depthwise_args& args, int64_t offset
   return plane_mask;
 }
 
-template <int Taps> void convolve_small_planes(const depthwise_args& args) {
-  uint64_t column_masks[Taps];
-  for (int column = 0; column < Taps; ++column)
-    column_masks[column] =
-        results_with_column_in_plane(args, column * args.x_axis.dilation - args.x_axis.padding_before);
-  // For each tap: the offset of its element from a result, and the lanes for which the element isn't padding.
+// For each tap of the kernel: the offset of its element from a result, and the lanes of the results for which this
+// element is inside the plane instead of the padding.
+template <int Taps> struct plane_shifts {
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
-  for (int row = 0; row < Taps; ++row) {
-    const int64_t row_offset = row - args.y_axis.padding_before;
-    const uint64_t row_mask = results_with_row_in_plane(args, row_offset);
-    for (int column = 0; column < Taps; ++column) {
-      const int64_t column_offset = column * args.x_axis.dilation - args.x_axis.padding_before;
-      offsets[row * Taps + column] = row_offset * args.x_axis.in_size + column_offset;
-      masks[row * Taps + column] = static_cast<lane_mask>(row_mask & column_masks[column]);
+
+  explicit plane_shifts(const depthwise_args& args) {
+    uint64_t column_masks[Taps];
+    for (int column = 0; column < Taps; ++column)
+      column_masks[column] =
+          results_with_column_in_plane(args, column * args.x_axis.dilation - args.x_axis.padding_before);
+    for (int row = 0; row < Taps; ++row) {
+      const int64_t row_offset = row - args.y_axis.padding_before;
+      const uint64_t row_mask = results_with_row_in_plane(args, row_offset);
+      for (int column = 0; column < Taps; ++column) {
+        const int64_t column_offset = column * args.x_axis.dilation - args.x_axis.padding_before;
+        offsets[row * Taps + column] = row_offset * args.x_axis.in_size + column_offset;
+        masks[row * Taps + column] = static_cast<lane_mask>(row_mask & column_masks[column]);
+      }
     }
   }
+};
+
+// Computes planes that fit into a register. Adds up the plane of a channel once for each tap: shifted, so that each
+// lane has the element under the tap of its result, and multiplied by the weight.
+template <int Taps> void convolve_small_planes(const depthwise_args& args) {
+  const plane_shifts<Taps> shifts(args);
   const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);
   const float* in = args.in;
   float* out = args.out;
@@ -337,7 +358,7 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
     lane_pair sum(args.initial_sum(channel));
 #pragma GCC unroll 32
     for (int tap = 0; tap < Taps * Taps; ++tap) {
-      lane_pair product = masked_load(in + offsets[tap], masks[tap]) * lane_pair(weights[tap]);
+      lane_pair product = masked_load(in + shifts.offsets[tap], shifts.masks[tap]) * lane_pair(weights[tap]);
       prevent_reordering(product);
       sum = sum + product;
       prevent_reordering(sum);
@@ -350,21 +371,24 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
 
 // --- Short rows: two output rows of up to 8 results in a register, from input rows that fit into one -----------------
 
-// Permutations for computing two output rows in a register. For each kernel column, a permutation gathers the elements
-// of two input rows that this column is multiplied by.
+// Permutations for computing two output rows in a register, which has all columns of the first row and then those of
+// the second one. For each kernel column, a permutation gathers the elements that this column is multiplied by, from
+// the two input rows that the output rows need. With 3 columns, a step of 1 and no padding, kernel column 1 gathers
+// columns 1, 2 and 3 of the first input row, and then the same columns of the second one.
 template <int Taps> struct window_permutation {
-  __m512i indices[Taps];
-  lane_mask masks[Taps];
+  __m512i indices[Taps];                               // 0 to 15: the first input row; 16 to 31: the second one
+  lane_mask masks[Taps];                               // lanes whose element isn't padding
 
   explicit window_permutation(const window_axis& x_axis) {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
       uint32_t mask = 0;
       for (int64_t lane = 0; lane < 2 * x_axis.out_size; ++lane) {
+        const int64_t output_column = lane % x_axis.out_size, row_in_pair = lane / x_axis.out_size;
         const int64_t input_column =
-            lane % x_axis.out_size * x_axis.step + tap_column * x_axis.dilation - x_axis.padding_before;
+            output_column * x_axis.step + tap_column * x_axis.dilation - x_axis.padding_before;
         if (input_column < 0 || input_column >= x_axis.in_size) continue;
-        lane_indices[lane] = static_cast<int32_t>(input_column + lane / x_axis.out_size * 16);
+        lane_indices[lane] = static_cast<int32_t>(input_column + row_in_pair * 16);
         mask |= 1u << lane;
       }
       indices[tap_column] = _mm512_load_si512(lane_indices);
@@ -394,7 +418,9 @@ struct short_row_reader {
   }
 };
 
-// The sums of 8 short output rows of a channel, with two rows in each register.
+// The sums of 8 short output rows of a channel. Each register has a pair of rows: sums[0] has rows 0 and 1, sums[1] has
+// rows 2 and 3, and so on. The windows of the two rows are `Step` input rows apart. So a kernel row is multiplied by
+// two input rows at a time, one for each row of the pair: `row` and `row` + Step.
 template <int Taps, int Step> struct row_pair_sums {
   static constexpr int pair_count = 4, input_rows_per_pair = 2 * Step;
   lane_pair sums[pair_count];
@@ -406,23 +432,24 @@ template <int Taps, int Step> struct row_pair_sums {
     for (int tap = 0; tap < Taps * Taps; ++tap) weights[tap] = lane_pair(channel_weights[tap]);
 #pragma GCC unroll 8
     for (lane_pair& sum : sums) sum = initial_sum;
-    // The input rows `row` to `row` + Step. The first one is under a window row of a pair's first output row, and the
-    // last one is under the same window row of its second output row.
-    lane_pair loaded_rows[Step + 1];
+    lane_pair loaded_rows[Step + 1];                   // the input rows `row` to `row` + Step
 #pragma GCC unroll 8
     for (int row = 0; row < Step; ++row) loaded_rows[row] = input.load(row);
     constexpr int row_count = (pair_count - 1) * input_rows_per_pair + Taps;
 #pragma GCC unroll 32
     for (int row = 0; row < row_count; ++row) {
       loaded_rows[Step] = input.load(row + Step);
-      const bool is_under_first_output_row = row % input_rows_per_pair < Taps;
-      if (is_under_first_output_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
+      // With a step of 2 and 3 x 3 kernels, only the second row of a pair uses every fourth input row.
+      const bool is_in_window_of_first_row = row % input_rows_per_pair < Taps;
+      if (is_in_window_of_first_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
 #pragma GCC unroll 8
       for (int i = 0; i < Step; ++i) loaded_rows[i] = loaded_rows[i + 1];
     }
   }
 
  private:
+  // Adds the products of two input rows to all pairs of output rows whose windows contain them. `first_inputs` is
+  // `input_row`, for the first output row of a pair, and `second_inputs` is the input row for the second output row.
   [[gnu::always_inline]] void add_products(const window_permutation<Taps>& windows,
                                            const lane_pair (&weights)[Taps * Taps], int input_row,
                                            lane_pair first_inputs, lane_pair second_inputs) {
@@ -462,55 +489,61 @@ template <bool are_rows_contiguous> struct row_pair_writer {
   }
 };
 
+// Computes 8 short output rows of all channels, from `first_row` on, or fewer if the image ends before.
+template <int Taps, int Step, bool are_rows_contiguous>
+void convolve_eight_short_rows(const depthwise_args& args, const window_permutation<Taps>& windows,
+                               const row_pair_writer<are_rows_contiguous>& writer, int64_t first_row) {
+  using pair_sums = row_pair_sums<Taps, Step>;
+  const int64_t remaining_rows = args.y_axis.out_size - first_row;
+  const int64_t first_input_row = first_row * Step - args.y_axis.padding_before;
+  const lane_mask input_mask = lane_range_mask(0, args.x_axis.in_size);
+  const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row);
+  const int64_t end_valid_row = args.y_axis.in_size - first_input_row;
+  const float* in = args.in + first_input_row * args.in_row_stride;
+  float* out = args.out + first_row * args.out_row_stride;
+  for (size_t channel = 0; channel < args.channel_count; ++channel) {
+    // Full registers may be loaded if they end before the end of the last channel.
+    const auto channels_after = static_cast<ptrdiff_t>(args.channel_count - 1 - channel);
+    const bool can_load_full_registers = channels_after * args.in_channel_stride >= 16;
+    const short_row_reader input{.first_row = in,
+                                 .row_stride = args.in_row_stride,
+                                 .row_mask = input_mask,
+                                 .first_valid_row = first_valid_row,
+                                 .end_valid_row = end_valid_row,
+                                 .unmasked_end = can_load_full_registers ? end_valid_row : first_valid_row};
+    const pair_sums pairs(windows, input, args.weights + channel * Taps * Taps, lane_pair(args.initial_sum(channel)));
+    const lane_pair final_bias(args.final_bias(channel));
+#pragma GCC unroll 8
+    for (int pair = 0; pair < pair_sums::pair_count; ++pair) {
+      const int first_row_of_pair = 2 * pair;
+      if (first_row_of_pair >= remaining_rows) break;
+      const bool has_second_row = first_row_of_pair + 1 < remaining_rows;
+      writer.store(out + first_row_of_pair * args.out_row_stride, apply_epilogue(args, pairs.sums[pair], final_bias),
+                   has_second_row);
+    }
+    in += args.in_channel_stride;
+    out += args.out_channel_stride;
+  }
+}
+
 // Computes short output rows, two of them in each register. are_rows_contiguous: these two rows are contiguous in the
 // output, and are stored at once.
 template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows(const depthwise_args& args) {
-  using pair_sums = row_pair_sums<Taps, Step>;
-  constexpr int64_t rows_at_once = 2 * pair_sums::pair_count;
+  constexpr int64_t rows_at_once = 2 * row_pair_sums<Taps, Step>::pair_count;
   const window_permutation<Taps> windows(args.x_axis);
-  const lane_mask input_mask = lane_range_mask(0, args.x_axis.in_size);
   const row_pair_writer<are_rows_contiguous> writer(args);
   const int64_t row_count = args.y_axis.out_size;
   for (int64_t next_row = 0; next_row < row_count; next_row += rows_at_once) {
     // If the image has at least 8 rows, the last group of 8 rows ends with the last row. It then overlaps the previous
     // group.
     const int64_t first_row = next_row == 0 ? 0 : std::min(next_row, row_count - rows_at_once);
-    const int64_t remaining_rows = row_count - first_row;
-    const int64_t first_input_row = first_row * Step - args.y_axis.padding_before;
-    const int64_t first_valid_row = std::max<int64_t>(0, -first_input_row);
-    const int64_t end_valid_row = args.y_axis.in_size - first_input_row;
-    const float* in = args.in + first_input_row * args.in_row_stride;
-    float* out = args.out + first_row * args.out_row_stride;
-    for (size_t channel = 0; channel < args.channel_count; ++channel) {
-      // Full registers may be loaded if they end before the end of the last channel.
-      const auto channels_after = static_cast<ptrdiff_t>(args.channel_count - 1 - channel);
-      const bool can_load_full_registers = channels_after * args.in_channel_stride >= 16;
-      const short_row_reader input{.first_row = in,
-                                   .row_stride = args.in_row_stride,
-                                   .row_mask = input_mask,
-                                   .first_valid_row = first_valid_row,
-                                   .end_valid_row = end_valid_row,
-                                   .unmasked_end = can_load_full_registers ? end_valid_row : first_valid_row};
-      const pair_sums pairs(windows, input, args.weights + channel * Taps * Taps,
-                            lane_pair(args.initial_sum(channel)));
-      const lane_pair final_bias(args.final_bias(channel));
-#pragma GCC unroll 8
-      for (int pair = 0; pair < pair_sums::pair_count; ++pair) {
-        const int first_row_of_pair = 2 * pair;
-        if (first_row_of_pair >= remaining_rows) break;
-        const bool has_second_row = first_row_of_pair + 1 < remaining_rows;
-        writer.store(out + first_row_of_pair * args.out_row_stride, apply_epilogue(args, pairs.sums[pair], final_bias),
-                     has_second_row);
-      }
-      in += args.in_channel_stride;
-      out += args.out_channel_stride;
-    }
+    convolve_eight_short_rows<Taps, Step>(args, windows, writer, first_row);
   }
 }
 
 #endif
 
-// Computes rows of any length, a vector of columns at a time.
+// Computes rows of any length: a vector of adjacent columns at a time, from the first to the last output row.
 template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args) {
   // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
   constexpr int64_t min_results_per_reader = 4096;

@@ -30,8 +30,9 @@ template <class Vector, size_t Columns> struct mac_operands {
   void advance() { ++mac; }
 };
 
-// Computes `Columns` columns of outer products. Starts with initial_sums, and stores the totals in result_sums. No
-// branch precedes the loop, so that the compiler loads the initial values directly into the registers of the sums.
+// Computes `Columns` columns of outer products, for the lanes of a `Vector` from `lane` on. A column has the sums of a
+// position, one for each output channel in the lanes. Starts with initial_sums, and stores the totals in result_sums.
+// No branch precedes the loop, so that the compiler loads the initial values directly into the registers of the sums.
 template <class Vector, size_t Columns>
 [[gnu::noinline]] void accumulate_tile(const outer_product_args& args, size_t lane, size_t first_column,
                                        const float* const* initial_sums, float* const* result_sums) {
@@ -49,6 +50,7 @@ template <class Vector, size_t Columns>
   for (size_t column = 0; column < Columns; ++column) sums[column].store(result_sums[column] + lane);
 }
 
+// Computes all columns of outer products, in tiles of as many columns as have their sums in registers.
 template <class Vector> void accumulate_tiles(const outer_product_args& args) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* zero_sums[tile_columns];
@@ -151,10 +153,12 @@ struct row_tile_ptrs {
   float* out[vectors_per_tile];
 };
 
+// The sums of a register tile: sums[channel][vector] has the results of a channel at the positions of a vector.
 template <size_t Channels> struct row_tile_sums {
   row_vector sums[Channels][vectors_per_tile];
 
-  // Adds the products of a multiply-accumulate. With `StartsSums`, they replace the sums.
+  // Multiplies the inputs of all positions by a weight of each channel, and adds the products to the sums. `mac` has
+  // the offsets of these inputs and weights. With `StartsSums`, the products replace the sums.
   template <bool StartsSums>
   [[gnu::always_inline]] void add_products(const row_tile_ptrs& tile, const float* weights, const mac_offsets& mac) {
     row_vector inputs[vectors_per_tile];
@@ -184,6 +188,7 @@ template <size_t Channels> struct row_tile_sums {
   }
 };
 
+// Computes the results of `Channels` output channels at the positions of a tile, including bias and activation.
 template <size_t Channels>
 inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel) {
   row_tile_sums<Channels> sums;
@@ -203,7 +208,9 @@ inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& ti
 
 struct row_position { size_t row = 0, column = 0; };
 
-// Returns the tile that starts at `position`, and moves `position` behind it.
+// Returns the next tile: pointers to the input and output of vectors_per_tile vectors of positions. The first one
+// starts at `position`, and the others follow it in the same row or the next rows. Moves `position` to the end of the
+// tile.
 inline row_tile_ptrs take_next_tile(const fused_row_args& args, row_position& position) {
   constexpr size_t vector_width = lane_count<row_vector>;
   row_tile_ptrs tile;
@@ -224,8 +231,8 @@ inline row_tile_ptrs take_next_tile(const fused_row_args& args, row_position& po
   return tile;
 }
 
-// Computes a few channels for many tiles before the next channels, so that the hardware prefetcher recognizes the
-// stores.
+// Computes output rows in register tiles. Computes a few channels for many tiles before the next channels, so that the
+// hardware prefetcher recognizes the stores.
 void convolve_rows(const fused_row_args& args) {
   constexpr size_t max_tiles = 64;
   row_tile_ptrs tiles[max_tiles];
@@ -335,7 +342,8 @@ inline void store_first_n(phase_vector low_half, phase_vector high_half, size_t 
 }
 #endif
 
-// Computes blocks of adjacent results: even ones from phase 0, and odd ones from phase 1.
+// Computes adjacent results: even ones from phase 0, and odd ones from phase 1. A block has as many results as two
+// vectors.
 template <size_t EvenMacs, size_t OddMacs> struct phase_pair_sum {
   struct block { phase_vector low_half, high_half; };
 
@@ -361,12 +369,30 @@ template <size_t EvenMacs, size_t OddMacs> struct phase_pair_sum {
     interleave(even, odd, results.low_half, results.high_half);
     return results;
   }
+
+  // Computes a row of `result_count` results. `even_input` and `odd_input` are the inputs of the two phases.
+  [[gnu::always_inline]] void compute_row(const float* even_input, const float* odd_input, size_t result_count,
+                                          float* out) const {
+    constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;
+    while (result_count >= block_width) {
+      const auto [low_half, high_half] = compute_block(even_input, odd_input);
+      low_half.store(out);
+      high_half.store(out + vector_width);
+      even_input += vector_width;
+      odd_input += vector_width;
+      out += block_width;
+      result_count -= block_width;
+    }
+    if (result_count == 0) return;
+    const auto [low_half, high_half] = compute_block(even_input, odd_input);
+    store_first_n(low_half, high_half, result_count, out);
+  }
 };
 
 // Computes rows with `EvenMacs` products for each even result, and `OddMacs` for each odd one. With 0, the numbers of
 // products are those in `args`.
 template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair_args& args) {
-  constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;
+  constexpr size_t vector_width = lane_count<phase_vector>;
   const phase_pair_sum<EvenMacs, OddMacs> sum(args);
   const size_t in_row_stride = args.input_row_stride, row_length = args.row_length, row_count = args.row_count;
   const ptrdiff_t out_row_stride = args.row_stride;
@@ -374,6 +400,7 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair
   const float* odd_row = args.phases[1].input;
   float* out_row = args.out;
   size_t y = 0;
+  // If a vector has exactly two input rows, a block has the results of two output rows, one in each half.
   const bool do_two_rows_fit_vector = 2 * in_row_stride == vector_width && row_length <= vector_width;
   if (do_two_rows_fit_vector)
     for (; y + 2 <= row_count; y += 2) {
@@ -385,23 +412,7 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair
       out_row += 2 * out_row_stride;
     }
   for (; y < row_count; ++y) {
-    const float* even_input = even_row;
-    const float* odd_input = odd_row;
-    float* out = out_row;
-    size_t remaining_results = row_length;
-    while (remaining_results >= block_width) {
-      const auto [low_half, high_half] = sum.compute_block(even_input, odd_input);
-      low_half.store(out);
-      high_half.store(out + vector_width);
-      even_input += vector_width;
-      odd_input += vector_width;
-      out += block_width;
-      remaining_results -= block_width;
-    }
-    if (remaining_results > 0) {
-      const auto [low_half, high_half] = sum.compute_block(even_input, odd_input);
-      store_first_n(low_half, high_half, remaining_results, out);
-    }
+    sum.compute_row(even_row, odd_row, row_length, out_row);
     even_row += in_row_stride;
     odd_row += in_row_stride;
     out_row += out_row_stride;
@@ -438,7 +449,8 @@ template <size_t Phases> void deinterleave_block(const float* in, position_vecto
   }
 }
 
-// Distributes the elements of a row to `Phases` rows in turn. Each of them has n elements.
+// Distributes the elements of a row to `Phases` rows in turn. Each of them has n elements. For example, with two
+// phases, 0 1 2 3 4 5 becomes 0 2 4 and 1 3 5.
 template <size_t Phases> void deinterleave_row(const float* in, size_t n, float* out, size_t phase_stride) {
   if (n < positions_per_block) {
     for (size_t i = 0; i < n; ++i, in += Phases)

@@ -29,6 +29,7 @@ struct winograd_plan {
   size_t tiles_per_row, tiles_per_column, tiles, panels;
   size_t tile_splits = 1, panel_splits = 1;
 
+  // Compares the estimated times of the splits, which are those of the thread with the most work.
   explicit winograd_plan(const convolution& conv)
       : tiles_per_row(ceil_div(conv.output_width(), winograd_output_tile)),
         tiles_per_column(ceil_div(conv.output_height(), winograd_output_tile)),
@@ -44,14 +45,16 @@ struct winograd_plan {
     const size_t min_tile_splits = ceil_div(tiles, max_tiles_per_task);
     const size_t max_tile_splits = std::min(tiles, min_tile_splits + threads);
     size_t min_cost = SIZE_MAX;
-    for (size_t p = 1; p <= std::min(panels, threads); ++p)
-      for (size_t t = min_tile_splits; t <= max_tile_splits; ++t) {
-        const size_t task_cost = estimate_task_cost(ceil_div(tiles, t), ceil_div(panels, p), channels);
-        const size_t cost = estimate_time_of_chunks(t * p * conv.groups, threads) * task_cost;
+    for (size_t panel_parts = 1; panel_parts <= std::min(panels, threads); ++panel_parts)
+      for (size_t tile_parts = min_tile_splits; tile_parts <= max_tile_splits; ++tile_parts) {
+        const size_t task_cost =
+            estimate_task_cost(ceil_div(tiles, tile_parts), ceil_div(panels, panel_parts), channels);
+        const size_t task_count = tile_parts * panel_parts * conv.groups;
+        const size_t cost = estimate_time_of_chunks(task_count, threads) * task_cost;
         if (cost < min_cost) {
           min_cost = cost;
-          tile_splits = t;
-          panel_splits = p;
+          tile_splits = tile_parts;
+          panel_splits = panel_parts;
         }
       }
   }
@@ -102,6 +105,8 @@ class winograd_convolution : tiled_convolution {
     const float** tile_inputs;           // for each tile, one of its transformed elements
   };
 
+  // Allocates the buffers for `tile_count` tiles in the scratch memory of the thread. Weights are transformed for a
+  // pair of columns at a time, so their buffer has fewer elements.
   tile_buffers allocate_buffers(size_t tile_count) const {
     const size_t max_width = std::min(tile_count, winograd_plan_.tiles_per_row) * winograd_output_tile;
     const size_t staged_floats = input_tile_size * (max_width + 2) * tiling_.position_stride;
@@ -126,6 +131,8 @@ class winograd_convolution : tiled_convolution {
             .tile_inputs = reinterpret_cast<const float**>(tile_inputs)};
   }
 
+  // Computes some tiles and panels of a group: transforms the input of all tiles, and then, for each panel, multiplies
+  // it by the transformed weights and transforms the products to results.
   void compute_tiles(size_t group, range tiles, range panels) const {
     const size_t tile_count = tiles.size();
     const tile_buffers buffers = allocate_buffers(tile_count);
@@ -174,8 +181,9 @@ class winograd_convolution : tiled_convolution {
     }
   }
 
-  // Computes a matrix product for each transformed element. The weights are transformed for a pair of columns at a
-  // time.
+  // Multiplies the transformed input of all tiles by the transformed weights of a panel, and sums the input channels.
+  // This is a matrix product for each of the 64 transformed elements. The weights are transformed for a pair of columns
+  // at a time.
   void multiply_elements(size_t group, size_t panel, size_t tile_count, const tile_buffers& buffers) const {
     const float* const taps = get_or_pack_panel(conv_, group, panel, buffers.weight_panel);
     for (size_t element = 0; element < winograd_elements; ++element) {

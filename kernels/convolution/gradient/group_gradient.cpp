@@ -45,8 +45,10 @@ bool contains(range elements, size_t index) { return index >= elements.begin && 
 using group_vector = float __attribute__((vector_size(16)));
 group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in[2], in[3]}; }
 
+// Sums the gradients of a task: sum_strips computes them, and write_gradient stores them.
 class group_summation {
  public:
+  // Allocates a single buffer for the sums and for the packed pixels of a strip.
   group_summation(const layer_planes& planes, const group_task& task)
       : planes_(planes), task_(task), output_channel_count_(task.output_channels.size()),
         column_count_(task.channel_columns.size()),
@@ -76,6 +78,8 @@ class group_summation {
     dy_packer_.set_buffer(packed_pixels + input_packer_.required_floats());
   }
 
+  // Packs and sums the layer strip by strip. Partial sums continue from one strip to the next, until a strip finishes
+  // them. They are then merged, and start again with 0 for the next image.
   void sum_strips() {
     for (const pixel_strip& strip : strips_) {
       input_packer_.pack_area(strip.input_area);
@@ -158,8 +162,9 @@ class group_summation {
     return has_sum_per_column ? first_remainder_sum + x - outputs.remaining.begin : first_remainder_sum;
   }
 
-  // Lists for each output of a row the input elements under its channel columns, and the sums that their products are
-  // added to. Also finds used_outputs_ and interleaved_outputs_.
+  // Lists for each output of a row the input elements that it is multiplied by, one for each channel column (a column
+  // of the window, in one input channel), and the sums that these products are added to. Also finds used_outputs_ and
+  // interleaved_outputs_.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
     taps_.resize(outputs.size() * column_count_);
@@ -180,8 +185,9 @@ class group_summation {
     interleaved_outputs_ = {interleaved_outputs.begin - outputs.begin, interleaved_outputs.end - outputs.begin};
   }
 
-  // Lists the taps of a channel column. Returns the range of outputs that it contributes to the gradients. Other
-  // products, such as those with padding, are added to the unused tile.
+  // Lists the taps of a channel column, a column of the window in one input channel. Returns the range of outputs whose
+  // products with this column belong to the gradients. The other products, such as those with padding, are added to a
+  // tile of sums that isn't used.
   range list_column_taps(const pixel_strip& strip, size_t column, const pass_outputs& column_outputs) {
     const range outputs = strip.output_area.columns;
     const size_t unused_tile = tile_index(column_count_, 0, 0);
@@ -234,9 +240,9 @@ class group_summation {
     return end;
   }
 
+  // Adds the products of a strip. Some orders of summation need two passes over the rows, each for other columns.
   void sum_pass(const pixel_strip& strip, size_t pass) {
-    // If the rows are summed in a single pass, all strips have the same columns, so the list from the first strip stays
-    // valid.
+    // With a single pass, all strips have the same columns, so the list from the first strip stays valid.
     if (taps_.empty() || pass_count(task_.subset.order) > 1) list_taps(strip, pass);
     for (size_t output_channel = 0; output_channel < output_channel_count_; ++output_channel) {
       size_t y = strip.output_area.rows.begin;
@@ -260,6 +266,8 @@ class group_summation {
     }
   }
 
+  // Adds the products of some output rows and window rows to the partial sums with the index `row_sum_index`. Pixels
+  // that are added to the same sums are processed by a single kernel call: those of several images, or of several rows.
   void sum_window_rows(const pixel_strip& strip, size_t output_channel, range rows, range window_rows,
                        size_t row_sum_index) const {
     const pixel_area& outputs = strip.output_area;
@@ -289,7 +297,8 @@ class group_summation {
   }
 
   // Adds the products of a single row. Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
-  // The kernel treats them like the same output in several images.
+  // The kernel treats them like the same output in several images. If there are 20 of these outputs, for example, the
+  // first 4 sums have 3 outputs each (such as 0, 8 and 16), and the other 4 sums have 2.
   void sum_single_row(const window_gradient_args& row_args) const {
     const size_t full_groups = interleaved_outputs_.size() / 8, extra_outputs = interleaved_outputs_.size() % 8;
     const size_t first_interleaved = interleaved_outputs_.begin, end_of_extra = first_interleaved + extra_outputs;
@@ -326,7 +335,8 @@ class group_summation {
         }
   }
 
-  // Returns the merged sums of a weight in four groups, from `group` on.
+  // Returns the merged sums of a weight in four groups, from `group` on. merge_partial_sums defines the order, and
+  // calls the lambdas below to load the sums.
   group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                     size_t group) const {
     const float* const first_tile = partial_sums(output_channel) + window_row * panel_width + group;
@@ -383,7 +393,8 @@ class group_summation {
 // Into how many tasks the output channels, and the channel columns, are split.
 struct group_split { size_t outputs, columns; };
 
-// Returns the split with the shortest estimated time.
+// Returns the split with the shortest estimated time. Larger tasks pack less, since each task packs the channels that
+// it needs. But the sums of a task should stay in the caches, and all threads should get the same amount of work.
 group_split find_fastest_split(const convolution_shape& shape, size_t group_panel_count, size_t threads) {
   // Time for packing an input or output channel, relative to the time for the products of a weight.
   constexpr size_t packing_cost = 3;
@@ -407,6 +418,27 @@ group_split find_fastest_split(const convolution_shape& shape, size_t group_pane
       fastest = {.outputs = output_splits, .columns = column_splits};
     }
   return fastest;
+}
+
+// Lists the tasks for all weights: in each panel of groups, all parts of the output channels and of the channel
+// columns.
+std::vector<group_task> list_group_tasks(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
+                                         const group_split& split) {
+  const size_t column_count = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);
+  std::vector<group_task> tasks;
+  for (const weight_subset& subset : subsets)
+    for (size_t group = 0; group < shape.groups; group += panel_width)
+      for (size_t i = 0; i < split.outputs; ++i) {
+        const range outputs = even_chunk(subset.output_channels.size(), i, split.outputs);
+        if (outputs.size() == 0) continue;
+        const size_t first_output = subset.output_channels.begin;
+        for (size_t k = 0; k < split.columns; ++k)
+          tasks.push_back({.subset = subset,
+                           .output_channels = {first_output + outputs.begin, first_output + outputs.end},
+                           .channel_columns = even_chunk(column_count, k, split.columns),
+                           .groups = {group, std::min(group + panel_width, shape.groups)}});
+      }
+  return tasks;
 }
 
 // Returns the number of threads that are worth their overhead.
@@ -433,23 +465,9 @@ void compute_group_gradient(const convolution_shape& original, const float* inpu
   const std::vector<weight_subset> subsets = plan_gradient_orders(original);
   const layer_planes planes(original, subsets[0].order, input, dy);
   const convolution_shape& shape = planes.shape;       // differs from `original` in the sizes and steps of the axes
-  const size_t column_count = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);
   const size_t threads = count_useful_threads(shape);
   const group_split split = find_fastest_split(shape, ceil_div(shape.groups, panel_width), threads);
-  std::vector<group_task> tasks;
-  for (const weight_subset& subset : subsets)
-    for_each_subrange({0, shape.groups}, panel_width, [&](range groups) {
-      for (size_t i = 0; i < split.outputs; ++i) {
-        const range outputs = even_chunk(subset.output_channels.size(), i, split.outputs);
-        if (outputs.size() == 0) continue;
-        const size_t first_output = subset.output_channels.begin;
-        for (size_t k = 0; k < split.columns; ++k)
-          tasks.push_back({.subset = subset,
-                           .output_channels = {first_output + outputs.begin, first_output + outputs.end},
-                           .channel_columns = even_chunk(column_count, k, split.columns),
-                           .groups = groups});
-      }
-    });
+  const std::vector<group_task> tasks = list_group_tasks(shape, subsets, split);
   parallel_apply(tasks.size(), threads, [&](size_t i, size_t) {
     group_summation sums(planes, tasks[i]);
     sums.sum_strips();

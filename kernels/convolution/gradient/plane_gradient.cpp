@@ -99,8 +99,8 @@ class prepared_planes {
     });
   }
 
-  // If the column step is n, splits each image into n arrays, each of which has every n-th element. So the elements
-  // that adjacent outputs read are contiguous.
+  // Copies the input so that the elements that adjacent outputs read are contiguous. If the column step is n, splits
+  // each plane into n arrays, each of which has every n-th element: with a step of 2, the even and the odd ones.
   void copy_input() {
     const size_t plane_size = shape.input_plane_size(), phase_length = plane_size / column_step;
     input_buffer_ = platform::allocate_floats(shape.images * image_strides.input);
@@ -127,6 +127,8 @@ class prepared_planes {
     dy = dy_buffer_.get();
   }
 
+  // Copies the columns that are after the full groups of eight, for last_column_dy and last_column_input. The copies
+  // are [plane][column][row].
   void copy_last_columns() {
     const auto output_width = static_cast<size_t>(shape.x_axis.out_size);
     const auto input_width = static_cast<size_t>(shape.x_axis.in_size);
@@ -193,6 +195,8 @@ class tap_summation {
       return tap_region{.rows = {0, tap.rows_rounded_to_8()}, .columns = {0, tap.columns_rounded_to_8()}};
     });
   }
+  // Sums the rows after the full groups of eight rows, and the columns after the full groups of eight columns, but not
+  // the corner in which both meet: merge_sums adds that.
   void sum_last_rows_and_columns() const {
     clear_sums({last_rows_block, last_columns_block + 1});
     sum_rows(all_rows, last_rows_block, [](const tap_data& tap) {
@@ -213,7 +217,8 @@ class tap_summation {
     });
   }
 
-  // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8.
+  // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8. The columns in full blocks
+  // are distributed to the eight sums of block 0, and the last columns have sums in blocks of their own.
   void sum_all_positions() const {
     clear_sums({0, layer_.sum_block_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
@@ -262,6 +267,8 @@ class tap_summation {
     size_t row_count, column_count, image_count;
   };
 
+  // Returns where the products of a tap are: the outputs that use the tap, and its operands, sums and gradient.
+  // tap_index numbers the taps as [window column][window row][input channel].
   tap_data make_tap(size_t group, size_t image, size_t tap_index, float* sums) const {
     const convolution_shape& shape = layer_.shape;
     const auto window_height = static_cast<size_t>(shape.y_axis.window_size);
@@ -269,13 +276,14 @@ class tap_summation {
     const size_t input_channel = tap_index % shape.input_channels;
     const size_t window_row = tap_index / shape.input_channels % window_height;
     const size_t window_column = tap_index / shape.input_channels / window_height;
-    const size_t output_channel = group * shape.output_channels + subset_.output_channels.begin;
-    const size_t kernel_index = output_channel * shape.input_channels + input_channel;
-    float* const tap_sums = sums + tap_index * layer_.sum_block_count() * sum_block_floats_;
+    const size_t first_output_channel = group * shape.output_channels + subset_.output_channels.begin;
+    const size_t kernel_index = first_output_channel * shape.input_channels + input_channel;
 
     tap_data tap{.rows = valid_outputs_for_tap(shape.y_axis, window_row),
                  .columns = valid_outputs_for_tap(shape.x_axis, window_column),
-                 .first_position = {.dy = layer_.dy, .input = layer_.input, .sums = tap_sums},
+                 .first_position = {.dy = layer_.dy,
+                                    .input = layer_.input,
+                                    .sums = sums + tap_index * layer_.sum_block_count() * sum_block_floats_},
                  .last_columns = {},
                  .result = layer_.result + (kernel_index * window_height + window_row) * window_width + window_column};
     const bool is_only_in_padding = tap.rows.size() == 0 || tap.columns.size() == 0;
@@ -286,28 +294,35 @@ class tap_summation {
     }
     const size_t input_row = input_index(shape.y_axis, tap.rows.begin, window_row);
     const size_t input_column = input_index(shape.x_axis, tap.columns.begin, window_column);
-    const size_t dy_plane = image * shape.groups * shape.output_channels + output_channel;
+    const size_t input_index_in_plane = input_row * static_cast<size_t>(shape.x_axis.in_size) + input_column;
+    const size_t dy_plane = image * shape.groups * shape.output_channels + first_output_channel;
     const size_t input_plane = (image * shape.groups + group) * shape.input_channels + input_channel;
     tap.first_position.dy +=
         dy_plane * layer_.plane_strides.dy + tap.rows.begin * layer_.row_strides.dy + tap.columns.begin;
-    tap.first_position.input +=
-        input_plane * layer_.plane_strides.input +
-        layer_.phased_index(input_row * static_cast<size_t>(shape.x_axis.in_size) + input_column);
+    tap.first_position.input += input_plane * layer_.plane_strides.input + layer_.phased_index(input_index_in_plane);
 
     const bool has_last_columns = layer_.is_interleaved_8x8 && tap.columns_rounded_to_8() < tap.columns.size();
     if (has_last_columns) {
-      const size_t copied_output_column =
-          tap.columns.begin + tap.columns_rounded_to_8() - layer_.first_last_columns.dy;
-      const size_t copied_input_column =
-          input_column + tap.columns_rounded_to_8() - layer_.first_last_columns.input;
+      const size_t columns_in_groups = tap.columns_rounded_to_8();
       tap.last_columns = {
-          .dy = layer_.last_column_dy + dy_plane * layer_.last_columns_plane_strides.dy +
-                copied_output_column * static_cast<size_t>(shape.y_axis.out_size) + tap.rows.begin,
-          .input = layer_.last_column_input + input_plane * layer_.last_columns_plane_strides.input +
-                   copied_input_column * static_cast<size_t>(shape.y_axis.in_size) + input_row,
-          .sums = tap_sums + last_columns_block * sum_block_floats_};
+          .dy = last_dy_column(dy_plane, tap.columns.begin + columns_in_groups) + tap.rows.begin,
+          .input = last_input_column(input_plane, input_column + columns_in_groups) + input_row,
+          .sums = tap.first_position.sums + last_columns_block * sum_block_floats_};
     }
     return tap;
+  }
+
+  // Return the first element of a column in the transposed copies of the last columns. `column` is its index in the
+  // original plane.
+  const float* last_dy_column(size_t plane, size_t column) const {
+    const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
+    return layer_.last_column_dy + plane * layer_.last_columns_plane_strides.dy +
+           (column - layer_.first_last_columns.dy) * height;
+  }
+  const float* last_input_column(size_t plane, size_t column) const {
+    const auto height = static_cast<size_t>(layer_.shape.y_axis.in_size);
+    return layer_.last_column_input + plane * layer_.last_columns_plane_strides.input +
+           (column - layer_.first_last_columns.input) * height;
   }
 
   void clear_sums(range sum_blocks) const {
@@ -335,9 +350,8 @@ class tap_summation {
   template <class F> void sum_rows(const row_selection& selection, size_t sum_block, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
-    const size_t image_count = layer_.is_interleaved_8x8 ? 1 : layer_.shape.images;
-    const size_t max_rows = std::max<size_t>(max_cached_positions / (width * image_count), 1);
-    const size_t max_columns = std::max<size_t>(max_cached_positions / image_count / 8, 1) * 8;
+    const size_t max_rows = std::max<size_t>(max_cached_positions / (width * images_at_once_), 1);
+    const size_t max_columns = std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8;
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.plane_strides.dy,
                                    .is_interleaved = layer_.is_interleaved_8x8 || sum_block == 0,
@@ -352,17 +366,23 @@ class tap_summation {
                            std::min(cached_rows.end, tap.rows.begin + region.rows.end)};
           const range columns{std::max(cached_columns.begin, region.columns.begin),
                               std::min(cached_columns.end, region.columns.end)};
-          const strided_range selected_rows = select_every_nth(selection.step, selection.remainder, rows);
-          if (selected_rows.count == 0 || columns.begin >= columns.end) return tap_pixels{};
-          tap_planes planes = planes_at_position(tap, selected_rows.first - tap.rows.begin, columns.begin);
-          planes.sums += sum_block * sum_block_floats_;
-          return tap_pixels{.planes = planes,
-                            .row_count = selected_rows.count,
-                            .column_count = columns.size(),
-                            .image_count = image_count};
+          return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sum_block);
         });
       });
     });
+  }
+
+  // Returns the pixels in the given output rows and columns, for adding their products to a block of sums. Rows are
+  // counted from the first output row of the layer, and columns from the first one for which the tap is inside the
+  // input.
+  tap_pixels select_pixels(const tap_data& tap, const strided_range& rows, range columns, size_t sum_block) const {
+    if (rows.count == 0 || columns.begin >= columns.end) return {};
+    tap_planes planes = planes_at_position(tap, rows.first - tap.rows.begin, columns.begin);
+    planes.sums += sum_block * sum_block_floats_;
+    return {.planes = planes,
+            .row_count = rows.count,
+            .column_count = columns.size(),
+            .image_count = images_at_once_};
   }
 
   // Adds the pixels that find_pixels(tap) returns, for all taps. A kernel call processes successive taps with the
@@ -396,6 +416,8 @@ class tap_summation {
     kernels_.accumulate_plane_gradients(args);
   }
 
+  // Returns the sum of all partial sums of a weight. `sums[block * sum_block_floats_ + i]` is sum i of a block; see
+  // interleaved_rows for the meaning of the blocks.
   float merge_sums_of_weight(const tap_data& tap, size_t output_channel) const {
     const float* const sums = tap.first_position.sums + output_channel * 8;
     if (!layer_.is_interleaved_8x8) {
@@ -429,6 +451,7 @@ class tap_summation {
   const prepared_planes& layer_;
   const weight_subset& subset_;
   const size_t output_channel_count_, sum_block_floats_;
+  const size_t images_at_once_ = layer_.is_interleaved_8x8 ? 1 : layer_.shape.images;
   std::vector<tap_data> taps_;
 };
 
