@@ -26,13 +26,8 @@ constexpr size_t max_persistent_sums = size_t{1} << 20;
 struct chunk_size { size_t panels, scalar_channels, taps, images; };
 struct timed_chunk_size { chunk_size size; double time; };
 
-// Returns the sizes that result from halving `size` repeatedly, until it is at most `min_size`.
-using size_list = small_vector<size_t, 16>;
-size_list list_halved_sizes(size_t size, size_t min_size) {
-  size_list sizes = {size};
-  while (sizes.back() > min_size) sizes.push_back((sizes.back() + 1) / 2);
-  return sizes;
-}
+// Returns the next smaller size to compare: half of `size`, or 0 if `size` is at most `min_size`.
+size_t next_smaller_size(size_t size, size_t min_size) { return size > min_size ? (size + 1) / 2 : 0; }
 
 using range_list = small_vector<range, 8>;
 range_list list_subranges(range elements, size_t subrange_length) {
@@ -60,11 +55,25 @@ class gradient_splitter {
     }
   }
 
-  // Returns the chunk size with the shortest estimated time.
+  // Returns the chunk size with the shortest estimated time. Compares the sizes that result from halving the dimensions
+  // of a chunk repeatedly, if they are within the memory limits.
   timed_chunk_size find_fastest_size() const {
+    const size_t vector_channels = are_outputs_in_lanes_ ? shape_.output_channels : shape_.input_channels;
+    const size_t all_scalar_channels = are_outputs_in_lanes_ ? shape_.input_channels : shape_.output_channels;
+    const size_t all_panels = ceil_div(vector_channels, panel_width);
+    const bool can_split_images = can_sum_images_separately();
     timed_chunk_size fastest{.size = {}, .time = std::numeric_limits<double>::max()};
-    for (const chunk_size& size : list_chunk_sizes())
-      if (const double time = estimate_time(size); time < fastest.time) fastest = {.size = size, .time = time};
+    for (size_t panels = all_panels; panels > 0; panels = next_smaller_size(panels, 1))
+      for (size_t scalar_channels = all_scalar_channels; scalar_channels > 0;
+           scalar_channels = next_smaller_size(scalar_channels, 4))
+        for (size_t taps = shape_.tap_count(); taps > 0; taps = next_smaller_size(taps, 1)) {
+          chunk_size size{.panels = panels, .scalar_channels = scalar_channels, .taps = taps, .images = shape_.images};
+          if (!fits_memory(size)) continue;
+          keep_if_faster(size, fastest);
+          if (!can_split_images) continue;
+          size.images = 1;
+          keep_if_faster(size, fastest);
+        }
     return fastest;
   }
 
@@ -100,28 +109,10 @@ class gradient_splitter {
     return splits_images(shape_, order) ? 2 * cached_pixels : shape_.output_plane_size();
   }
 
-  // Returns all sizes that result from halving the dimensions of a chunk repeatedly, and are within the memory limits.
-  std::vector<chunk_size> list_chunk_sizes() const {
-    const size_t vector_channels = are_outputs_in_lanes_ ? shape_.output_channels : shape_.input_channels;
-    const size_t scalar_channels = are_outputs_in_lanes_ ? shape_.input_channels : shape_.output_channels;
-    const bool can_split_images = can_sum_images_separately();
-    const size_list panel_counts = list_halved_sizes(ceil_div(vector_channels, panel_width), 1);
-    const size_list scalar_channel_counts = list_halved_sizes(scalar_channels, 4);
-    const size_list tap_counts = list_halved_sizes(shape_.tap_count(), 1);
-    std::vector<chunk_size> sizes;
-    sizes.reserve(2 * panel_counts.size() * scalar_channel_counts.size() * tap_counts.size());
-    for (const size_t panels : panel_counts)
-      for (const size_t scalar_channel_count : scalar_channel_counts)
-        for (const size_t taps : tap_counts) {
-          chunk_size size{
-              .panels = panels, .scalar_channels = scalar_channel_count, .taps = taps, .images = shape_.images};
-          if (!fits_memory(size)) continue;
-          sizes.push_back(size);
-          if (!can_split_images) continue;
-          size.images = 1;
-          sizes.push_back(size);
-        }
-    return sizes;
+  // Replaces `fastest` if chunks of this size have a shorter estimated time.
+  void keep_if_faster(const chunk_size& size, timed_chunk_size& fastest) const {
+    const double time = estimate_time(size);
+    if (time < fastest.time) fastest = {.size = size, .time = time};
   }
 
   // Whether a chunk is within the memory limits, or so small that it can't be split further.

@@ -14,6 +14,11 @@ namespace {
 [[gnu::always_inline]] inline void add_unless_empty(pixel_grids& grids, const pixel_grid& grid) {
   if (grid.rows.count > 0 && grid.columns.count > 0) grids.push_back(grid);
 }
+pixel_grids list_unless_empty(const pixel_grid& grid) {
+  pixel_grids grids;
+  add_unless_empty(grids, grid);
+  return grids;
+}
 
 // Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row. The sums 0 to 7 have the
 // columns in full blocks, and the other sums have those after the last full block. For example, gradient_order::blocks
@@ -95,18 +100,15 @@ pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
 }  // namespace
 
 pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
-  pixel_grids grids;
   switch (subset.order) {
     case gradient_order::blocks:
     case gradient_order::blocks_by_row: return select_block_pixels(subset, sum_index, outputs);
-    case gradient_order::interleaved_8x8: add_unless_empty(grids, select_8x8_pixels(sum_index, outputs)); break;
+    case gradient_order::interleaved_8x8: return list_unless_empty(select_8x8_pixels(sum_index, outputs));
     case gradient_order::sequential:
-      add_unless_empty(grids, {.rows = select_all(outputs.strip_rows),
-                               .columns = select_all({0, outputs.column_count})});
-      break;
+      return list_unless_empty({.rows = select_all(outputs.strip_rows),
+                                .columns = select_all({0, outputs.column_count})});
     default: return select_interleaved_pixels(subset, sum_index, outputs);
   }
-  return grids;
 }
 
 // --- Choosing the order ----------------------------------------------------------------------------------------------
