@@ -63,6 +63,8 @@ int report_first_layer_failure(const fused_filter& filter) {
   return forward_errors.report_if_verbose(": Error first filter apply failed");
 }
 
+// Applies both layers. The output of the first one is stored in `out` if the second layer can work in place there,
+// otherwise in memory that is only allocated for this call.
 int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                        size_t out_stride, bool training) {
   if (!check_batch_size(batch_size, {out_stride})) return -1;

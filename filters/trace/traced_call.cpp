@@ -45,6 +45,7 @@ traced_call::traced_call(const char* interval_name, const filter_record* filter,
   platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, interval_name, description.c_str());
 }
 
+// The trace mark names the function and its parameters if summaries are enabled, otherwise only the kind of layer.
 traced_call::traced_call(const direct_call_info& call_info, const void* argument) {
   if (!platform::is_tracing_enabled()) return;
   interval_name_ = "VELTDirectApply";

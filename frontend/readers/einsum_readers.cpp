@@ -157,6 +157,7 @@ void add_matrix_product(const OperationParser<op::einsum>& parser, const einsum_
   if (has_leading_batches(dims, letters.batch.size())) {
     OperationParser<op::matmul> matmul(parser.context, parser.qef_op, parser.opsets);
     bind_product_operands(matmul, operands, letters.swaps_operands);
+    // Without these flags, the matrices are [row, inner] and [inner, column].
     matmul->transpose_x = dims.left_inner < dims.left_row;
     matmul->transpose_y = dims.right_column < dims.right_inner;
     return matmul.add_operation_to_block();

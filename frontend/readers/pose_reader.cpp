@@ -33,6 +33,7 @@ class pose_reader {
     const bool has_full_rows = sizes_.hidden != 0 && sizes_.hidden % 64 == 0;
     if (!has_full_rows || sizes_.hidden > 4 * sizes_.state)
       return log_unsupported_function(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
+    // The matrix accelerator of some devices expects a marker after the weights.
     const bool has_vxa_marker = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_marker)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
