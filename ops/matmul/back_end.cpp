@@ -32,6 +32,7 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
   constexpr uint32_t accumulate_in_fp32 = 0, accumulate_in_c_type = 3;
   const bool has_fp16_sums = params.compute_type == VELTDataTypeFloat16;
   const bool depends_on_bias = back_end == product_back_end::vxa1;
+  // The arguments describe a column-major product. For row-major data, its left operand `a` is the right matrix.
   return gemm_workspace_size(back_end, {.target = target,
                                         .transpose_a = params.transpose_y != 0,
                                         .transpose_b = params.transpose_x != 0,

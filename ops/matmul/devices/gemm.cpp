@@ -10,6 +10,10 @@
 namespace velt {
 namespace {
 
+// Matrices are column-major: a is M x K and b is K x N, or the other way round if they are transposed. An operand can
+// be read in place if its values are contiguous along m or n: a if it isn't transposed, b if it is. Other operands are
+// packed first, block by block.
+
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32, bfloat16 = VELTDataTypeBFloat16;
 // Limits in bytes. An operand above `max_operand_bytes` is packed block by block. Blocks are larger if both packed
 // operands together exceed `max_packed_bytes`.
@@ -47,7 +51,8 @@ operand_bytes get_operand_bytes(const gemm_problem& problem, VELTDataType packed
 gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_bytes& bytes, uint64_t k_alignment) {
   gemm_blocking blocks{.a_exceeds = bytes.is_a_large(), .b_exceeds = bytes.is_b_large()};
   const bool has_small_operands = !bytes.is_a_large() && !bytes.is_b_large();
-  if (has_small_operands && problem.transpose_b && !problem.transpose_a) {
+  const bool can_read_both_in_place = problem.transpose_b && !problem.transpose_a;
+  if (has_small_operands && can_read_both_in_place) {
     blocks.m = problem.m;                          // a single block
     blocks.n = problem.n;
     blocks.k = problem.k;
@@ -113,39 +118,46 @@ uint64_t block_stripe_width(uint64_t elements, VELTDataType packed_type) {
   return align_up(elements * get_data_size(packed_type), uint64_t{128});
 }
 
-// Returns the stripe widths for the first and the third generation of the VXA. An operand that is packed again has
-// stripes as wide as a block. All other operands keep stripes as wide as a tile.
+// Returns the stripe widths for the first and the third generation of the VXA. Stripes are as wide as a block if the
+// operand is packed at run time, and otherwise as wide as a tile. Constants (`keep_a`, `keep_b`) are packed in tiles
+// when the model is compiled.
 stripe_widths choose_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                    stripe_widths tile) {
   const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
-  const auto is_read_unpacked = [&](bool is_large, VELTDataType type) {
+  // Whether an operand whose layout can be read in place has stripes as wide as a tile.
+  const auto keeps_tiles = [&](bool is_large, VELTDataType type) {
     return is_large && (generation != product_back_end::vxa1 || type == packed_type);
   };
-  const bool is_a_packed_again =
-      problem.transpose_a ? problem.a != float32 : !is_read_unpacked(blocks.a_exceeds, problem.a);
-  const bool is_b_packed_again =
-      problem.transpose_b ? !is_read_unpacked(blocks.b_exceeds, problem.b) : problem.b != float32;
+  const bool has_a_blocks = problem.transpose_a ? problem.a != float32 : !keeps_tiles(blocks.a_exceeds, problem.a);
+  const bool has_b_blocks = problem.transpose_b ? !keeps_tiles(blocks.b_exceeds, problem.b) : problem.b != float32;
   stripe_widths widths = tile;
-  if (is_a_packed_again && !problem.keep_a) widths.a = block_stripe_width(blocks.m, packed_type);
-  if (is_b_packed_again && !problem.keep_b) widths.b = block_stripe_width(blocks.n, packed_type);
+  if (has_a_blocks && !problem.keep_a) widths.a = block_stripe_width(blocks.m, packed_type);
+  if (has_b_blocks && !problem.keep_b) widths.b = block_stripe_width(blocks.n, packed_type);
   return widths;
 }
 
-// Returns the stripe widths for the second generation of the VXA.
+// Return the stripe width of an operand for the second generation of the VXA. Stripes are as wide as a tile, unless the
+// operand has 16-bit elements and is packed at run time. `has_small_operands` means that both packed operands together
+// have at most `max_packed_bytes` bytes.
+uint64_t choose_vxa2_a_stripe_width(const gemm_problem& problem, VELTDataType packed_type, bool has_small_operands,
+                                    uint64_t tile_width) {
+  if (!problem.transpose_a || problem.keep_a || problem.a == float32) return tile_width;
+  if (has_small_operands || problem.transpose_b || problem.keep_b) return 128;
+  return block_stripe_width(std::min(problem.m, max_block_m), packed_type);
+}
+uint64_t choose_vxa2_b_stripe_width(const gemm_problem& problem, VELTDataType packed_type, bool has_small_operands,
+                                    uint64_t tile_width) {
+  if (problem.transpose_b || problem.keep_b || problem.b == float32) return tile_width;
+  if (!has_small_operands) return block_stripe_width(std::min(problem.n, max_block_n), packed_type);
+  const bool is_a_packed = problem.transpose_a && !problem.keep_a;
+  if (!is_a_packed) return block_stripe_width(min_block_size, packed_type);
+  return get_data_size(packed_type) * align_up(half_rounded_up(problem.n), uint64_t{64});
+}
+
 stripe_widths choose_vxa2_stripe_widths(const gemm_problem& problem, VELTDataType packed_type, stripe_widths tile) {
   const bool has_small_operands = get_operand_bytes(problem, packed_type, packed_type).packed_total <= max_packed_bytes;
-  const bool is_a_transposed = problem.transpose_a && !problem.keep_a;
-  const bool is_b_tile_wide = problem.transpose_b || problem.keep_b || problem.b == float32;
-  stripe_widths widths = tile;
-  if (is_a_transposed && problem.a != float32) {
-    const bool is_narrow = has_small_operands || problem.transpose_b || problem.keep_b;
-    widths.a = is_narrow ? 128 : block_stripe_width(std::min(problem.m, max_block_m), packed_type);
-  }
-  if (is_b_tile_wide) return widths;
-  if (!has_small_operands) widths.b = block_stripe_width(std::min(problem.n, max_block_n), packed_type);
-  else if (!is_a_transposed) widths.b = block_stripe_width(min_block_size, packed_type);
-  else widths.b = get_data_size(packed_type) * align_up(half_rounded_up(problem.n), uint64_t{64});
-  return widths;
+  return {.a = choose_vxa2_a_stripe_width(problem, packed_type, has_small_operands, tile.a),
+          .b = choose_vxa2_b_stripe_width(problem, packed_type, has_small_operands, tile.b)};
 }
 
 gemm_problem make_problem(const gemm_arguments& args) {
@@ -186,6 +198,8 @@ int write_workspace_size(const arm_workspace_rule& kernel, const gemm_arguments&
   return 0;
 }
 
+// Chooses the kernel for the types of a product, and stores the size of its workspace. The kernel packs its operands in
+// blocks, whose depth depends on k.
 int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType bias_type = args.bias_data.data ? args.bias_type : 0;
   const auto have_all_type = [&](VELTDataType type) {
@@ -230,7 +244,8 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   const uint64_t lda = args.a.row_bytes / a_bytes, ldb = args.b.row_bytes / b_bytes;
   if (lda == 0 || ldb == 0) return -1;
 
-  // The leading dimension of a matrix with a single row or column doesn't matter.
+  // A leading dimension must be at least as long as a column, unless the matrix only has one. If columns along m or n
+  // are longer, the product is computed in slices. Columns along k can't be split.
   if (args.transpose_a && args.m != 1 && lda < args.k) return -1;
   if (!args.transpose_a && args.k != 1 && lda < args.m)
     return write_max_slice_workspace_size(args, &gemm_arguments::m, lda);
@@ -281,6 +296,39 @@ static const char* vxa_message_name(product_back_end generation) {
   }
 }
 
+// Returns the size in bytes of the buffers for a packed block of each operand. Operands that are read in place need
+// none.
+static uint64_t packed_operand_bytes(const gemm_problem& problem, const gemm_packing_layout& packed,
+                                     const gemm_blocking& blocks) {
+  const bool packs_a = blocks.a_exceeds || problem.a != packed.a.data_type || problem.transpose_a;
+  const bool packs_b = blocks.b_exceeds || problem.b != packed.b.data_type || !problem.transpose_b;
+  uint64_t bytes = 0;
+  if (packs_a) bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
+  if (packs_b) bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  return bytes;
+}
+
+// Returns the size in bytes of the buffer for the sums of a block, or 0 if the result can hold them. In the first
+// generation, it can't hold the partial sums of 16-bit products.
+static uint64_t sum_buffer_bytes(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
+                                 const gemm_blocking& blocks, bool accumulates) {
+  const bool has_partial_sums = accumulates || blocks.k < problem.k;
+  const bool needs_vxa1_sums = generation == product_back_end::vxa1 && problem.c == float32 &&
+                               packed_type != float32 && has_partial_sums;
+  const bool needs_converted_sums = generation != product_back_end::vxa3 && problem.accumulation != problem.c;
+  if (!needs_converted_sums && !needs_vxa1_sums) return 0;
+  return align_up(blocks.m * sizeof(float), uint64_t{128}) * blocks.n;
+}
+
+// Returns the size in bytes of the buffer for a bias that must be converted. Only the first generation needs it.
+static uint64_t bias_buffer_bytes(product_back_end generation, const gemm_arguments& args, VELTDataType packed_type) {
+  const bool needs_converted_bias =
+      generation == product_back_end::vxa1 && args.bias_type != 0 && args.bias_type != packed_type;
+  if (!needs_converted_bias) return 0;
+  const uint64_t alignment = args.bias_type == float32 ? 128 : 64;
+  return align_up(args.m * sizeof(float), alignment);
+}
+
 int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   constexpr uint64_t min_row_bytes = 64;
   if (args.a.row_bytes < min_row_bytes || args.b.row_bytes < min_row_bytes) return arm64_gemm_launcher(args);
@@ -292,26 +340,10 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   const VELTDataType packed_type = packed.a.data_type;
   const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
 
-  uint64_t bytes = 0;
-  if (blocks.a_exceeds || problem.a != packed_type || problem.transpose_a)
-    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
-  if (blocks.b_exceeds || problem.b != packed_type || !problem.transpose_b)
-    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
-
-  // Sums that the result can't hold need a buffer of the size of a block. For the first generation, this includes the
-  // partial sums of 16-bit products.
-  const bool has_partial_sums = args.beta != 0 || blocks.k < problem.k;
-  const bool needs_vxa1_sums = generation == product_back_end::vxa1 && problem.c == float32 &&
-                               packed_type != float32 && has_partial_sums;
-  const bool needs_converted_sums = generation != product_back_end::vxa3 && problem.accumulation != problem.c;
-  if (needs_converted_sums || needs_vxa1_sums)
-    bytes += align_up(blocks.m * sizeof(float), uint64_t{128}) * blocks.n;
-
-  const bool needs_converted_bias =
-      generation == product_back_end::vxa1 && args.bias_type != 0 && args.bias_type != packed_type;
-  const uint64_t bias_alignment = args.bias_type == float32 ? 128 : 64;
-  if (needs_converted_bias) bytes += align_up(problem.m * sizeof(float), bias_alignment);
-  *args.workspace_size = bytes;
+  const bool accumulates = args.beta != 0;
+  *args.workspace_size = packed_operand_bytes(problem, packed, blocks) +
+                         sum_buffer_bytes(generation, problem, packed_type, blocks, accumulates) +
+                         bias_buffer_bytes(generation, args, packed_type);
   return 0;
 }
 
@@ -343,11 +375,11 @@ int sme2_gemm(const gemm_arguments& args) {
   if (has_narrow_sme2_result(problem.m, problem.n)) narrow_block = {.m = blocks.m, .n = blocks.n};
   adjust_blocks_to_layout(blocks, problem, operand_sizes, narrow_block);
 
+  const bool packs_a = problem.transpose_a || (blocks.a_exceeds && needs_packing(args.a, packed.a));
+  const bool packs_b = !problem.transpose_b || (blocks.b_exceeds && needs_packing(args.b, packed.b));
   uint64_t bytes = 0;
-  if (problem.transpose_a || (blocks.a_exceeds && needs_packing(args.a, packed.a)))
-    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
-  if (!problem.transpose_b || (blocks.b_exceeds && needs_packing(args.b, packed.b)))
-    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  if (packs_a) bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
+  if (packs_b) bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
   *args.workspace_size = bytes;
   return 0;
 }

@@ -39,14 +39,15 @@ struct table_layout {
 // in the table.
 struct weight_group { uint64_t row = 0, column = 0, codes_offset = 0, table_index = 0; };
 
-// Calls process_group(group) for each group of a matrix.
+// Calls process_group(group) for each group of a matrix, in the order in which codes are stored: column block by column
+// block, and row by row within a block.
 template <class F>
 void for_each_group(const int4_matrix& matrix, const table_layout& table, F&& process_group) {
   uint64_t codes_offset = 0, group_index = 0;
   for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += matrix.block_columns) {
     const uint64_t block_end = std::min(block_begin + matrix.block_columns, matrix.n);
-    const bool begins_new_chunk = table.groups_in_chunk == 32;
-    if (begins_new_chunk) group_index = align_up(group_index, table.groups_in_chunk);
+    const bool has_chunks_per_block = table.groups_in_chunk == 32;   // each column block begins with a new chunk
+    if (has_chunks_per_block) group_index = align_up(group_index, table.groups_in_chunk);
     for (uint64_t row = 0; row < matrix.k; ++row)
       for (uint64_t column = block_begin; column < block_end; column += group_size) {
         process_group(weight_group{.row = row,
@@ -130,6 +131,8 @@ template <class T> struct weight_rows {
   }
 };
 
+// Quantizes each group of 128 weights separately. A chunk of the table has the offsets of its groups, and then their
+// scales.
 template <class T>
 void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, std::byte* codes,
                      T* offsets_and_scales) {
@@ -141,12 +144,14 @@ void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, s
     range.extend_by_group(values);
     const int4_group_quantizer<T> quantizer(range);
     T* const offset = offsets_and_scales + group.table_index;
-    quantizer.store_parameters(offset, offset + table.groups_in_chunk);
+    T* const scale = offset + table.groups_in_chunk;
+    quantizer.store_parameters(offset, scale);
     quantizer.quantize_group(values, codes + group.codes_offset);
   });
 }
 
-// Quantizes a tile of the second layout. Stores an offset and a scale for every 128 columns in `table`.
+// Quantizes a tile of the second layout, where all rows of a tile share the offset and the scale of 128 columns.
+// `table` receives an offset and a scale for every 128 columns. `codes` receives the rows of the tile.
 void quantize_tile(const weight_rows<bf16>& tile, uint64_t rows, uint64_t columns, bf16* table, std::byte* codes) {
   const uint64_t row_bytes = columns / 2;
   float values[group_size];
@@ -201,6 +206,7 @@ uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
   return align_up(tile_count * bytes_per_tile, uint64_t{256});
 }
 
+// Tiles are stored from top to bottom, and then from left to right.
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
   const auto* const weights = static_cast<const bf16*>(data);
   auto* table = reinterpret_cast<bf16*>(tables);
@@ -240,6 +246,7 @@ void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte
   });
 }
 
+// Copies the scales and the optional zero points of a model to the table, in the order of the packed groups.
 template <class T>
 static void pack_table_as(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table_data) {
   const auto* const scales = static_cast<const T*>(model_scales.scales);

@@ -59,7 +59,8 @@ uint16_t read_four_indices(const std::byte* indices, uint64_t first_index) {
   return packed_bits >> bit_offset % 8 & 0xfff;
 }
 
-// Packs the indices of four adjacent columns. `packed` points to their word in the first packed row.
+// Packs the indices of four adjacent columns. Every four indices of a column result in three packed rows. `packed`
+// points to the word of the four columns in the first packed row.
 void pack_columns(const three_bit_matrix& matrix, const std::byte* indices, uint64_t first_column, std::byte* packed,
                   uint64_t packed_row_bytes) {
   for (uint64_t k = 0; k < matrix.k; k += 4) {

@@ -46,6 +46,7 @@ int64_t find_matrix_offset(const ConstantDescriptor& matrices, uint64_t matrix_i
   return offset;
 }
 
+// Quantizes all matrices of the weights, which are the only input.
 bool generate_int4_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                             const GeneratorParams* record) {
   const auto& layout = static_cast<const int4_constant_layout&>(*record);
@@ -69,11 +70,13 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
 
 }  // namespace
 
+// The constant keeps all sizes of the weights except for the last one, which is `bytes` divided by all other sizes, and
+// rounded up.
 std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes) {
   constexpr VELTDataType byte_type = 1;
   size_list shape = op.input("input1")->shape;
   if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
-  uint64_t last_size = bytes;                            // divided by all other sizes, and rounded up
+  uint64_t last_size = bytes;
   for (size_t i = 0; i + 1 < shape.size(); ++i) last_size = (last_size - 1) / uint64_t(shape[i]) + 1;
   shape.back() = int64_t(last_size);
 
