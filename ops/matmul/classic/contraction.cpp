@@ -87,6 +87,7 @@ size_t find_inner_index(const contraction_indices& summed_indices, const product
 
 }  // namespace
 
+// Looks for three indices: `row` and `column`, which only one of the operands has, and `inner`, which is summed over.
 std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;
@@ -185,7 +186,8 @@ struct split_side {
   }
 };
 
-// Splits an m x n result into at most one tile for each thread.
+// Splits an m x n result into at most one tile for each thread. Adds tiles one by one, if possible along the side whose
+// tiles are longer.
 tiling choose_tiles_for_threads(size_t m, size_t n, size_t threads) {
   split_side m_side{.size = m}, n_side{.size = n};
   bool has_new_tile = true;
@@ -252,6 +254,7 @@ size_t count_batch_tasks(const contraction_indices& batch_indices, const tiling&
 
 }  // namespace
 
+// Each thread that has work needs the workspace for a tile of the result.
 uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
                                     size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };

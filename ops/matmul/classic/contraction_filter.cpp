@@ -275,13 +275,15 @@ bool add_batch_index(contraction& definition, size_t size, size_t out_stride, si
 struct input_data { const void* data = nullptr; size_t stride = 0; };
 
 // Computes the gradient of one input of a contraction, which `input_member` selects. The gradient is a contraction,
-// too: its operand a is the gradient of the output, and its operand b is the other input.
+// too: its operand a is the gradient of the output, and its operand b is the other input. For example, "ik, kj -> ij"
+// has the gradients "ij, kj -> ik" and "ij, ik -> kj".
 struct input_gradient_contraction {
   const tensor_contraction_filter& forward;
   operand_axis_member input_member;
   const char* gradient_name;                 // "inA_delta" or "inB_delta"
 
-  // Returns false after logging an error if a shape or type isn't valid.
+  // Sets the indices and types of the gradient. It has the indices of the input, and is summed over those that the
+  // input lacks. Returns false after logging an error if a shape or type isn't valid.
   bool build_contraction(const view& delta, const view& out_delta, float beta, contraction& gradient_definition) const {
     const contraction& forward_contraction = forward.definition;
     const size_t input_rank = is_input_a() ? forward.a_rank : forward.b_rank;
@@ -297,12 +299,17 @@ struct input_gradient_contraction {
       gradient_definition.output_indices.push_back(
           {.size = index.size, .out_stride = delta_stride(delta, index), .b = other_input_axis(index)});
     }
+    gradient_definition.alpha = forward_contraction.alpha;
+    gradient_definition.accumulate = beta == 1;
+    return set_types(delta, out_delta, gradient_definition);
+  }
 
+  // Sets the types of the gradient. Returns false after logging an error if there is no kernel for them.
+  bool set_types(const view& delta, const view& out_delta, contraction& gradient_definition) const {
+    const contraction& forward_contraction = forward.definition;
     gradient_definition.a_type = out_delta.data_type;
     gradient_definition.b_type = is_input_a() ? forward_contraction.b_type : forward_contraction.a_type;
     gradient_definition.out_type = delta.data_type;
-    gradient_definition.alpha = forward_contraction.alpha;
-    gradient_definition.accumulate = beta == 1;
     gradient_definition.fp16_sums = forward_contraction.fp16_sums &&
                                     gradient_definition.a_type == VELTDataTypeFloat16 &&
                                     gradient_definition.out_type == VELTDataTypeFloat16;
@@ -311,7 +318,8 @@ struct input_gradient_contraction {
            log_error("Data type combination not supported");
   }
 
-  // `beta` replaces that of `gradient`.
+  // Computes the gradient for a whole batch. `beta` replaces that of `gradient`. Returns 0 on success. After logging an
+  // error, returns 1 if there are too many dimensions, and -1 for other failures.
   int compute_gradient(size_t batch_size, const contraction_gradient& gradient, const view& out_delta,
                        size_t out_delta_stride, float beta, const input_data& other_input) const {
     if (!gradient.delta->data)
@@ -394,6 +402,12 @@ bool load_descriptors(const char* operation, const VELTNDArrayDescriptor* a, con
   return true;
 }
 
+// Whether both operands have the same description if they are the same tensor. Logs an error if they don't.
+bool check_equal_operands(const tensor_contraction_filter& filter, const contraction_operands& operands) {
+  if (!filter.has_equal_operands || views_equal(operands.a.tensor, operands.b.tensor)) return true;
+  return log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", filter.name);
+}
+
 // Creates a layer without a definition, in memory of the caller or, if `memory` is null, in new memory. Returns null
 // after logging an error if memory is exhausted.
 tensor_contraction_filter* allocate_filter(const char* operation, void* memory, const filter_parameters* parameters) {
@@ -436,14 +450,10 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   filter->b_is_weight = parsed.b.name == "w";
   filter->has_equal_operands = parsed.a.name == parsed.b.name;
 
-  const auto init_operands = [&] {
-    contraction_operands operands;
-    if (!load_descriptors(operation, a, b, output, operands)) return false;
-    if (filter->has_equal_operands && !views_equal(operands.a.tensor, operands.b.tensor))
-      return log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
-    return init_filter_definition(*filter, parsed, operands);
-  };
-  if (!init_operands()) {
+  contraction_operands operands;
+  const bool is_valid = load_descriptors(operation, a, b, output, operands) &&
+                        check_equal_operands(*filter, operands) && init_filter_definition(*filter, parsed, operands);
+  if (!is_valid) {
     tensor_contraction_destroy(filter);
     return nullptr;
   }
@@ -502,6 +512,46 @@ static bool load_out_delta(const char* gradient_name, const char* required_input
          log_error("VELT Tensor Contraction: out_delta descriptor is illegal");
 }
 
+namespace {
+
+// A backward pass, with the operands of the forward pass.
+struct backward_call {
+  const tensor_contraction_filter& filter;
+  size_t batch_size;
+  const VELTNDArrayDescriptor* out_delta;
+  size_t out_delta_stride;
+  input_data a, b;
+};
+
+// Compute the gradient of an operand. Return the status of `tensor_contraction_apply_backward`.
+int compute_a_gradient(const backward_call& call, const contraction_gradient& gradient) {
+  const bool has_equal_operands = call.filter.has_equal_operands;
+  view out_delta;
+  if (!load_out_delta("inA_delta", has_equal_operands ? "inA" : "inB", call.b.data, call.out_delta, out_delta))
+    return -1;
+  const input_gradient_contraction a_part{
+      .forward = call.filter, .input_member = &contraction_index::a, .gradient_name = "inA_delta"};
+  const int status =
+      a_part.compute_gradient(call.batch_size, gradient, out_delta, call.out_delta_stride, gradient.beta, call.b);
+  if (status != 0 || !has_equal_operands) return status;
+  // Both inputs are the same tensor, so its gradient is the sum of both gradients.
+  const input_gradient_contraction b_part{
+      .forward = call.filter, .input_member = &contraction_index::b, .gradient_name = "inA_delta"};
+  constexpr float accumulate = 1;
+  return b_part.compute_gradient(call.batch_size, gradient, out_delta, call.out_delta_stride, accumulate, call.a);
+}
+int compute_b_gradient(const backward_call& call, contraction_gradient gradient) {
+  view out_delta;
+  if (!load_out_delta("inB_delta", "inA", call.a.data, call.out_delta, out_delta)) return -1;
+  if (call.filter.b_is_weight) gradient.delta_stride = 0;     // sum the gradients of all batch items
+  const input_gradient_contraction b_gradient{
+      .forward = call.filter, .input_member = &contraction_index::b, .gradient_name = "inB_delta"};
+  return b_gradient.compute_gradient(call.batch_size, gradient, out_delta, call.out_delta_stride, gradient.beta,
+                                     call.a);
+}
+
+}  // namespace
+
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
@@ -509,29 +559,15 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
     return report_failure_with_errno(
         "VELT Tensor Contraction: inB_delta calculation is non-sensical for a contraction of a tensor with itself.");
   const input_data operand_a{.data = a.input, .stride = a.input_stride};
-  const input_data operand_b = resolve_operand_b(filter, operand_a, {.data = b.input, .stride = b.input_stride});
-  const input_gradient_contraction a_gradient{
-      .forward = filter, .input_member = &contraction_index::a, .gradient_name = "inA_delta"};
-  const input_gradient_contraction b_gradient{.forward = filter,
-                                              .input_member = &contraction_index::b,
-                                              .gradient_name = filter.has_equal_operands ? "inA_delta" : "inB_delta"};
-  view out_delta_view;
-  if (a.delta) {
-    const char* const required_input_name = filter.has_equal_operands ? "inA" : "inB";
-    if (!load_out_delta("inA_delta", required_input_name, operand_b.data, out_delta, out_delta_view)) return -1;
-    const int status =
-        a_gradient.compute_gradient(batch_size, a, out_delta_view, out_delta_stride, a.beta, operand_b);
-    if (status != 0) return status;
-    // If both inputs are the same tensor, its gradient is the sum of both gradients.
-    constexpr float accumulate = 1;
-    if (filter.has_equal_operands)
-      return b_gradient.compute_gradient(batch_size, a, out_delta_view, out_delta_stride, accumulate, operand_a);
-  }
-  if (!b.delta) return 0;
-  if (!load_out_delta("inB_delta", "inA", a.input, out_delta, out_delta_view)) return -1;
-  contraction_gradient gradient = b;
-  if (filter.b_is_weight) gradient.delta_stride = 0;     // sum the gradients of all batch items
-  return b_gradient.compute_gradient(batch_size, gradient, out_delta_view, out_delta_stride, b.beta, operand_a);
+  const backward_call call{.filter = filter,
+                           .batch_size = batch_size,
+                           .out_delta = out_delta,
+                           .out_delta_stride = out_delta_stride,
+                           .a = operand_a,
+                           .b = resolve_operand_b(filter, operand_a, {.data = b.input, .stride = b.input_stride})};
+  const int status = a.delta ? compute_a_gradient(call, a) : 0;
+  if (status != 0 || !b.delta) return status;
+  return compute_b_gradient(call, b);
 }
 
 }  // namespace velt
