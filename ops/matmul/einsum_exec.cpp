@@ -37,7 +37,7 @@ struct subscript_letter {
 // of size 1 is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
 std::optional<size_t> broadcast_to_loop_size(subscript_letter& letter) {
   const auto& [is_in_out, is_in_a, is_in_b] = letter.is_in_operand;
-  size_t loop_size = letter.size[einsum_b];
+  size_t loop_size = letter.size[einsum_b];            // the size in the first operand that has the letter
   if (is_in_a) loop_size = letter.size[einsum_a];
   if (is_in_out) loop_size = letter.size[einsum_out];
   const bool is_in_all_operands = is_in_out && is_in_a && is_in_b;

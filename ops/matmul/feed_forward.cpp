@@ -34,15 +34,17 @@ template <class T> struct row_block {
 
 struct dense_layer { const half *weights, *bias; size_t input_size, output_size; };
 
-// Computes out = in x weights + bias. The products of a sum are added in the order of k, and the sum is rounded once.
+// Computes out = in x weights + bias, for one block of 32 columns after another. The products of a sum are added in the
+// order of k, and the sum is rounded once.
 int multiply_and_add_bias(row_block<half> out, row_block<const half> in, size_t row_count, const dense_layer& layer) {
   for (size_t i = 0; i < row_count; ++i) std::copy_n(layer.bias, layer.output_size, out.rows_from(i).data);
   contraction_params params;
   params.out_type = params.a_type = params.b_type = fp16;
   params.accumulate = true;                            // the output contains the bias already
+  // Strides of the output, the input and a block of the weights. The input is the same for all columns.
   params.output_nest.add_dimension(block_columns, {1, 0, 1});
   params.output_nest.add_dimension(row_count, {out.stride, in.stride, 0});
-  params.sum_nest.add_dimension(layer.input_size, {1, block_columns});
+  params.sum_nest.add_dimension(layer.input_size, {1, block_columns});   // strides of the input and the weights
   constexpr size_t threads = 1;
   for (size_t column = 0; column < layer.output_size; column += block_columns) {
     const half* const weight_block = layer.weights + column * layer.input_size;

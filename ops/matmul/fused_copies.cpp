@@ -19,7 +19,8 @@ class concat_product_fusion {
       : first_copy_(first_copy), second_copy_(second_copy), product_(product),
         params_(op_params<velt_graph_matmul_params>(product)) {}
 
-  // Loads the operands, and returns whether both copies and the matrix product can be fused.
+  // Loads the operands, and returns whether both copies and the matrix product can be fused. The copies must write two
+  // parts of the same tensor: the right matrix of the product.
   bool is_supported() {
     constexpr uint64_t max_rows = 7;               // with more rows, copying both parts into one matrix first is faster
     if (params_.rows > max_rows || product_.input_count() != 2) return false;
@@ -77,7 +78,8 @@ class concat_product_fusion {
     const std::optional<loop_nest<2>> plan = plan_copy(first_copy_target_, first_copy_source_);
     return plan && make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
   }
-  // Whether the product reads the whole matrix. All dimensions before the rows must be batch dimensions.
+  // Whether the product reads all matrices that the copies write. Their last two dimensions must be rows and columns,
+  // and all other dimensions must be batch dimensions.
   bool product_reads_all_rows() const {
     const size_t column_dimension = row_dimension_ + 1;
     const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner;
@@ -114,7 +116,8 @@ class concat_product_fusion {
                     source.data, source.data_type);
   }
 
-  // Multiplies by a range of rows of the right matrix. `matrix` contains these rows at the same index.
+  // Multiplies by a range of rows of the right matrix, and stores or adds their part of the output. `matrix` has these
+  // rows at the same indices: it is the whole matrix, or the source of the first copy.
   int multiply_matrix_rows(const view& matrix, range rows) const {
     const size_t row_count = rows.size();
     const auto first_row = static_cast<ptrdiff_t>(rows.begin);

@@ -91,7 +91,7 @@ struct product_plan {
     params = op_record;
     return {};
   }
-  // Sets `params` for the current sizes of the operands.
+  // Sets `params` for the current sizes of the operands. Returns an error if they don't match.
   template <class Record> plan_error resolve_params(const Record& op_record) {
     operands.out = split_column_groups(operands.out, operands.right);
     const auto dims = get_product_dims(op_record, operands);
@@ -111,6 +111,7 @@ struct product_plan {
 // The order in which the products of a sum are added: that of `gemm`, or that of a fully connected layer.
 enum class sum_order { gemm, fully_connected };
 
+// Executes a matrix product. The context keeps the operands' shapes and the parameters for the next execution.
 template <class Record, sum_order order> int execute_matmul_op(const OpCall& call) {
   const CachedPlan<product_plan> plan(call, [&](product_plan& new_plan) {
     if (!new_plan.operands.load(call)) return false;

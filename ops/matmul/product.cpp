@@ -27,6 +27,8 @@ std::optional<tensor_rows> find_uniform_rows(const view& v) {
   return tensor_rows{.count = rows.run_count(), .length = v.size[last_dimension], .stride = rows.stride[0][0]};
 }
 
+// For example, 8 batch items with 16 rows each become a matrix with 128 rows. Begins with the innermost dimension of
+// the batch, and stops at the first one that can't be merged.
 void merge_batch_into_rows(velt_graph_matmul_params& params) {
   if (params.transpose_x) return;                      // a transposed matrix isn't stored row by row
   for (; params.batch_rank > 0; --params.batch_rank) {
@@ -106,7 +108,7 @@ static bool is_elementwise_product(const contraction_params& params) {
   return true;
 }
 
-// Computes out = a * b + 0 for a contraction that is an elementwise product.
+// Computes out = a * b + 0 for a contraction that is an elementwise product. `multiply_add` computes x * y + z.
 static void multiply_elements(const arithmetic_kernel& multiply_add, const contraction_params& params, void* out,
                               const void* a, const void* b, size_t threads) {
   const auto make_view = [&](const void* data, const auto& strides) {

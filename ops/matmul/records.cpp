@@ -6,6 +6,7 @@ namespace velt {
 
 product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
   const size_t out_rank = std::max(right_rank, left_rank);
+  // Returns the i-th dimension from the end, where 1 stands for the last one. It is negative if there is none.
   const auto dimension_from_end = [](size_t rank, size_t i) {
     return static_cast<int64_t>(rank) - static_cast<int64_t>(i);
   };
@@ -53,8 +54,8 @@ velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view
   params.right_row_stride = row_stride(right, dims.right_column, dims.right_inner);
   params.left_row_stride = row_stride(left, dims.left_row, dims.left_inner);
   params.out_row_stride = row_stride(out, dims.out_row, dims.out_column);
-  params.transpose_y = dims.right_column < dims.right_inner;
-  params.transpose_x = dims.left_inner < dims.left_row;
+  params.transpose_y = dims.right_column < dims.right_inner;   // otherwise, the right matrix is [inner, column]
+  params.transpose_x = dims.left_inner < dims.left_row;        // otherwise, the left matrix is [row, inner]
   params.batch_rank = out.rank - 2;
   for (size_t i = 0; i < params.batch_rank; ++i) {
     params.batch_size[i] = out.size[dims.out_batch[i]];

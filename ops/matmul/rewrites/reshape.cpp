@@ -205,7 +205,9 @@ size_list infer_repeated_shape(const repeated_matrices& match) {
   return shape;
 }
 
-// Returns an object without a source if the right matrices aren't repeated.
+// Finds out whether the model has repeated the right matrices, so that several batch items read equal ones. For
+// example, a tile operation repeats [B, 1, K, N] to [B, 4, K, N], and a reshape merges this to [4 * B, K, N]. Returns
+// an object without a source if the matrices aren't repeated.
 repeated_matrices find_repeated_matrices(const matmul& op) {
   const Tensor *matrices = op.input("input1"), &x = *op.input("input0");
   const size_t rank = matrices->rank();
@@ -245,8 +247,9 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
 }
 
 // Lets all batch items that share a matrix read the same one. For this, splits the batch dimension of the left operand
-// and the output in two: the matrix is broadcast along the inner one. If there is only a single matrix, it can be
-// broadcast without a split.
+// and the output in two: the matrix is broadcast along the inner one. For example, [8, M, K] x [8, K, N] with two
+// different matrices becomes [2, 4, M, K] x [2, 1, K, N]. If there is only a single matrix, it can be broadcast without
+// a split.
 bool do_share_repeated_matrices(matmul& op) {
   const repeated_matrices match = find_repeated_matrices(op);
   const size_t axis = match.batch_axis();
@@ -294,6 +297,7 @@ bool matmul_large_n_repack_fusable(const matmul& op) {
   return columns > group_columns && columns % group_columns == 0;
 }
 
+// Repacks the weights from [K, N] or [N, K] to [N / W, K, W], for groups of W columns.
 bool do_large_n_repack(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t n_axis = op.transpose_y ? 0 : 1, k_axis = op.transpose_y ? 1 : 0;
