@@ -91,15 +91,19 @@ matvec_operand_config matvec_type_config(const matvec_types& types, product_back
           .bias = {.data_type = converted_types.bias, .alignment = alignments.bias}};
 }
 
-uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
-  const auto [rows, n, k, row_major] = sizes;
-  const uint64_t weight_bytes = k * n * get_data_size(types.matrix);
-  const bool has_short_rows = k * get_data_size(types.vector) < min_device_row_bytes ||
-                              n * get_data_size(types.output) < min_device_row_bytes;
-  const bool has_unsupported_layout = row_major && back_end != sme2;
-  if (has_short_rows || has_unsupported_layout || weight_bytes > max_device_weight_bytes) back_end = neon;
+// Whether matrix hardware can compute a product. Otherwise, the general-purpose processor (`neon`) computes it.
+static bool is_supported_by_device(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
+  const bool has_supported_layout = !sizes.row_major || back_end == sme2;
+  return has_supported_layout && sizes.k * get_data_size(types.vector) >= min_device_row_bytes &&
+         sizes.n * get_data_size(types.output) >= min_device_row_bytes &&
+         sizes.k * sizes.n * get_data_size(types.matrix) <= max_device_weight_bytes;
+}
 
-  // Operands that are converted to another type need memory. Only the VXA pads their rows.
+// The workspace holds the operands that the back end converts to another type, and a copy of weights in an unsupported
+// layout.
+uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
+  if (!is_supported_by_device(sizes, types, back_end)) back_end = neon;
+  const auto [rows, n, k, row_major] = sizes;
   const bool has_padded_rows = back_end != neon && back_end != sme2;
   const auto converted_bytes = [&](VELTDataType type, const StorageInfo& storage, uint64_t row_length,
                                    uint64_t row_count) -> uint64_t {
@@ -113,8 +117,9 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
                    converted_bytes(types.output, storage.output, n, rows) +
                    converted_bytes(types.bias, storage.bias, n, 1);
   const bool needs_transposed_matrix = back_end == sme2 && row_major;
-  if (needs_transposed_matrix) bytes += weight_bytes;
-  if (back_end == vxa1) bytes += k * 64;
+  if (needs_transposed_matrix) bytes += k * n * get_data_size(types.matrix);
+  constexpr uint64_t vxa1_bytes_per_input = 64;
+  if (back_end == vxa1) bytes += k * vxa1_bytes_per_input;
   return bytes;
 }
 

@@ -108,6 +108,7 @@ plan_status plan_layer(const OpCall& call, const matvec_settings& settings, matv
   return k > 1 && are_factors_broadcast ? plan_status::failed : plan_status::planned;
 }
 
+// Computes a product with sparse weights, which are stored in an encoding of `weight_bytes` bytes.
 int apply_sparse_layer(const matvec_layer& layer, uint64_t weight_bytes, size_t threads) {
   const std::span encoded_weights(static_cast<const std::byte*>(layer.w.data), weight_bytes);
   constexpr bool fp16_sums = false;

@@ -38,6 +38,8 @@ uint32_t choose_wavernn_kernel(matvec::recurrent_path path, uint32_t encoding) {
 
 }  // namespace
 
+// Returns the operations that a kernel for recurrent networks can compute together with this product. Returns an object
+// with the path `product_only` if there is no such kernel.
 matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   const Tensor *x = input("vector"), *w = input("matrix"), *out = output("output"), *bias = find_input("bias");
   if (compute_path != product_only) return {};
@@ -76,8 +78,8 @@ matvec::recurrent_fusion matvec::add_bias_to_fusion(recurrent_path fused_path) c
   return {.compute_path = fused_path, .bias = addend, .last_op = add};
 }
 
-// Finds a chain of reshape, add, reshape and relu after the product. Only some encodings of sparse weights have a
-// kernel for such a chain.
+// Finds a chain of reshape, add, reshape and relu after the product, whose result has two rows. Only some encodings of
+// sparse weights have a kernel for such a chain.
 matvec::recurrent_fusion matvec::find_sparse_chain() const {
   recurrent_fusion chain{.compute_path = sparse_chain};
   const Tensor* last_output = output("output");
@@ -89,7 +91,8 @@ matvec::recurrent_fusion matvec::find_sparse_chain() const {
   }
   const int64_t n = outer_size();
   const size_t rank = last_output->rank();
-  if (rank < 2 || last_output->shape[rank - 2] != 2 || last_output->num_elements() != n) return {};
+  const bool has_two_rows = rank >= 2 && last_output->shape[rank - 2] == 2;
+  if (!has_two_rows || last_output->num_elements() != n) return {};
   if (chain.bias->num_elements() != n || !chain.bias->is_contiguous()) return {};
   const uint32_t encoding = buffer_reader(encode_pruned_weights()).encoding_id();
   return choose_wavernn_kernel(sparse_chain, encoding) ? chain : recurrent_fusion{};
