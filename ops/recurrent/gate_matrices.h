@@ -62,7 +62,8 @@ class gate_matrices {
       std::copy_n(initial_values, units.size(), sums + j * column_stride);
   }
   // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
-  // row for each gate, with the number of units rounded up to 16.
+  // row for each gate, with the number of units rounded up to 16. If the sums of all gates are contiguous, a single
+  // product with the merged matrix computes them.
   void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
                             size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
     const bool are_sums_contiguous = gate_stride == units_;

@@ -139,7 +139,8 @@ bool read_merged_weights(operand_reader& reader, const layer_sizes& sizes, size_
   return true;
 }
 
-// Reads the biases of one direction. Returns false if their types or sizes don't match.
+// Reads the biases of one direction: `bias`, and for some GRUs the bias of the inputs. Returns false if their types or
+// sizes don't match.
 template <class Cell>
 bool read_biases(operand_reader& reader, const layer_params& params, size_t units, direction_weights& weights) {
   const size_t bias_length = Cell::gates * units;
@@ -439,6 +440,8 @@ void load_weights_and_biases(const layer_operands& operands, const layer_params&
   loader.finish_loading();
 }
 
+// Computes a recurrent layer. Its buffers are created twice: first to count their size, and then in the allocated
+// memory.
 template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, const layer_params& params) {
   layer_operands operands;
   if (!read_layer_operands<Cell>(call, params, operands)) return -1;
@@ -550,7 +553,9 @@ std::optional<size_t> multiply_sizes(std::initializer_list<size_t> sizes) {
   return product;
 }
 
-// Returns the size in bytes of a scratch tensor, or nullopt after an overflow.
+// Returns the size in bytes of a scratch tensor, or nullopt after an overflow. The executors here don't use this
+// memory, but the sizes are stored in graphs. They are those of intermediate results, such as the sums of each gate at
+// each step.
 std::optional<size_t> scratch_bytes(uint32_t kernel, size_t element_size, const recurrent_sizes& sizes) {
   const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch);
   const auto units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);

@@ -96,6 +96,7 @@ template <class Layer> class time_loop {
     first_sum_rows_[0] = 0;
   }
 
+  // Multiplies the inputs of several steps by their weights, then computes these steps one after another, and so on.
   void run_time_steps() {
     for (size_t first_iteration = 0; first_iteration < sizes_.steps; first_iteration += buffers_.max_steps) {
       const size_t end_iteration = std::min(sizes_.steps, first_iteration + buffers_.max_steps);
@@ -144,7 +145,8 @@ template <class Layer> class time_loop {
     return buffers_.sums + (unit_chunk * buffers_.max_rows + row) * buffers_.sum_stride;
   }
 
-  // Computes the sums of all gates for several steps, from the inputs and the biases.
+  // Computes the sums of all gates for several steps, from the inputs and the biases. The sums have a row for each
+  // sequence of each step, so that a single matrix product computes them.
   void multiply_inputs(size_t first_iteration, size_t end_iteration) {
     const size_t step_count = end_iteration - first_iteration;
     for (size_t i = 0; i < step_count; ++i)
@@ -203,7 +205,7 @@ template <class Layer> class time_loop {
   // cell states.
   void update_cells(const time_step& current, range units) const {
     float* const sums = sums_ptr(units, current.first_sum_row);
-    const bool is_first = current.iteration == 0;
+    const bool is_first = current.iteration == 0;  // without initial states, the first step has nothing to multiply
     if (!is_first || layer_.has_h) multiply_states(units, current.sequence_count, sums);
     if (!is_first || layer_.has_c) {
       for (size_t gate = 0; gate < last_gate; ++gate)
@@ -246,7 +248,8 @@ template <class Layer> class time_loop {
     buffers_.next_hidden.write_column(row.first_unit, row.unit_count, row_index, row.h);
   }
 
-  // Adds the products with the previous hidden states to the sums of some units.
+  // Adds the products with the previous hidden states to the sums of some units. If the cell needs the input and
+  // recurrent parts of a gate separately, stores the recurrent part and its bias in `recurrent_sums` instead.
   void multiply_states(range units, size_t sequence_count, float* sums) const {
     const gate_matrices& weights = weights_.recurrent_weights;
     const packed_columns& hidden = buffers_.previous_hidden;

@@ -69,6 +69,7 @@ struct time_loop_partition {
   size_t threads_per_step = 1;                   // threads that share the units of a step
   size_t parallel_loop_count = 1;                // time loops that run at the same time
 
+  // If a step has enough work, several threads share its units. Otherwise, threads run several time loops side by side.
   // `needs_all_units` means that a cell must be computed for all units at once.
   time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units = false)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {

@@ -193,17 +193,18 @@ class backward_time_loop {
     buffers_.gate_deltas[gate].write_column(units.first_unit, units.unit_count, units.row, gate_delta);
   }
 
-  // Propagates the gradient of the hidden state to the output gate and the cell state. The hidden state is the product
-  // of the output gate and the activated cell state.
+  // Propagates the gradient of the hidden state to the output gate and the cell state. The hidden state is output gate
+  // * activated cell state. Its gradient is the sum of two: that of the layer's output, and that of the step that reads
+  // this hidden state.
   void backpropagate_output(const step_units& units) const {
-    const float* const next_step_delta = hidden_delta_row(units.row) + units.first_unit;
+    const float* const recurrent_delta = hidden_delta_row(units.row) + units.first_unit;
     const float* const output_gate = cached_values(activated_gate_slot(lstm_output_gate), units);
     const float* const activated_cell = cached_values(lstm_activated_cell, units);
     float* const output_delta = buffers_.first_temp_row + units.first_unit;
     float* const activated_cell_delta = buffers_.second_temp_row + units.first_unit;
     load_output_deltas(units, output_delta);
     for (size_t i = 0; i < units.unit_count; ++i) {
-      const float hidden_delta = output_delta[i] + next_step_delta[i];
+      const float hidden_delta = output_delta[i] + recurrent_delta[i];
       activated_cell_delta[i] = hidden_delta * output_gate[i];
       output_delta[i] = hidden_delta * activated_cell[i];
     }
@@ -391,8 +392,9 @@ class lstm_gradient_computation {
     return 0;
   }
 
-  // Stores the gradients of all weights and biases of one direction of a layer. Returns 0, or -1 if a matrix product
-  // fails.
+  // Stores the gradients of all weights and biases of one direction of a layer. The gradient of weights is the product
+  // of the gates' gradients and the values that the weights were multiplied by: inputs, hidden states or cell states.
+  // Returns 0, or -1 if a matrix product fails.
   int store_parameter_gradients(lstm_sublayer sublayer) const {
     for (size_t gate = 0; gate < lstm_gate_count; ++gate)
       store_bias_gradient(call_, (gradients_.*lstm_gates[gate]).bias, sublayer, gate_deltas(sublayer, gate),

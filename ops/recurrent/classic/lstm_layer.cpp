@@ -48,7 +48,8 @@ int reject_sizes(const char* name, const char* sizes) {
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
 
-// These functions set missing sizes and strides. They return 0, or -1 after logging an error.
+// These functions set missing sizes and strides. They return 0, or -1 after logging an error. Afterwards, inputs have
+// the dimensions [inputs, batch, steps], and outputs [units, directions, batch, steps], whatever their layout is.
 int complete_input_descriptor(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
   const bool are_sizes_valid =
