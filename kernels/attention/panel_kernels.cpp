@@ -75,6 +75,8 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
   }
 }
 
+// Rotates two adjacent columns at a time, in groups of 16 rows. The tables consist of blocks of 32 rows, in which the
+// values of a column are contiguous.
 void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
   constexpr size_t rows_per_table_block = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };

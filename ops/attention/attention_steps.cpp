@@ -346,6 +346,8 @@ bool match_attention(const GraphInternal& context, std::span<const IR::Serialize
   return attention_matcher(context, operations, is_planning).match(attention);
 }
 
+// The two products can describe the same heads with different batch dimensions, so their matrices are listed
+// separately.
 std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
   const velt_graph_matmul_params& score_matmul = attention.score_matmul;
   const velt_graph_matmul_params& output_matmul = attention.output_matmul;

@@ -268,6 +268,7 @@ Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBloc
   if (block.first_gate_row >= 0) params.flags |= attention_params::gate;
   params.heads = static_cast<uint64_t>(block.sizes.heads);
   params.head_dim = static_cast<uint64_t>(block.sizes.head_size);
+  // The kernel adds epsilon to the sum of squares, and the model to their mean.
   params.norm_epsilon =
       producer_of<op::spatial_norm>(block.projection["norm"])->epsilon * static_cast<float>(block.sizes.features);
   params.query_scale = block.queries.scale.value_or(1);
@@ -303,6 +304,17 @@ std::vector<op::row_range> list_weight_rows(const AttentionBlock& block) {
 
 const TensorConstant& as_constant(const Tensor* tensor) { return static_cast<const TensorConstant&>(*tensor); }
 
+// Adds the packed tables of the rotary embedding, unless neither queries nor keys are rotated.
+void set_rotation_tables(combo& attention, const AttentionBlock& block, Subgraph& graph,
+                         const std::string& name_suffix) {
+  const combo* rotation = block.queries.rotation ? block.queries.rotation : block.keys.rotation;
+  if (!rotation) return;
+  const TensorConstant &cos = as_constant(rotation->input("cos")), &sin = as_constant(rotation->input("sin"));
+  // The fused kernel expects the two sines of each pair of columns in the opposite order from a rotation operation.
+  attention.set_input("rot_cos", op::repack_rotation_table(graph, cos, op::pair_order::unchanged, name_suffix));
+  attention.set_input("rot_sin", op::repack_rotation_table(graph, sin, op::pair_order::swapped, name_suffix));
+}
+
 bool replace_with_attention_block(const PatternMatchResult& match) {
   const std::optional<AttentionBlock> block = match_block(*match.root, match);
   if (!block) return false;
@@ -323,14 +335,7 @@ bool replace_with_attention_block(const PatternMatchResult& match) {
   attention->set_input("out_weights", op::repack_weight_rows(graph, as_constant(match[out_layer.weights]),
                                                              {&out_rows, 1}, name_suffix));
   attention->set_input("out_bias", match[out_layer.bias]);
-  const combo* rotation = block->queries.rotation ? block->queries.rotation : block->keys.rotation;
-  if (rotation) {
-    // The fused kernel expects the two sines of each pair of columns in the opposite order from a rotation operation.
-    attention->set_input("rot_cos", op::repack_rotation_table(graph, as_constant(rotation->input("cos")),
-                                                              op::pair_order::unchanged, name_suffix));
-    attention->set_input("rot_sin", op::repack_rotation_table(graph, as_constant(rotation->input("sin")),
-                                                              op::pair_order::swapped, name_suffix));
-  }
+  set_rotation_tables(*attention, *block, graph, name_suffix);
   attention->set_input("params", add_params_constant(match, *block));
   attention->set_output("output", match.root);
   attention->set_output(

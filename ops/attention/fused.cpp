@@ -45,6 +45,7 @@ struct packed_layout {
   // Threads pack a block of keys or values in chunks of up to 256 rows.
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
+  // Packs a chunk of `source`. `packed` is the start of the packed matrix.
   void pack_chunk(const matrix& source, float* packed, size_t chunk) const {
     const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size;
     const size_t first_row = chunk / block_count() * rows_per_chunk;
@@ -403,7 +404,8 @@ class fused_attention {
            .out_stride = k_block_size});
   }
 
-  // Multiplies the queries by the keys, and adds the bias of the keys.
+  // Multiplies the queries by the keys, and adds the bias of the keys. Blocks of 128 keys are computed one after
+  // another. The products of queries and keys are split along their length, too (`k_block`), and added up.
   void compute_scores(const query_tile& tile) const {
     const size_t last_k_block = key_layout_.block_count() - 1;
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
@@ -451,6 +453,7 @@ class fused_attention {
     return {.rows = row_pointers.data(), .is_broadcast = mask.stride[mask.rank - 1] == 0};
   }
 
+  // Normalizes the exponentials, and multiplies them by the values.
   void multiply_by_values(const query_tile& tile) const {
     // The matrix kernels add products in another order for the rows after the last full group of 8. So these rows are
     // multiplied separately. The last group may extend into the next head, whose results are overwritten later or never
@@ -469,7 +472,8 @@ class fused_attention {
       multiply_queries_by_values(tile, {queries_in_full_groups, tile.query_count}, last_queries);
   }
 
-  // Computes the sums for a range of the tile's queries. The product has `padded_query_count` columns.
+  // Does this for a range of the tile's queries. The products of all blocks of keys are added up in `tile.sums`. They
+  // are computed for `padded_query_count` queries.
   void multiply_queries_by_values(const query_tile& tile, range queries, size_t padded_query_count) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
       float* const weights = tile.scores + key_block * score_block_stride() + queries.begin * keys_per_score_block;

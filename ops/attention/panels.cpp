@@ -10,7 +10,8 @@ static const gemm_element_kernels& fp16_kernels() {
   return select_kernels_for_cpu(gemm_table).element_kernels[gemm_type_index(VELTDataTypeFloat16)];
 }
 
-// Adds the products of a block of the right matrix, which has up to 32 columns and `k_block_size` rows.
+// Multiplies by a block of the right matrix, which has up to 32 columns and `k_block_size` rows. The first block of
+// rows overwrites the output columns unless the product accumulates, and all others are added to them.
 static void multiply_panel_block(const panel_product& product, size_t first_column, size_t first_k) {
   constexpr size_t block_columns = right_matrix::columns_per_block;
   const right_matrix& right = product.right;

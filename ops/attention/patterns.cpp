@@ -99,7 +99,8 @@ bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
   return cos->shape == sin->shape && is_rotation_table(*cos, *x) && is_rotation_table(*sin, *x);
 }
 
-// Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin.
+// Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin. The model computes the rotated pairs by
+// stacking the second elements of all pairs, negated, and the first ones.
 PatternPointer make_rotation_pattern() {
   const auto column_pattern = [](std::string_view name) {
     return produced_by("squeeze", {{"input", make_any_pattern(name)}});

@@ -81,6 +81,8 @@ Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector
                                {packed_element_count}, copies);
 }
 
+// Makes up to three copies for the first column of each pair, and as many for the second one: of all full groups of
+// rows, of the remaining rows, and of the last row as padding.
 Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, pair_order order,
                               const std::string& name_suffix) {
   const int64_t rows = table.shape[0], columns = table.shape[1], pairs = columns / 2;

@@ -130,7 +130,10 @@ class attention_gradient_computation {
   }
 
   // Computes the gradients of some queries of a head, and their part of the gradients of its keys and values. `worker`
-  // is the index of the thread.
+  // is the index of the thread. For the weights P = softmax(S), the scores S = scale * Q * K^T and the output P * V,
+  // the gradients are, where d stands for the gradient of a matrix and ^T for the transposed matrix:
+  //
+  //   dP = d(output) * V^T, dV = P^T * d(output), dQ = scale * dS * K, dK = scale * dS^T * Q
   int backpropagate_queries(size_t head_and_item, range queries, size_t worker) const {
     const size_t query_count = queries.size(), key_count = filter_.key_count();
     const bool is_first_chunk = queries.begin == 0;
@@ -200,8 +203,8 @@ class attention_gradient_computation {
     return 0;
   }
 
-  // Computes the gradient of the additional key or value, if the caller wants it. Its position comes after those of the
-  // source sequence.
+  // Computes the gradient of the additional key or value, if the caller wants it: the sum over the batch. A batch item
+  // has a column-major matrix for each head, in which the additional key follows the positions of the source sequence.
   void store_extra_gradient(attention_tensor tensor, const view& extra_gradient,
                             const VELTNDArrayDescriptor* descriptor) const {
     if (!extra_gradient.data) return;
@@ -209,9 +212,9 @@ class attention_gradient_computation {
     const auto [positions, columns] = filter_.slot_size(tensor);
     const size_t item_size = filter_.heads * columns * positions;
     for (size_t i = 0; i < filter_.heads * columns; ++i) {
-      const float* const first_item = tensor_gradients_[tensor] + i * positions + filter_.source_length;
+      const float* const extra_element = tensor_gradients_[tensor] + i * positions + filter_.source_length;
       float sum = 0;
-      for (size_t item = 0; item < call_.batch_size; ++item) sum += first_item[item * item_size];
+      for (size_t item = 0; item < call_.batch_size; ++item) sum += extra_element[item * item_size];
       store_or_add_value(extra_gradient, accumulate, i % columns, i / columns, sum);
     }
   }
@@ -300,13 +303,14 @@ class attention_gradient_computation {
     return 0;
   }
 
+  // Computes the gradient of the projection's weights: the sum of the products of all batch items.
   int backpropagate_to_weights(const projection_step& step) const {
     gradient_sum weights_sum("weights_delta", step.descriptors.weights, step.gradients.weights, filter_.parameters, {});
     if (!weights_sum.has_memory()) return -1;
     const view& weights_gradient = weights_sum.tensor();
     const size_t item_size = filter_.elements_per_item(step.tensor);
     const auto head_size = static_cast<ptrdiff_t>(item_size / filter_.heads);
-    loop_nest<3> heads;                                  // strides of the weights' gradient, input, `head_gradient`
+    loop_nest<3> heads;                                  // strides of `weights_gradient`, the input, `head_gradient`
     heads.add_dimension(filter_.heads, {weights_gradient.stride[2], 0, head_size});
     for (size_t item = 0; item < call_.batch_size; ++item) {
       view input = step.projection.input;

@@ -92,6 +92,7 @@ namespace {
 // The types of the gradients of intermediate results.
 struct intermediate_gradient_types { VELTDataType heads, scores, values, keys, queries; };
 
+// With 16-bit sums, a gradient has a 16-bit type if the tensors that it is computed from have the same one.
 intermediate_gradient_types choose_gradient_types(const multihead_attention_filter& filter,
                                                   const all_gradients& gradients) {
   if (!accumulates_in_16_bits(filter.parameters)) return {fp32, fp32, fp32, fp32, fp32};
@@ -151,6 +152,8 @@ static bool can_accumulate_in_place(const view& tensor, bool is_read_later) {
   return !is_read_later && tensor.data_type == fp32 && has_contiguous_dimension;
 }
 
+// If the gradient can't be accumulated in place, `tensor_` becomes a packed fp32 matrix with the same sizes, in memory
+// of its own.
 gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& descriptor, const view& tensor,
                            const filter_parameters& parameters, const batch_options& batch)
     : name_(name), descriptor_(descriptor), batch_size_(batch.batch_size), descriptor_stride_(batch.item_stride),

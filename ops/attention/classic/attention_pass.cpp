@@ -84,8 +84,8 @@ int multiply_matrices(const view& a, const view& b, const view& c, const matrix_
     return gemm_batch(a, b, column_major_c, no_bias, options.alpha, beta, batch, options.threads);
   }
   const bool has_contiguous_rows = c.stride[1] == 1 || c.size[1] == 1;
-  if (has_contiguous_rows) {                             // computes the transposed c, which is the product of the
-                                                         // transposed b and a
+  if (has_contiguous_rows) {
+    // Computes the transposed c, which is the product of the transposed b and the transposed a.
     loop_nest<3> transposed_batch = batch;
     std::swap(transposed_batch.stride[1], transposed_batch.stride[2]);
     return multiply_matrices(transposed(b), transposed(a), transposed(c), options, transposed_batch);
