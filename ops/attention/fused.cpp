@@ -112,6 +112,11 @@ bool is_readable_in_place(const matrix& operand) {
          column_stride <= ptrdiff_t{k_block_size};
 }
 
+size_t get_thread_count(const attention_operations& attention) {
+  const bool single_thread = attention.score_matmul.single_thread || attention.output_matmul.single_thread;
+  return single_thread ? 1 : get_global_config().default_thread_count;
+}
+
 // --- Execution ---------------------------------------------------------------------------------------------------
 
 // Computes the attention in tiles, which are ranges of queries of one head. A thread processes one tile at a time.
@@ -131,7 +136,7 @@ class fused_attention {
         value_length_(attention.output_matmul.columns),
         key_layout_{.rows = key_count_, .depth = attention.score_matmul.inner},
         value_layout_{.rows = value_length_, .depth = key_count_},
-        threads_(resolve_thread_count(attention.score_matmul.single_thread || attention.output_matmul.single_thread)),
+        threads_(get_thread_count(attention)),
         has_short_heads_(heads_.size() >= threads_ && std::max(query_count_, key_count_) <= max_tile_queries),
         tile_size_(has_short_heads_ ? choose_tile_size_of_short_heads() : choose_tile_size_of_long_heads()) {}
 
@@ -542,7 +547,8 @@ bool has_few_heads(const attention_operations& attention) {
 
 // Whether heads have enough keys. With fewer keys, separate operations are faster.
 bool has_enough_keys(const attention_operations& attention) {
-  const bool is_single_threaded = resolve_thread_count(attention.score_matmul.single_thread) == 1;
+  const bool is_single_threaded =
+      attention.score_matmul.single_thread || get_global_config().default_thread_count == 1;
   const size_t min_keys = is_single_threaded ? 64 : 32;
   return attention.score_matmul.columns >= min_keys;
 }

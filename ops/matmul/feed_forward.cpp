@@ -124,6 +124,22 @@ bool are_row_elements_contiguous(const view& v) {
   return v.stride[last_dimension] == 1 || v.size[last_dimension] <= 1;
 }
 
+// Whether the output and the input have the same number of rows, and the same number of contiguous elements in a row.
+bool have_matching_rows(const view& out, const view& in) {
+  const std::optional<tensor_rows> out_rows = find_uniform_rows(out), in_rows = find_uniform_rows(in);
+  if (!out_rows || !in_rows || out_rows->count != in_rows->count || out_rows->length != in_rows->length) return false;
+  return are_row_elements_contiguous(out) && are_row_elements_contiguous(in);
+}
+
+bool is_packed_vector(const view& v, size_t size) { return v.rank == 1 && v.size[0] == size && v.stride[0] == 1; }
+
+// Whether the scratch tensor has buffers for the hidden rows of a tile, one for each worker.
+bool has_sufficient_scratch(const view& scratch, size_t row_length, size_t hidden_size) {
+  const std::optional<size_t> buffer_size = checked_mul(max_tile_rows, row_length + hidden_size);
+  return buffer_size && scratch.rank == 2 && scratch.size[1] >= *buffer_size && scratch.stride[1] == 1 &&
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1];
+}
+
 // Whether the operands have valid types and sizes.
 bool has_valid_feed_forward_operands(const Operands& operands) {
   if (operands.output_count() != 2) return false;
@@ -134,27 +150,18 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
     if (shapes[i].data_type != fp16) return false;
   }
 
-  const view &out = shapes[out_operand], &in = shapes[in_operand], &scratch = shapes[scratch_operand];
-  const std::optional<tensor_rows> out_rows = find_uniform_rows(out), in_rows = find_uniform_rows(in);
-  if (!out_rows || !in_rows || out_rows->count != in_rows->count || out_rows->length != in_rows->length) return false;
-  if (!are_row_elements_contiguous(out) || !are_row_elements_contiguous(in)) return false;
-
-  const size_t row_length = in_rows->length, hidden_size = shapes[hidden_bias].size[0];
+  const view& in = shapes[in_operand];
+  if (!have_matching_rows(shapes[out_operand], in)) return false;
+  const size_t row_length = in.size[in.rank - 1], hidden_size = shapes[hidden_bias].size[0];
   if (hidden_size == 0 || row_length % block_columns != 0 || hidden_size % block_columns != 0) return false;
-  const auto is_bias = [](const view& v, size_t columns) {
-    return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1;
-  };
-  if (!is_bias(shapes[hidden_bias], hidden_size) || !is_bias(shapes[out_bias], row_length)) return false;
+  if (!is_packed_vector(shapes[hidden_bias], hidden_size) || !is_packed_vector(shapes[out_bias], row_length))
+    return false;
 
   const std::optional<size_t> weight_bytes = checked_mul(row_length, sizeof(half) * hidden_size);
   if (!weight_bytes || operands.byte_size_or_zero(operands[hidden_weights]) < *weight_bytes ||
       operands.byte_size_or_zero(operands[out_weights]) < *weight_bytes)
     return false;
-
-  // The scratch tensor has a buffer for each worker.
-  const std::optional<size_t> buffer_size = checked_mul(max_tile_rows, row_length + hidden_size);
-  return buffer_size && scratch.rank == 2 && scratch.size[1] >= *buffer_size && scratch.stride[1] == 1 &&
-         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1];
+  return has_sufficient_scratch(shapes[scratch_operand], row_length, hidden_size);
 }
 
 constexpr KernelInfo make_feed_forward_kernel() {

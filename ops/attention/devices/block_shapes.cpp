@@ -201,10 +201,11 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
   const auto get_shape = [&](const IR::SerializedTensor& tensor) {
     return make_tensor_shape_view(call.context, tensor);
   };
+  constexpr bool transpose_keys = true, transpose_values = false;
   const int64_t score_workspace =
-      get_accelerator_workspace_size(get_shape(scores), get_shape(key), get_shape(query), true);
+      get_accelerator_workspace_size(get_shape(scores), get_shape(key), get_shape(query), transpose_keys);
   const int64_t output_workspace =
-      get_accelerator_workspace_size(get_shape(output), get_shape(value), get_shape(scores), false);
+      get_accelerator_workspace_size(get_shape(output), get_shape(value), get_shape(scores), transpose_values);
   SizeWriter scratch_sizes = call.output_sizes(scratch_output);
   return scratch_sizes.set_size(0, std::max({scratch_sizes[0], score_workspace, output_workspace})) ? 0 : -1;
 }

@@ -100,13 +100,15 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
   const size_t hidden_stride = stride_or_default(hidden.stride[1], units);
   const size_t sequence_count = std::max<size_t>(batch, 1);
   for (size_t sequence = 0; sequence < sequence_count; ++sequence) {
-    // The operands of a row: the input parts of three gates, their recurrent parts, and the old state.
+    // The operands of a row: the input parts of all gates, their recurrent parts, and the old state.
+    constexpr size_t gate_count = 3, old_state = 2 * gate_count;
     const void* operands[gru_input_count(pass)];
-    for (size_t gate = 0; gate < 3; ++gate) {
+    for (size_t gate = 0; gate < gate_count; ++gate) {
       operands[gate] = element_ptr(input, sequence * input_strides.row + gate * input_strides.gate);
-      operands[3 + gate] = element_ptr(recurrent, sequence * recurrent_strides.row + gate * recurrent_strides.gate);
+      operands[gate_count + gate] =
+          element_ptr(recurrent, sequence * recurrent_strides.row + gate * recurrent_strides.gate);
     }
-    operands[6] = element_ptr(hidden, sequence * hidden_stride);
+    operands[old_state] = element_ptr(hidden, sequence * hidden_stride);
     void* const new_state = element_ptr(output, sequence * output_stride);
     compute_gru_gates(pass, output.data_type, &new_state, operands, units);
   }
