@@ -287,9 +287,10 @@ struct short_run_copier {
     }
   }
 
-  // Copies a part of a loop nest, with dimension `inner_axis` as the innermost loop. `loop_range` selects which of
-  // these innermost loops are executed. They are numbered in the order of the other dimensions. Each call of the kernel
-  // executes several of them: its rows are the loops, and its segments are the runs.
+  // Copies a part of a loop nest, with dimension `inner_axis` as the innermost loop. `loop_range` selects iterations of
+  // the other loops, and each of them executes the innermost loop once. For example, if the inner axis of a nest of
+  // 2 x 3 x 4 runs is the one of 4 runs, {0, 6} selects the whole nest. One call of `copy_rows` executes several
+  // iterations: each is a row, and its runs are the segments.
   void copy_inner_loops(const loop_nest<2>& nest, size_t inner_axis, range loop_range, std::byte* out,
                         const std::byte* in) const {
     const auto out_element_size = static_cast<ptrdiff_t>(conversion.destination_size());

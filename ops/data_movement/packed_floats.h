@@ -40,13 +40,13 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
     sorted_view.stride[k] = tensor.stride[axis_order[k]];
   }
   constexpr VELTDataType no_rounding = 0;
-  constexpr size_t single_thread = 1;
+  constexpr bool single_thread = true;
   const packed_floats sums(sorted_view, no_rounding, single_thread);
   view fp32_view = sums.packed_view();
   permute_view_axes(fp32_view, axis_order);
   accumulate(fp32_view);
-  run_copy(*plan_copy(sorted_view, sums.packed_view()), single_thread, tensor.data, tensor.data_type, sums.data(),
-           VELTDataTypeFloat32);
+  run_copy(*plan_copy(sorted_view, sums.packed_view()), thread_limit(single_thread), tensor.data, tensor.data_type,
+           sums.data(), VELTDataTypeFloat32);
 }
 
 }  // namespace velt

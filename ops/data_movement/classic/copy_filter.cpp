@@ -326,6 +326,15 @@ void move_accumulated_axes_to_sum_nest(copysum_loops& loops) {
   loops.copy_axes.erase(moved_axes.begin(), moved_axes.end());
 }
 
+// Returns the loops over the output elements, in the form that `run_summed_copy` requires.
+loop_nest<2> make_output_nest(const dimension_list<copy_axis>& copy_axes) {
+  loop_nest<2> nest;
+  for (const copy_axis& axis : copy_axes) nest.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
+  remove_unit_dimensions(nest);
+  merge_dimensions(nest);
+  return nest;
+}
+
 copy_options make_copy_options(const copysum_filter& filter, copy_algorithm algorithm, bool accumulate) {
   // Quantized integers are converted without their scale and bias if the output is fp16 or bf16.
   const bool is_dequantized = !is_fp16_or_bf16(filter.output_loop.data_type);
@@ -393,17 +402,12 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   const VELTDataType out_type = filter.output_loop.data_type;
   const copy_options options = make_copy_options(filter, algorithm, keeps_old_output || adds_to_output);
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
-  if (algorithm != copy_algorithm::sum_elements) {
+  if (algorithm == copy_algorithm::sum_elements)
+    run_summed_copy(make_output_nest(loops.copy_axes), loops.sum_nest, threads, out, out_type, in, in_type, options,
+                    accumulates_in_16_bits(filter.parameters));
+  else
     run_copy(plan_copy({loops.copy_axes.begin(), loops.copy_axes.end()}), threads, out, in,
              element_conversion(in_type, out_type, options));
-    return 0;
-  }
-  loop_nest<2> output_nest;
-  for (const copy_axis& axis : loops.copy_axes) output_nest.add_dimension(axis.size, {axis.out_stride, axis.in_stride});
-  remove_unit_dimensions(output_nest);
-  merge_dimensions(output_nest);
-  run_summed_copy(output_nest, loops.sum_nest, threads, out, out_type, in, in_type, options,
-                  accumulates_in_16_bits(filter.parameters));
   return 0;
 }
 

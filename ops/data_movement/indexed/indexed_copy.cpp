@@ -116,7 +116,8 @@ struct index_traversal {
     };
     size_t k = 0;                                // the innermost loop that hasn't been assigned yet
     if (has_new_indices(k)) index_strides = strides_of_loop(k);
-    // Merges loops over the indices, as long as they continue a single sequence.
+    // Merges loops over the indices, as long as they continue the sequence of the first one. For example, loops of 3
+    // and 4 iterations with the strides 1 and 3 visit a sequence of 12 indices.
     while (has_new_indices(k) && continues_sequence(k, indices_operand) && continues_sequence(k, gathered_side)) {
       offset_nest.add_dimension(nest.size[k], {nest.stride[indexed_side][k]});
       index_count *= nest.size[k];

@@ -151,8 +151,9 @@ int tile::validate() {
   return 0;
 }
 
-// Removes a `tile` operation whose result is the operand of an elementwise operation that can broadcast "input"
-// instead. This requires that the last dimension of "input" has size 1, and that another operand has the full size.
+// Returns whether the operation can be removed, because its result is the operand of an elementwise operation that can
+// broadcast "input" instead. This requires that the last dimension of "input" has size 1, that no other dimension is
+// repeated, and that another operand has the full size.
 bool tile::find_fusion() {
   const Tensor *in = input("input"), *out = output("output");
   const Operation* consumer = find_sole_user(out);

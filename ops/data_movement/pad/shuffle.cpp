@@ -29,6 +29,22 @@ std::optional<size_t> find_block_size(const shuffled_images& images) {
   return block_size;
 }
 
+// The pixel in row i and column j of a block, in channel c of a large image, is stored in the small image in channel
+//
+//   (c * block_size + i) * block_size + j        for `pixel_shuffle` and `pixel_unshuffle`,
+//   (i * block_size + j) * channel_count + c     for `depth_to_space` and `space_to_depth`.
+//
+// These are the distances in the small image between pixels in adjacent columns j, rows i, and channels c.
+struct block_strides { ptrdiff_t column, row, channel; };
+block_strides find_block_strides(uint32_t kind, ptrdiff_t small_channel_stride, ptrdiff_t block_size,
+                                 ptrdiff_t channel_count) {
+  const bool is_channel_major = kind == pixel_shuffle || kind == pixel_unshuffle;
+  const ptrdiff_t column_stride = is_channel_major ? small_channel_stride : small_channel_stride * channel_count;
+  return {.column = column_stride,
+          .row = column_stride * block_size,
+          .channel = is_channel_major ? small_channel_stride * block_size * block_size : small_channel_stride};
+}
+
 }  // namespace
 
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
@@ -42,15 +58,8 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
   const size_t channel_axis = out.rank - 3, row_axis = out.rank - 2, column_axis = out.rank - 1;
   const size_t block_size = *found_block_size;
   const auto signed_block_size = static_cast<ptrdiff_t>(block_size);
-  const auto channel_count = static_cast<ptrdiff_t>(large.size[channel_axis]);
-  // The pixels of a block in a large image are channels of a small image. These are the distances between the channels
-  // for adjacent columns, adjacent rows, and the same pixel in adjacent channels of the large image.
-  const ptrdiff_t small_channel_stride = small.stride[channel_axis];
-  const bool is_channel_major = kind == pixel_shuffle || kind == pixel_unshuffle;
-  const ptrdiff_t block_column_stride = is_channel_major ? small_channel_stride : small_channel_stride * channel_count;
-  const ptrdiff_t block_row_stride = block_column_stride * signed_block_size;
-  const ptrdiff_t channel_stride =
-      is_channel_major ? small_channel_stride * signed_block_size * signed_block_size : small_channel_stride;
+  const block_strides small_strides = find_block_strides(kind, small.stride[channel_axis], signed_block_size,
+                                                         static_cast<ptrdiff_t>(large.size[channel_axis]));
 
   std::array<copy_axis, max_rank + 2> axes;
   size_t axis_count = 0;
@@ -62,11 +71,11 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
   };
   // Loops over the channels of the large images, over rows and columns of blocks, and over the pixels of a block.
   for (size_t k = 0; k < channel_axis; ++k) add_axis(large.size[k], large.stride[k], small.stride[k]);
-  add_axis(large.size[channel_axis], large.stride[channel_axis], channel_stride);
+  add_axis(large.size[channel_axis], large.stride[channel_axis], small_strides.channel);
   add_axis(small.size[row_axis], large.stride[row_axis] * signed_block_size, small.stride[row_axis]);
-  add_axis(block_size, large.stride[row_axis], block_row_stride);
+  add_axis(block_size, large.stride[row_axis], small_strides.row);
   add_axis(small.size[column_axis], large.stride[column_axis] * signed_block_size, small.stride[column_axis]);
-  add_axis(block_size, large.stride[column_axis], block_column_stride);
+  add_axis(block_size, large.stride[column_axis], small_strides.column);
   return run_copy(plan_copy(std::span(axes).first(axis_count)), thread_limit(single_thread), out.data, out.data_type,
                   in.data, in.data_type);
 }
