@@ -292,6 +292,7 @@ bool has_short_rows(const convolution& conv) { return conv.x_axis.in_size <= 16 
 // fits into a register, or groups of 8 rows.
 float estimate_short_row_time(const convolution& conv, const layer_size& size) {
   const bool fits_into_register = conv.x_axis.step == 1 && conv.y_axis.in_size * conv.x_axis.in_size <= 16;
+  // Measured, in nanoseconds. A tap takes longer in larger kernels.
   const float tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output;
   return std::ceil(size.output_rows / 8) * size.weights_per_output * tap_time;
 }
@@ -306,15 +307,17 @@ float estimate_long_row_time(const convolution& conv, const layer_size& size) {
 }
 
 // Returns the estimated time in nanoseconds, for the three cases in depthwise_kernels.cpp: planes in a register, short
-// rows and longer rows. The factors were measured. With short rows, each kernel call first computes masks for the
-// windows.
+// rows and longer rows.
 float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
+  // Measured times in nanoseconds.
+  constexpr float element_conversion_time = 0.06f, long_row_call_time = 45, layer_time = 120;
   const bool shares_input = conv.output_channels > 1;
   const float sum_time =
       has_short_rows(conv) ? estimate_short_row_time(conv, size) : estimate_long_row_time(conv, size);
   const float input_reads = shares_input ? 1.4f : 1;     // each output channel reads its input again
   const float conversion_time = conv.input.type != VELTDataTypeFloat32
-                                    ? 0.06f * static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size)
+                                    ? element_conversion_time *
+                                          static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size)
                                     : 0;
   const float planes = size.images_times_groups * size.output_channels;
 
@@ -322,8 +325,9 @@ float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
   const float kernel_calls =
       shares_input ? planes : std::max(static_cast<float>(conv.images), size.images_times_groups * planes_per_call);
   const auto dilation_phases = static_cast<float>(std::min(conv.y_axis.dilation, conv.y_axis.out_size));
-  const float call_time = has_short_rows(conv) ? 60 + 5 * size.weights_per_output : 45;
-  return planes * (input_reads * sum_time + conversion_time) + dilation_phases * kernel_calls * call_time + 120;
+  // With short rows, each kernel call first computes masks for the windows.
+  const float call_time = has_short_rows(conv) ? 60 + 5 * size.weights_per_output : long_row_call_time;
+  return planes * (input_reads * sum_time + conversion_time) + dilation_phases * kernel_calls * call_time + layer_time;
 }
 
 }  // namespace

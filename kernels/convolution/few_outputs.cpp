@@ -636,21 +636,27 @@ float estimate_working_set_floats(const convolution& conv, const layer_size& siz
   return std::min<float>(staged_floats, max_staged_floats) + panel_width * size.weights_per_output;
 }
 
-// Returns the estimated time in nanoseconds, for few_outputs with a separate epilogue. The factors were measured. A
-// tile has the output channels that are summed together.
+// Returns the estimated time in nanoseconds, for few_outputs with a separate epilogue. A tile has the output channels
+// that are summed together.
 float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
+  // Measured times in nanoseconds. The products of a weight take mac_time for panel_width positions.
+  constexpr float mac_time = 0.31f, sum_write_time = 0.28f, layer_time = 250;
+  constexpr float tile_load_channels = 3;                // loads take as long as the products of so many more channels
+  constexpr float channel_overhead_sums = 128;           // writing a channel takes as long as so many more sums
+  constexpr float cache_miss_factor = 1e-6f;             // relative slowdown per float in the working set
   const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
   const auto row_length = static_cast<float>(staged_x_axis.phase_length);
   const float sums_per_channel = (size.output_rows - 1) * row_length + static_cast<float>(conv.x_axis.out_size);
   const float channel_tiles =
       size.output_channels < 3 ? size.output_channels : std::ceil(size.output_channels / max_channels_at_once);
-  const float cache_penalty = 1 + 1e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
-  const float mac_time = 0.31f * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
-                         (size.output_channels + 3 * channel_tiles) * cache_penalty;
-  const float write_time = 0.28f * (sums_per_channel + 128) * size.output_channels;
+  const float cache_penalty =
+      1 + cache_miss_factor * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
+  const float product_time = mac_time * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
+                             (size.output_channels + tile_load_channels * channel_tiles) * cache_penalty;
+  const float write_time = sum_write_time * (sums_per_channel + channel_overhead_sums) * size.output_channels;
   const float staging_time =
       can_sum_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, staged_x_axis, row_length);
-  return size.images_times_groups * (mac_time + write_time) + staging_time + 250;
+  return size.images_times_groups * (product_time + write_time) + staging_time + layer_time;
 }
 
 // Whether results can be stored as full blocks of positions: output rows have to be contiguous, and at least as long as
@@ -660,23 +666,32 @@ bool has_long_contiguous_rows(const convolution& conv) {
          conv.x_axis.out_size >= int64_t{positions_per_block};
 }
 
-// Returns the estimated time in nanoseconds, for few_outputs_fused. The factors were measured.
+// Returns the estimated time in nanoseconds, for few_outputs_fused. The kernel computes tiles of 3 blocks of positions
+// and 8 output channels.
 float estimate_fused_time(const convolution& conv, const layer_size& size) {
+  // Measured times in nanoseconds: for the products of a tile and a weight, for loading a weight, ...
+  constexpr float tile_mac_time = 2.15f, weight_load_time = 0.185f, result_conversion_time = 0.08f;
+  constexpr float weight_packing_time = 0.47f, layer_time = 240;
+  constexpr float tile_overhead_macs = 8;                // storing a tile takes as long as so many more products
+  constexpr float cache_miss_factor = 2.7e-6f;           // relative slowdown per float in the working set
   const phased_axis staged_x_axis(conv.x_axis, conv.output_width());
   const auto row_length = static_cast<float>(round_up(staged_x_axis.phase_length, positions_per_block));
-  // The kernel computes tiles of 3 blocks of positions and 8 output channels.
   const size_t position_blocks = can_merge_rows(conv)
                                      ? ceil_div(conv.output_plane_size(), positions_per_block)
                                      : conv.output_height() * ceil_div(conv.output_width(), positions_per_block);
   const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3));
   const auto channel_tiles = static_cast<float>(ceil_div(conv.output_channels, 8));
-  const float cache_penalty = 1 + 2.7e-6f * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
-  const float mac_time = position_tiles * (2.15f * channel_tiles * (size.weights_per_output + 8) +
-                                           0.185f * size.output_channels * size.weights_per_output);
+  const float cache_penalty =
+      1 + cache_miss_factor * estimate_working_set_floats(conv, size, staged_x_axis, row_length);
+  const float product_time =
+      position_tiles * (tile_mac_time * channel_tiles * (size.weights_per_output + tile_overhead_macs) +
+                        weight_load_time * size.output_channels * size.weights_per_output);
+  const bool needs_conversion = conv.output.type != VELTDataTypeFloat32;
   const float conversion_time =
-      conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.output_positions : 0;
-  return size.images_times_groups * (cache_penalty * mac_time + conversion_time) +
-         estimate_staging_time(conv, size, staged_x_axis, row_length) + 0.47f * size.floats_to_pack + 240;
+      needs_conversion ? result_conversion_time * size.output_channels * size.output_positions : 0;
+  return size.images_times_groups * (cache_penalty * product_time + conversion_time) +
+         estimate_staging_time(conv, size, staged_x_axis, row_length) + weight_packing_time * size.floats_to_pack +
+         layer_time;
 }
 
 template <epilogue Epilogue> void convolve_few_outputs(const convolution& conv) {

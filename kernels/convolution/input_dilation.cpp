@@ -128,6 +128,7 @@ float estimate_phase_write_time(const convolution& conv, const layer_size& size,
 // of which has every n-th output. Multiplies the time of the largest phase by the number of weights relative to this
 // phase, and adds the time for copying weights and storing results.
 float estimate_separate_phases_time(const convolution& conv, const layer_size& size) {
+  constexpr float phase_overhead = 300, weight_copy_time = 4.4f;  // measured, in nanoseconds
   const int64_t row_phases = std::min({conv.input_row_dilation, conv.y_axis.out_size, conv.y_axis.window_size});
   const int64_t column_phases = std::min({conv.input_column_dilation, conv.x_axis.out_size, conv.x_axis.window_size});
   const float phase_count = static_cast<float>(row_phases) * static_cast<float>(column_phases);
@@ -144,9 +145,10 @@ float estimate_separate_phases_time(const convolution& conv, const layer_size& s
   const float relative_weights = size.weights_per_output / phase_size.weights_per_output;
   // The other threads wait while one thread copies the weights.
   const auto threads = static_cast<float>(resolve_thread_count(conv.threads));
-  const float weight_copy_time = 4.4f * threads * size.groups * size.output_channels * size.weights_per_output;
-  return relative_weights * phase_time + 300 * phase_count + estimate_phase_write_time(conv, size, phase_count) +
-         weight_copy_time;
+  const float copying_time =
+      weight_copy_time * threads * size.groups * size.output_channels * size.weights_per_output;
+  return relative_weights * phase_time + phase_overhead * phase_count +
+         estimate_phase_write_time(conv, size, phase_count) + copying_time;
 }
 
 // Computes the outputs in one phase of the rows and one phase of the columns.
@@ -256,17 +258,21 @@ class phase_channel_convolution {
   // Returns the estimated time of this algorithm: for block_conv_ (the convolution without input dilation), for
   // repacking the weights and for interleaving the results.
   float estimate_time() const {
+    // Measured times in nanoseconds. A weight run has contiguous weights that are copied together.
+    constexpr float weight_run_time = 1.2f, output_plane_time = 50, result_time = 0.19f, layer_time = 640;
+    constexpr float max_wait_time = 2e4f;                // longer copies use all threads
     const layer_size size(conv_), block_size(block_conv_);
     const float weight_run_count = size.weights_per_output * (size.groups + 4 / size.input_channels) *
                                    (conv_.has_weight_panels ? 2 : size.output_channels);
     const float output_planes =
         size.images_times_groups * size.output_channels * static_cast<float>(row_blocks_.block_size);
     const float interleaving_time =
-        0.19f * block_size.images_times_groups * block_size.output_channels * block_size.output_positions;
-    const float overhead = 1.2f * weight_run_count + 50 * output_planes + interleaving_time + 640;
+        result_time * block_size.images_times_groups * block_size.output_channels * block_size.output_positions;
+    const float overhead =
+        weight_run_time * weight_run_count + output_plane_time * output_planes + interleaving_time + layer_time;
     // During short copies by one thread, the other threads wait.
     const auto waiting_threads = static_cast<float>(resolve_thread_count(conv_.threads) - 1);
-    const float thread_wait_time = waiting_threads * std::min(overhead, 2e4f);
+    const float thread_wait_time = waiting_threads * std::min(overhead, max_wait_time);
     const float time = algorithm_->estimate_time(block_conv_, block_size) + overhead + thread_wait_time;
     // With many output channels or few positions, this algorithm has little advantage over computing the phases
     // separately.

@@ -193,16 +193,19 @@ float count_channel_blocks(const convolution& conv, const layer_size& size) {
   return std::max(channel_blocks, std::min(useful_tasks, threads));
 }
 
-// Returns the estimated time in nanoseconds. The factors were measured with AVX-512. Threads compute blocks of 16
-// channels.
+// Returns the estimated time in nanoseconds. Threads compute blocks of 16 channels.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
+  // Times in nanoseconds for a block, measured with AVX-512: for copying an input element, for a product, ...
+  constexpr float element_copy_time = 2.2f, mac_time = 0.26f, result_write_time = 5.4f, weight_copy_time = 1.4f;
+  constexpr float block_overhead = 72, conversion_time_per_element = 0.9f, layer_time = 300;
   // Kernel rows in the padding take no time if they are skipped.
   const bool skips_padding = conv.initial_sum == sum_start::zero && is_mostly_padding(conv);
   const float row_fraction = skips_padding ? estimate_non_padding_tap_fraction(conv.y_axis) : 1;
   const auto elements = static_cast<float>(conv.y_axis.in_size * conv.x_axis.in_size);
-  const float block_time = 2.2f * elements +
-                           size.output_positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
-                           1.4f * size.weights_per_output + 72;
+  const float block_time =
+      element_copy_time * elements +
+      size.output_positions * (mac_time * row_fraction * size.weights_per_output + result_write_time) +
+      weight_copy_time * size.weights_per_output + block_overhead;
   // Planes that exceed L1 are loaded again for every few results.
   constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
   const bool exceeds_cache = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements;
@@ -210,10 +213,11 @@ float estimate_interleaved_time(const convolution& conv, const layer_size& size)
                            static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7));
   const float cache_miss_time = exceeds_cache ? 2.1f * elements + 0.05f * load_count : 0;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
-  const float conversion_time = needs_conversion ? 0.9f * (elements + size.output_positions) : 0;
+  const float conversion_time =
+      needs_conversion ? conversion_time_per_element * (elements + size.output_positions) : 0;
   return select_kernels_for_cpu(interleaved_table).slowdown * count_channel_blocks(conv, size) *
              (block_time + cache_miss_time + conversion_time) +
-         elements + size.output_positions + 300;
+         elements + size.output_positions + layer_time;
 }
 
 }  // namespace

@@ -533,11 +533,15 @@ non_padding_fractions find_non_padding_fractions(const convolution& conv) {
 }
 
 // Returns the estimated time in nanoseconds: for copying the input, and for the products, position by position and
-// weight panel by weight panel. The factors were measured.
+// weight panel by weight panel.
 float estimate_many_outputs_time(const convolution& conv, const layer_size& size) {
+  // Measured times in nanoseconds. Those for a position are for 32 output channels.
+  constexpr float row_staging_time = 32, element_staging_time = 0.13f, weight_packing_time = 0.08f;
+  constexpr float position_write_time = 11, image_time = 350, layer_time = 175;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation);
   const auto rows = static_cast<float>(conv.y_axis.in_size), columns = static_cast<float>(conv.x_axis.in_size);
-  const float staging_time = 32 * rows + 0.13f * size.input_channels * rows * columns / dilation;
+  const float staging_time =
+      row_staging_time * rows + element_staging_time * size.input_channels * rows * columns / dilation;
 
   const non_padding_fractions non_padding = find_non_padding_fractions(conv);
   float mac_time = 0.31f, weight_load_time = 0;
@@ -545,11 +549,16 @@ float estimate_many_outputs_time(const convolution& conv, const layer_size& size
     // Each position uses other weights, so loaded weights aren't reused for several positions.
     constexpr float max_cached_weights = 2048;           // per output channel, for which panels stay in the caches
     mac_time = 0.7f;
-    weight_load_time = 3.8f * std::max(0.0f, non_padding.weights * size.weights_per_output - max_cached_weights);
+    constexpr float uncached_weight_time = 3.8f;
+    const float uncached_weights =
+        std::max(0.0f, non_padding.weights * size.weights_per_output - max_cached_weights);
+    weight_load_time = uncached_weight_time * uncached_weights;
   }
-  const float position_time = mac_time * non_padding.taps * size.weights_per_output / dilation + 11;
+  const float position_time =
+      mac_time * non_padding.taps * size.weights_per_output / dilation + position_write_time;
   const float panel_time = size.output_positions * position_time + weight_load_time;
-  return size.images_times_groups * (staging_time + size.panels * panel_time + 350) + 0.08f * size.floats_to_pack + 175;
+  return size.images_times_groups * (staging_time + size.panels * panel_time + image_time) +
+         weight_packing_time * size.floats_to_pack + layer_time;
 }
 
 // Computes a convolution without the products with padding. Returns false if that isn't faster, or if the results are

@@ -393,22 +393,29 @@ float estimate_pointwise_write_time(const convolution& conv, const layer_size& s
   return size.output_channels * (16 * size.output_rows + 0.05f * size.output_positions);
 }
 
-// Returns the estimated time in nanoseconds. The factors were measured. The products take as long as with the faster
-// choice for the SIMD lanes: output positions or output channels.
+// Returns the estimated time in nanoseconds. The products take as long as with the faster choice for the SIMD lanes:
+// output positions or output channels.
 float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
+  // Measured times in nanoseconds: for the product of a lane, for a register tile, and for a result that exceeds L2.
+  constexpr float lane_mac_time = 0.0072f, register_tile_time = 31, uncached_result_time = 0.06f;
+  constexpr float weight_load_cost = 3;                  // in positions
+  constexpr float transpose_cost = 10;                   // in input channels
+  constexpr float input_plane_slowdown = 1.06f;          // if vectors are loaded from the planes of the input
   const auto lane_cost = [](float n) { return static_cast<float>(estimate_lane_cost(static_cast<size_t>(n))); };
   // With a single output channel, each addition waits for the previous one.
   const float channels = size.output_channels > 1 ? size.output_channels : 8;
   const float lane_positions = std::max<float>(panel_width, lane_cost(size.output_positions));
-  const float positions_in_lanes_time = 1.06f * (lane_positions + 3) * channels;
-  const float outputs_in_lanes_time =
-      (size.output_positions + 3) * lane_cost(size.output_channels) * (1 + 10 / size.input_channels);
-  const bool has_positions_in_lanes = positions_in_lanes_time < outputs_in_lanes_time;
-  const float register_tiles =
-      has_positions_in_lanes ? std::ceil(size.output_positions / panel_width) * std::ceil(size.output_channels / 12)
-                             : std::ceil(size.output_positions / 12) * size.panels;
-  const float mac_time = 0.0072f * size.input_channels * std::min(positions_in_lanes_time, outputs_in_lanes_time) +
-                         31 * register_tiles;
+  const float positions_in_lanes_cost = input_plane_slowdown * (lane_positions + weight_load_cost) * channels;
+  const float outputs_in_lanes_cost = (size.output_positions + weight_load_cost) * lane_cost(size.output_channels) *
+                                      (1 + transpose_cost / size.input_channels);
+  const bool has_positions_in_lanes = positions_in_lanes_cost < outputs_in_lanes_cost;
+  constexpr float columns_per_tile = 12;                 // of a register tile, which has panel_width lanes
+  const float lane_panels = has_positions_in_lanes ? std::ceil(size.output_positions / panel_width) : size.panels;
+  const float columns = has_positions_in_lanes ? size.output_channels : size.output_positions;
+  const float register_tiles = lane_panels * std::ceil(columns / columns_per_tile);
+  const float product_time =
+      lane_mac_time * size.input_channels * std::min(positions_in_lanes_cost, outputs_in_lanes_cost) +
+      register_tile_time * register_tiles;
 
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
   const bool is_strided = conv.x_axis.step > 1 || (conv.y_axis.out_size > 1 && !has_mergeable_rows(conv));
@@ -422,7 +429,8 @@ float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_results = 1 << 16;          // results that fit into L2
   const float result_count = size.images_times_groups * size.output_channels * size.output_positions;
   const float uncached_results = std::max(0.0f, result_count - max_cached_results);
-  const float time = size.images_times_groups * (mac_time + copying_time + write_time) + 0.06f * uncached_results;
+  const float time = size.images_times_groups * (product_time + copying_time + write_time) +
+                     uncached_result_time * uncached_results;
   // Tiles distribute the work more evenly to threads than the rows that other algorithms split.
   constexpr float parallel_gain = 0.75f;
   return pointwise_threads(conv) > 1 ? parallel_gain * time : time;
