@@ -67,6 +67,27 @@ bool store_csr_weights(size_t row_count, const VELTNDArrayDescriptor& columns, c
   return i == values.size[0];
 }
 
+// Returns a matrix with the sizes of `shape`, still without memory.
+weight_matrix describe_matrix(const VELTNDArrayDescriptor& shape, VELTDataType type) {
+  const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
+  weight_matrix matrix = {.input_count = shape.size[is_column_major ? 1 : 0],
+                          .output_count = shape.size[is_column_major ? 0 : 1],
+                          .is_column_major = is_column_major};
+  matrix.descriptor.layout = VELTDataLayoutColumnMajorMatrix;
+  matrix.descriptor.size[0] = matrix.output_count;
+  matrix.descriptor.size[1] = matrix.input_count;
+  matrix.descriptor.data_type = type;
+  return matrix;
+}
+// Returns the size of the matrix in bytes, rounded up to a multiple of 64, or nullopt if the size overflows.
+std::optional<size_t> padded_size(const weight_matrix& matrix) {
+  constexpr size_t alignment = 64;
+  const auto size = checked_mul(checked_mul(matrix.input_count, matrix.output_count),
+                                element_bytes(matrix.descriptor.data_type));
+  if (!size || *size > ~size_t{0} - alignment) return std::nullopt;
+  return align_up(*size, alignment);
+}
+
 // Returns the type of a dense matrix with these values. Scaled integers are stored as fp32, because they usually
 // represent fractions.
 VELTDataType dense_type_of(const VELTNDArrayDescriptor& values) {
@@ -82,36 +103,24 @@ template <class StoreWeights>
 int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescriptor& values,
                          VELTNDArrayDescriptor& out, const sparsify_settings& request, StoreWeights store_weights) {
   if (!find_element_info(values.data_type) || element_bytes(values.data_type) == 0) return -1;
-  const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
-  weight_matrix matrix = {.input_count = shape.size[is_column_major ? 1 : 0],
-                          .output_count = shape.size[is_column_major ? 0 : 1],
-                          .is_column_major = is_column_major};
-  const VELTDataType type = dense_type_of(values);
-  constexpr size_t alignment = 64;
-  const auto matrix_size = checked_mul(checked_mul(matrix.input_count, matrix.output_count), element_bytes(type));
-  if (!matrix_size || *matrix_size > ~size_t{0} - alignment) return -1;
-  const size_t aligned_size = align_up(*matrix_size, alignment);
-
-  if (request.workspace && request.workspace_size <= aligned_size)
+  weight_matrix matrix = describe_matrix(shape, dense_type_of(values));
+  const std::optional<size_t> matrix_size = padded_size(matrix);
+  if (!matrix_size) return -1;
+  if (request.workspace && request.workspace_size <= *matrix_size)
     return report_failure("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
   if (values.size[0] == 0) return report_failure("VELT Fully Connected Sparse: Number of nonzeros is 0");
   if (!is_readable(values)) return -1;
   const stored_filter_parameters parameters = copy_filter_parameters(request.parameters);
-  const call_scratch scratch(parameters, request.workspace ? std::nullopt : std::optional(aligned_size), 1);
+  const call_scratch scratch(parameters, request.workspace ? std::nullopt : matrix_size, 1);
   void* const memory = request.workspace ? request.workspace : scratch.data;
   if (!memory) return report_failure("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
 
-  std::memset(memory, 0, aligned_size);
-  matrix.descriptor.layout = VELTDataLayoutColumnMajorMatrix;
-  matrix.descriptor.size[0] = matrix.output_count;
-  matrix.descriptor.size[1] = matrix.input_count;
-  matrix.descriptor.data_type = type;
-  matrix.descriptor.data = memory;
+  matrix.descriptor.data = std::memset(memory, 0, *matrix_size);
   if (!store_weights(matrix)) return -1;
 
   sparsify_settings encoding_request = request;
   encoding_request.workspace = memory;               // encoders only use the size of the workspace, not its memory
-  encoding_request.workspace_size = request.workspace ? request.workspace_size - aligned_size : aligned_size;
+  encoding_request.workspace_size = request.workspace ? request.workspace_size - *matrix_size : *matrix_size;
   return sparsify_weights(&matrix.descriptor, &out, encoding_request);
 }
 
