@@ -107,21 +107,29 @@ struct weight_list_writer {
   size_t finished_count_ = 0;
 };
 
+// Reads the sizes of the lists of all output channels, and stores the index after the last weight of each list. Returns
+// false if the buffer is invalid.
+bool read_list_ends(const buffer_reader& buffer, size_t output_channels, std::vector<size_t>& ends) {
+  const std::byte* const list_sizes =
+      buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (output_channels + 1) * sizeof(uint16_t));
+  if (!list_sizes) return false;
+  size_t end = 0;
+  for (size_t output_channel = 0; output_channel < output_channels; ++output_channel) {
+    end += load_unaligned<uint16_t>(list_sizes, output_channel + 1);         // the first size in the buffer is 0
+    ends.push_back(end);
+  }
+  return true;
+}
+
 // Reads the weight lists of all output channels. For each weight, calls position_decoder.decode(code, weight), which
 // must set the input channel, the row and the column of `weight`, and returns false if the code is invalid. Before the
 // first weight of each list, calls position_decoder.start_list(). Returns false if the buffer is invalid.
 template <class PositionDecoder>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
                 uint64_t codes_offset, weight_lists& decoded_weights, PositionDecoder position_decoder) {
-  const std::byte* const list_sizes =
-      buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.output_channels + 1) * sizeof(uint16_t));
-  if (!list_sizes) return false;
-  size_t weight_count = 0;
-  for (size_t output_channel = 0; output_channel < layer.output_channels; ++output_channel) {
-    weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1);
-    decoded_weights.output_ends.push_back(weight_count);
-  }
-  const size_t value_size = element_bytes(type);
+  if (!read_list_ends(buffer, layer.output_channels, decoded_weights.output_ends)) return false;
+  const size_t weight_count = decoded_weights.output_ends.empty() ? 0 : decoded_weights.output_ends.back(),
+               value_size = element_bytes(type);
   const std::byte* const codes = buffer.section_ptr(codes_offset, weight_count * sizeof(uint16_t));
   const std::byte* const values = buffer.section_ptr(buffer.read_uint64(values_offset), weight_count * value_size);
   if (!codes || !values) return false;
@@ -200,6 +208,8 @@ class coordinate_decoder {
 
 }  // namespace
 
+// Each weight is multiplied by one element of the padded input when the kernel is at its first position. Deltas are the
+// distances between these elements, in the order of the weights.
 bool encode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                    const weight_lists& weights, const convolution_encode_request& request) {
   constexpr uint64_t max_delta = std::numeric_limits<uint16_t>::max();
@@ -228,6 +238,8 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
                     decoder);
 }
 
+// The code of a weight consists of the distance from the input channel of the previous weight (8 bits), the row and the
+// column in the kernel (4 bits each).
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
   const size_t value_size = element_bytes(encoding.value_type(layer)), entry_size = 2 * value_size + 4,
