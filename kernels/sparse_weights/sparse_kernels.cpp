@@ -258,7 +258,8 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
   }
 }
-// With 4-bit codes, all lanes use an input.
+// With 4-bit codes, all lanes use an input. There are 16 or 32 lanes. The compiler unrolls the loop over the lanes,
+// because their number is a constant.
 template <int Shift, class F>
 void for_each_product(nibble_selectors<Shift>, const interleaved_weights& weight_matrix, F process_product) {
   const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;

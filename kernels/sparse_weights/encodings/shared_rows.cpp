@@ -135,7 +135,7 @@ template <class T> class row_encoder {
       const float* const weights = &dense_group_weights_[position * format_.channels_per_group];
       if (!add_position(weights, streams_[position % 2])) return false;
     }
-    // Padding follows the index words. There is always some.
+    // The index words of a group are padded to a multiple of 16 words, with at least one word of padding.
     const size_t used_words = position_count * format_.index_words_per_position(),
                  word_count = (used_words / 16 + 1) * 16;
     index_words_.resize(old_word_count + word_count);
@@ -236,7 +236,8 @@ class row_decoder {
       : format_(format), layer_(layer), buffer_(buffer), value_size_(element_bytes(type)),
         position_count_(count_kernel_positions(layer)) {}
 
-  // Appends the weights of the next group to `decoded_weights`. Returns false if the buffer is invalid.
+  // Appends the weights of a group of output channels to `decoded_weights`. Groups must be decoded in order, because
+  // each one begins where the group before ends. Returns false if the buffer is invalid.
   bool decode_group(size_t group, weight_lists& decoded_weights) {
     const uint64_t index_words = buffer_.read_uint64(index_words_offset) + index_word_offset_ * sizeof(uint64_t),
                    row_advances = buffer_.read_uint64(row_advances_offset) + row_advance_offset_,

@@ -144,7 +144,8 @@ struct form_choice {
 };
 
 // Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they get
-// another form instead. `weight_counts` has the number of nonzero weights of each slice.
+// another form instead: with 40 single weights, 10 shared slices and 2 dense slices, all weights are stored as single
+// weights. `weight_counts` has the number of nonzero weights of each slice.
 form_choice choose_forms(const std::vector<size_t>& weight_counts) {
   size_t single_weights = 0, shared_slices = 0, dense_slices = 0;
   for (const size_t count : weight_counts) {

@@ -68,8 +68,8 @@ constexpr uint64_t counted_delta_size(size_t input_count) {
   return input_count <= 16383 ? 2 : 4;
 }
 
-// Returns how many entries (a weight and a code each) fit into the workspace. Without a workspace, a default size is
-// assumed. Returns nullopt if the workspace is too small.
+// Returns how many entries (a weight and a code each) fit into the workspace, after the sections with the deltas and
+// their widths. Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small.
 template <class T>
 std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
   using traits = window_traits<T>;

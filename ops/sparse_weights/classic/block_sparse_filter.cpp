@@ -42,6 +42,7 @@ bool has_valid_indices(const block_sparse_matrix& weights) {
   return *std::max_element(weights.column_indices, weights.column_indices + block_count) < block_column_count;
 }
 
+// Logs an error and returns false if the layer is invalid.
 bool check_block_sparse_layer(const layer_parameters& layer) {
   const block_sparse_matrix& weights = layer.weights;
   if (!check_vector_descriptor(layer.i_desc, "input") || !check_vector_descriptor(layer.o_desc, "output")) return false;
@@ -173,6 +174,7 @@ size_t task_count_for(const block_sparse_filter& filter, size_t batch_size) {
   return std::min(layer_thread_count(filter.parameters), row_count);
 }
 
+// Computes the layer for a batch, with a range of block rows for each task.
 int apply_block_sparse_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");

@@ -155,6 +155,8 @@ std::vector<float> read_bias(const sparse_convolution_filter& filter) {
   return values;
 }
 
+// Computes the layer for a batch of images. The softmax of a layer is computed afterwards, since it needs all results.
+// Returns 0, or another status after an error.
 int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t threads = layer_thread_count(filter.parameters);
