@@ -172,6 +172,7 @@ std::optional<head_sizes> get_head_sizes(const OpCall& call, const view& keys, s
   return head_sizes{.count = count, .columns = row_length / count};
 }
 
+// Computes the attention of a kernel. Its operands are listed in records.h.
 int compute_attention(const OpCall& call, const attention_variant& variant) {
   view operand_array[max_operand_count];
   const std::span operands(operand_array, variant.operand_count);

@@ -135,36 +135,48 @@ class attention_gradient_computation {
   //
   //   dP = d(output) * V^T, dV = P^T * d(output), dQ = scale * dS * K, dK = scale * dS^T * Q
   int backpropagate_queries(size_t head_and_item, range queries, size_t worker) const {
-    const size_t query_count = queries.size(), key_count = filter_.key_count();
-    const bool is_first_chunk = queries.begin == 0;
     const view output_gradient = select_rows(gradient_matrix(head_outputs, head_and_item), queries);
     const view softmax_weights = select_rows(cached_matrix(attention_weights, head_and_item), queries);
     const view applied_weights = filter_.dropout ? cached_matrix(dropped_attention, head_and_item) : softmax_weights;
-    const view score_gradient = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32,
-                                            query_count, key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
+    const view head_queries = select_rows(cached_matrix(projected_queries, head_and_item), queries);
+    const view keys = cached_matrix(projected_keys, head_and_item);
+    const view values = cached_matrix(projected_values, head_and_item);
+    const view query_gradient = select_rows(gradient_matrix(projected_queries, head_and_item), queries);
+    const view key_gradient = gradient_matrix(projected_keys, head_and_item);
+    const view value_gradient = gradient_matrix(projected_values, head_and_item);
+    const view score_gradient = get_score_gradient(queries.size(), worker);
+    const bool has_earlier_chunk = queries.begin > 0;    // which also contributes to the keys and values
 
-    int status = multiply_matrices(output_gradient, transposed(cached_matrix(projected_values, head_and_item)),
-                                   score_gradient);
+    int status = multiply_matrices(output_gradient, transposed(values), score_gradient);
     if (status != 0) return status;
-    status = multiply_matrices(transposed(applied_weights), output_gradient,
-                               gradient_matrix(projected_values, head_and_item), {.accumulate = !is_first_chunk});
+    status = multiply_matrices(transposed(applied_weights), output_gradient, value_gradient,
+                               {.accumulate = has_earlier_chunk});
     if (status != 0) return status;
     if (filter_.dropout) status = repeat_dropout(head_and_item, score_gradient);
     if (status != 0) return status;
-    const auto softmax_gradient =
-        select_kernels_for_cpu(attention_table).softmax_gradient[gemm_type_index(softmax_weights.data_type)];
-    softmax_gradient(static_cast<float*>(score_gradient.data), queries_per_chunk_, softmax_weights.data,
-                     filter_.target_length, key_count, query_count);
+    backpropagate_softmax(softmax_weights, score_gradient);
 
     const float scale = 1 / std::sqrt(static_cast<float>(filter_.key.columns()));
-    status = multiply_matrices(score_gradient, cached_matrix(projected_keys, head_and_item),
-                               select_rows(gradient_matrix(projected_queries, head_and_item), queries),
-                               {.alpha = scale});
+    status = multiply_matrices(score_gradient, keys, query_gradient, {.alpha = scale});
     if (status != 0) return status;
-    return multiply_matrices(transposed(score_gradient),
-                             select_rows(cached_matrix(projected_queries, head_and_item), queries),
-                             gradient_matrix(projected_keys, head_and_item),
-                             {.alpha = scale, .accumulate = !is_first_chunk});
+    return multiply_matrices(transposed(score_gradient), head_queries, key_gradient,
+                             {.alpha = scale, .accumulate = has_earlier_chunk});
+  }
+
+  // Returns a matrix [queries, keys] in the memory of a thread. It first holds the gradient of the attention weights,
+  // and then that of the scores.
+  view get_score_gradient(size_t query_count, size_t worker) const {
+    const size_t key_count = filter_.key_count();
+    return matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32, query_count, key_count, 1,
+                       static_cast<ptrdiff_t>(queries_per_chunk_));
+  }
+
+  // Replaces the gradient of the attention weights by that of the scores.
+  void backpropagate_softmax(const view& softmax_weights, const view& gradient) const {
+    const auto softmax_gradient =
+        select_kernels_for_cpu(attention_table).softmax_gradient[gemm_type_index(softmax_weights.data_type)];
+    softmax_gradient(static_cast<float*>(gradient.data), queries_per_chunk_, softmax_weights.data,
+                     filter_.target_length, gradient.size[1], gradient.size[0]);
   }
 
   // Applies dropout to the gradient of the attention weights, with the same random numbers as in the forward pass.
