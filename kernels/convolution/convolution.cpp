@@ -141,6 +141,7 @@ constexpr convolution_algorithm bias_only = {
     .traits = supports_all,
     .supports_shape = [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
+// If the rows are split, each task computes some output rows of a phase, which use every `dilation`-th input row.
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return convolve_phase(conv);
   const auto dilation = static_cast<size_t>(conv.y_axis.dilation);
@@ -224,6 +225,7 @@ constexpr const convolution_algorithm* all_algorithms[] = {
 
 algorithm_list convolution_algorithms() { return all_algorithms; }
 
+// Each step results in an equivalent convolution.
 convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
@@ -240,6 +242,7 @@ convolution simplify_convolution(const convolution& original) {
   return conv;
 }
 
+// Compares the estimated times of all algorithms that support the layer.
 const convolution_algorithm& fastest_algorithm(const convolution& conv, algorithm_list algorithms) {
   const convolution_algorithm* fastest = &many_outputs;   // default, which supports all layers
   const layer_size size(conv);

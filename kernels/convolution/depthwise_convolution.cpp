@@ -269,6 +269,7 @@ class depthwise_convolution {
   std::vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
 };
 
+// Whether there is a kernel for the layer: for square windows of 3, 5 or 7 rows, steps of 1 and 2, and contiguous rows.
 bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
     const bool is_square = axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step;

@@ -329,6 +329,8 @@ template <int Taps> struct plane_shifts {
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
 
+  // The element under a tap is `row_offset` rows and `column_offset` columns away from the result, in the same plane.
+  // It is padding if that position is outside of the plane.
   explicit plane_shifts(const depthwise_args& args) {
     uint64_t column_masks[Taps];
     for (int column = 0; column < Taps; ++column)
@@ -379,6 +381,8 @@ template <int Taps> struct window_permutation {
   __m512i indices[Taps];                               // 0 to 15: the first input row; 16 to 31: the second one
   lane_mask masks[Taps];                               // lanes whose element isn't padding
 
+  // Finds the input column under each kernel column, for the lanes of both output rows. Lanes whose column is padding
+  // are masked.
   explicit window_permutation(const window_axis& x_axis) {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
@@ -425,6 +429,7 @@ template <int Taps, int Step> struct row_pair_sums {
   static constexpr int pair_count = 4, input_rows_per_pair = 2 * Step;
   lane_pair sums[pair_count];
 
+  // Computes the sums. Loads each input row once, and adds its products to all pairs of output rows that use it.
   [[gnu::always_inline]] row_pair_sums(const window_permutation<Taps>& windows, const short_row_reader& input,
                                        const float* channel_weights, lane_pair initial_sum) {
     lane_pair weights[Taps * Taps];

@@ -101,6 +101,7 @@ class few_outputs_convolution {
     build_mac_list();
   }
 
+  // Computes all chunks of the output in parallel.
   void run() const {
     const size_t chunk_count = conv_.images * conv_.groups * row_chunk_count() * column_chunk_count();
     const size_t chunk_macs =

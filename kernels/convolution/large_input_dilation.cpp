@@ -24,6 +24,7 @@ constexpr size_t blocks_at_once = 48;
 // unless the weights are reversed, too.
 class dilated_row_convolution {
  public:
+  // Finds the blocks of a row, and lists the products of a result. A block has as many results as the dilation.
   explicit dilated_row_convolution(const convolution& conv)
       : conv_(conv), window_width_(conv.kernel_width()), dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),

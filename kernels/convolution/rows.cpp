@@ -73,6 +73,7 @@ void prefetch_bytes(const std::byte* data, size_t size) {
 
 }  // namespace
 
+// fp32 rows are copied by a kernel. Other rows are converted one by one, and the next one is prefetched.
 void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, float* out, size_t out_stride) {
   const row_view merged = merge_contiguous_rows(rows, out_stride);
   if (to_fp32.is_plain_copy())
@@ -96,6 +97,7 @@ void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, 
   }
 }
 
+// Several contiguous fp32 rows are copied by a kernel, and other rows are converted one by one.
 void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& rows) {
   const row_view merged = merge_contiguous_rows(rows, in_stride);
   if (from_fp32.is_plain_copy() && merged.column_stride == 1 && merged.row_count > 1)

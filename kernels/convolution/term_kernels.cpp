@@ -466,6 +466,7 @@ template <size_t Phases> void deinterleave_row(const float* in, size_t n, float*
   }
 }
 
+// Copies rows with the loop for their stride, which is a constant there.
 void copy_rows(const row_copy_args& args) {
   const float* in = args.in;
   float* out = args.out;

@@ -56,6 +56,7 @@ void pack_strided_channel(const element_conversion& to_fp32, const view& weights
 
 }  // namespace
 
+// Packs one panel of `width` output channels after another.
 void pack_output_channels(const view& weights, size_t width, float* panels) {
   const size_t outputs = weights.size[0], weights_per_output = weights.size[1] * weights.size[2] * weights.size[3];
   const element_conversion to_fp32(weights.data_type, VELTDataTypeFloat32,

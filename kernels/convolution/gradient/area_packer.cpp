@@ -41,6 +41,7 @@ void area_packer::pack_area(const pixel_area& area) {
   packed_area_ = area;
 }
 
+// Two areas can only have packed rows in common if they have the same images and columns.
 size_t area_packer::reuse_packed_rows(const pixel_area& area) {
   const bool has_same_columns =
       are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns);

@@ -461,6 +461,7 @@ bool is_group_gradient_fast(const convolution_shape& shape) {
   return std::max(shape.input_channels, shape.output_channels) < 8 && panel_products < 2 * shape.groups;
 }
 
+// Splits the weights into tasks. Each task sums the gradients of its weights over all images.
 void compute_group_gradient(const convolution_shape& original, const float* input, const float* dy, float* result) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(original);
   const layer_planes planes(original, subsets[0].order, input, dy);

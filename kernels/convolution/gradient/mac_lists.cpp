@@ -87,6 +87,7 @@ mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradien
           .finishes_sums = strip.finishes_sums};
 }
 
+// Keeps the lists of the previous strip if they are the same for this one.
 void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip& strip) {
   const strip_key key = make_strip_key(strip, subset.order);
   if (strip_key_ == key) return;                       // the lists of the previous strip stay valid

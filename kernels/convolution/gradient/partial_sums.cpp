@@ -227,6 +227,9 @@ void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, si
 
 }  // namespace
 
+// Layers with strided weights, and those with large images and steps of 1, have a single order. In other layers, the
+// first input channels use the orders interleaved_2 to interleaved_8 if there are enough of them, and the others use
+// blocks.
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
   weight_subset all_weights{.output_channels = {0, shape.output_channels},
                             .input_channels = {0, shape.input_channels},

@@ -57,6 +57,8 @@ class prepared_planes {
   plane_offsets first_last_columns{};                  // the indices of the first copied columns
   plane_offsets last_columns_plane_strides{};          // in floats
 
+  // Copies the planes if adjacent outputs use strided inputs, or if the planes would evict each other from L1.
+  // Otherwise uses those of the caller.
   prepared_planes(const convolution_shape& original, const float* input_data, const float* dy_data, float* out)
       : shape(original), subsets(plan_gradient_orders(original)),
         is_interleaved_8x8(subsets[0].order == gradient_order::interleaved_8x8), dy(dy_data),

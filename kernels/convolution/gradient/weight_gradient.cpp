@@ -237,6 +237,7 @@ int compute_weight_gradient(const convolution_shape& shape, const float* input, 
   }
 }
 
+// Sums `dy`, whose axes are images, channels and positions.
 void compute_bias_gradient(size_t images, size_t channels, size_t plane_size, const float* dy, float* result,
                            size_t threads) {
   reduction sum;
