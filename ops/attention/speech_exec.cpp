@@ -172,7 +172,14 @@ std::optional<head_sizes> get_head_sizes(const OpCall& call, const view& keys, s
   return head_sizes{.count = count, .columns = row_length / count};
 }
 
-// Computes the attention of a kernel. Its operands are listed in records.h.
+// Appends the new keys and values to the cache. `operands` are those of KERNEL_TTS_NLP_KV_CACHE_MHA, see records.h.
+// Returns false if their shapes don't match.
+bool extend_cache(std::span<const view> operands) {
+  const view &keys = operands[tts_nlp_kv_cache_mha.keys], &values = operands[tts_nlp_kv_cache_mha.values];
+  const view &new_keys = operands[5], &old_keys = operands[6], &new_values = operands[8], &old_values = operands[9];
+  return append_kv_cache(keys, old_keys, new_keys) && append_kv_cache(values, old_values, new_values);
+}
+
 int compute_attention(const OpCall& call, const attention_variant& variant) {
   view operand_array[max_operand_count];
   const std::span operands(operand_array, variant.operand_count);
@@ -184,10 +191,7 @@ int compute_attention(const OpCall& call, const attention_variant& variant) {
   const auto heads = get_head_sizes(call, keys, out.size[2], variant);
   const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, variant.scale));
   if (!heads || !scale) return -1;
-  if (variant.extends_cache) {
-    const view &new_keys = operands[5], &old_keys = operands[6], &new_values = operands[8], &old_values = operands[9];
-    if (!append_kv_cache(keys, old_keys, new_keys) || !append_kv_cache(values, old_values, new_values)) return -1;
-  }
+  if (variant.extends_cache && !extend_cache(operands)) return -1;
   const int64_t scratch_bytes =
       get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, variant.scratch));
   if (scratch_bytes < 0 || reinterpret_cast<uintptr_t>(scratch) % alignof(float) != 0) return -1;

@@ -358,6 +358,7 @@ bool are_operands_static(const Operands& operands) {
 
 }  // namespace
 
+// Whether all matrices that the parameters describe are within the memory of the operands.
 bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& operands) {
   if (!has_matrix_operands(operands) || !are_operands_static(operands)) return false;
   if (params.batch_rank > max_rank - 2) return false;

@@ -129,6 +129,7 @@ void apply_masked_softmax(const view& scores) {
 // attention of each head, and then the output projection.
 class attention_forward_computation {
  public:
+  // Uses the workspace of the caller if it is large enough, and otherwise allocates memory.
   attention_forward_computation(const multihead_attention_filter& filter, const attention_call& call,
                                 const view& additive_mask, const view& key_mask, const attention_cache& cache,
                                 const caller_buffer& workspace)
@@ -446,6 +447,7 @@ size_t get_cache_capacity(const caller_buffer& cache_memory) {
 
 }  // namespace
 
+// If the caller asks for the size of the cache or of the workspace, only stores these sizes.
 int multihead_attention_filter_apply(const multihead_attention_filter& filter, const attention_call& call,
                                      const caller_buffer& cache_memory, const caller_buffer& workspace) {
   view additive_mask, key_mask;

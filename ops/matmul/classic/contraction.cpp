@@ -109,6 +109,8 @@ std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   const size_t inner = find_inner_index(summed_indices, row_operand, column_operand);
   if (column == no_index || inner == no_index) return std::nullopt;
   const bool is_plain_product = definition.alpha == 1 && !definition.accumulate;
+  // The first matrix is [row, inner] and the second one [inner, column]. They aren't transposed if they are contiguous
+  // along `row` and along `inner`.
   matmul_plan plan;
   plan.row = row;
   plan.column = column;

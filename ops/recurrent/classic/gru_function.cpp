@@ -26,6 +26,7 @@ template <size_t N> bool report_failed_check(const checked_condition (&checks)[N
 
 bool is_valid_stride(size_t stride, size_t min_stride) { return stride == 0 || stride >= min_stride; }
 
+// Whether the operands match for a single sequence. Logs the first error.
 bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden,
                    const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], gates = std::max<size_t>(in.size[1], 1);
