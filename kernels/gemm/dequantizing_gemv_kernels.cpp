@@ -56,6 +56,12 @@ template <class T> struct row_streams {
       zero_points[stream] = stream_scales.zero_points;
     }
   }
+
+  // Loads eight weights of the streams whose sums are in `eight_row_sums::partial_sums[i]`.
+  column_halves load_eight_columns(size_t i, size_t column) const {
+    return load_weight_halves(weights[i] + column, weights[i + 4] + column, weights[i + 2] + column,
+                              weights[i + 6] + column);
+  }
 };
 
 // The sums of the eight current rows. Within a block of k_block_size columns, each row has four partial sums: one for
@@ -73,6 +79,7 @@ struct eight_row_sums {
   }
 };
 
+// Multiplies all rows by x. Each row consists of scale blocks, whose weights share a scale and a zero point.
 template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
   using dequantizer = weight_dequantizer<four_row_vector, has_zero, is_fp16>;
@@ -92,13 +99,12 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
       const dequantizer dequantizers[] = {make_dequantizer(0, scale_block), make_dequantizer(1, scale_block)};
       const size_t scale_block_end = column + all_scales.block_length;
       while (column < scale_block_end) {
+        // Partial sums are added to the totals at the end of each block of k_block_size columns.
         const size_t k_block_end = column / k_block_size * k_block_size + k_block_size;
         const size_t end = std::min(scale_block_end, k_block_end);
         for (; column < end; column += 8) {
           for (size_t i = 0; i < 2; ++i) {
-            const column_halves weights =
-                load_weight_halves(streams.weights[i] + column, streams.weights[i + 4] + column,
-                                   streams.weights[i + 2] + column, streams.weights[i + 6] + column);
+            const column_halves weights = streams.load_eight_columns(i, column);
             four_row_vector& partial_sums = sums.partial_sums[i];
             partial_sums =
                 partial_sums + dequantizers[i](weights.first_halves) * broadcast_to_quarters(args.x + column);

@@ -24,10 +24,7 @@ class work_partition {
       products_per_task_ = product_count;
       return;
     }
-    constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
-    const size_t cost_columns = std::max(round_up(columns_, 8), min_cost_columns);
-    const size_t tile_macs = round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ *
-                             std::max<size_t>(gemm.k, 1);
+    const size_t tile_macs = estimate_tile_macs(gemm.k);
     const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
     const bool are_products_small = tile_count() == 1 && tile_macs < 2 * min_task_macs;
     if (are_products_small) {
@@ -35,12 +32,8 @@ class work_partition {
       products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, max_products_per_task);
       return;
     }
-    // The number of tiles per product with which all threads get the same number of tiles.
-    const size_t tiles_for_even_load = threads / std::gcd(threads, product_count);
-    const size_t wanted_tile_count =
-        std::max<size_t>(1, target_task_count / (product_count * tiles_for_even_load)) * tiles_for_even_load;
     const size_t max_tile_count = tile_count() * tile_macs / min_task_macs;
-    const size_t target_tile_count = std::min(wanted_tile_count, max_tile_count);
+    const size_t target_tile_count = std::min(balanced_tile_count(target_task_count, threads), max_tile_count);
     if (target_tile_count > tile_count()) split_tiles(gemm, target_tile_count, threads);
   }
 
@@ -62,6 +55,21 @@ class work_partition {
   static constexpr size_t row_alignment = 32, column_alignment = 8;
 
   size_t tile_count() const { return row_splits_ * column_splits_; }
+
+  // Returns how long a tile takes, as a number of multiply-accumulates.
+  size_t estimate_tile_macs(size_t k) const {
+    constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
+    const size_t cost_columns = std::max(round_up(columns_, 8), min_cost_columns);
+    return round_up(rows_, 16) / row_splits_ * cost_columns / column_splits_ * std::max<size_t>(k, 1);
+  }
+
+  // Returns how many tiles each product needs for about `target_task_count` tasks, of which all threads get the same
+  // number.
+  size_t balanced_tile_count(size_t target_task_count, size_t threads) const {
+    const size_t tiles_for_even_load = threads / std::gcd(threads, product_count_);
+    const size_t multiple = std::max<size_t>(1, target_task_count / (product_count_ * tiles_for_even_load));
+    return multiple * tiles_for_even_load;
+  }
 
   // Splits each C into about `target_tile_count` tiles.
   void split_tiles(const gemm_product& gemm, size_t target_tile_count, size_t threads) {

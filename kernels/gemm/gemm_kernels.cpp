@@ -244,45 +244,64 @@ row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const
   return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
 }
 
+// The dot products of eight rows with some columns. Each dot product has four partial sums, one for each remainder of
+// the element index modulo 4. A vector has the partial sums of four rows, in this order:
+//
+//   partial_sums[column][0]:   rows 0, 4, 2, 6
+//   partial_sums[column][1]:   rows 1, 5, 3, 7
+//
+// Adding adjacent lanes twice then results in the totals of rows 0 to 7.
+template <size_t Columns> struct eight_dot_products {
+  twice<lanes> partial_sums[Columns][2];
+
+  eight_dot_products() {
+    for (auto& column_sums : partial_sums) column_sums[0] = column_sums[1] = twice<lanes>(0.0f);
+  }
+
+  // Multiplies four elements of each row of `partial_sums[column][i]` by four elements of each column.
+  void add_products(size_t i, twice<lanes> row_elements, const float* b, size_t ldb) {
+    for (size_t column = 0; column < Columns; ++column)
+      partial_sums[column][i] = partial_sums[column][i] + row_elements * broadcast_to_quarters(b + column * ldb);
+  }
+
+  void store_totals(lanes (&totals)[Columns]) const {
+    for (size_t column = 0; column < Columns; ++column) {
+      const auto& [even, odd] = partial_sums[column];
+      totals[column] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
+    }
+  }
+};
+
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
-// rows and columns are contiguous. Each dot product has four partial sums, one for each remainder of the element index
-// modulo 4. sums[column][i] has the partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, also
-// prefetches the elements of the rows that are prefetch_offset elements further.
+// rows and columns are contiguous. If prefetch_offset isn't 0, also prefetches the elements of the rows that are
+// prefetch_offset elements further.
 template <class Element, size_t Columns>
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;
-  twice<lanes> sums[Columns][2];
-  for (auto& column_sums : sums) column_sums[0] = column_sums[1] = twice<lanes>(0.0f);
-  const auto add_products = [&](size_t first_row, twice<lanes> rows, size_t first_p) {
-    for (size_t column = 0; column < Columns; ++column)
-      sums[column][first_row] = sums[column][first_row] + rows * broadcast_to_quarters(b + column * ldb + first_p);
-  };
   const auto row_ptr = [&](size_t row) { return a + static_cast<ptrdiff_t>(row) * a_row_stride + p; };
+  eight_dot_products<Columns> sums;
   for (; end - p >= 8; p += 8) {
-    for (size_t row = 0; row < 8 && prefetch_offset && p % 16 == 0; ++row)
-      __builtin_prefetch(row_ptr(row) + prefetch_offset);
-    for (size_t first_row = 0; first_row < 2; ++first_row) {
-      const auto [first, last] = load_row_halves<Element>(row_ptr(first_row), row_ptr(first_row + 4),
-                                                          row_ptr(first_row + 2), row_ptr(first_row + 6));
-      add_products(first_row, first, p);
-      add_products(first_row, last, p + 4);
+    const bool should_prefetch = prefetch_offset != 0 && p % 16 == 0;            // 16 floats fill a cache line
+    if (should_prefetch)
+      for (size_t row = 0; row < 8; ++row) __builtin_prefetch(row_ptr(row) + prefetch_offset);
+    for (size_t i = 0; i < 2; ++i) {
+      const auto [first_four, last_four] =
+          load_row_halves<Element>(row_ptr(i), row_ptr(i + 4), row_ptr(i + 2), row_ptr(i + 6));
+      sums.add_products(i, first_four, b + p, ldb);
+      sums.add_products(i, last_four, b + p + 4, ldb);
     }
   }
   if (end - p >= 4) {
     const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
-    for (size_t first_row = 0; first_row < 2; ++first_row)
-      add_products(first_row,
-                   even_quarters({load_four(first_row), load_four(first_row + 4)},
-                                 {load_four(first_row + 2), load_four(first_row + 6)}),
-                   p);
+    for (size_t i = 0; i < 2; ++i) {
+      const twice<lanes> first_rows(load_four(i), load_four(i + 4)), last_rows(load_four(i + 2), load_four(i + 6));
+      sums.add_products(i, even_quarters(first_rows, last_rows), b + p, ldb);
+    }
     p += 4;
   }
-  for (size_t column = 0; column < Columns; ++column) {
-    const auto& [even, odd] = sums[column];
-    totals[column] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
-  }
-  for (; p < end; ++p) {
+  sums.store_totals(totals);
+  for (; p < end; ++p) {                             // the last products, of which there are fewer than 4
     type elements[8];
     for (size_t row = 0; row < 8; ++row) elements[row] = *row_ptr(row);
     for (size_t column = 0; column < Columns; ++column)
@@ -482,6 +501,7 @@ template <size_t K> class small_k_rows {
     for (size_t p = end; p < k; ++p) total = total + multiply_a_column(b, p);
     return total;
   }
+  // Adds the products in the same order as `sdot` for contiguous vectors.
   lanes sum_in_sdot_order(const float* b) const {
     if (k < 8) {
       lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
@@ -529,6 +549,7 @@ template <size_t K> class small_k_rows {
   }
 
 #ifdef __AVX512F__
+  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` for K = 4.
   template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
     // Local copies, which stores to C can't alias.
     const small_k_rows copy = *this;
@@ -565,6 +586,8 @@ template <size_t K> class small_k_rows {
     return column_count;
   }
 
+  // Computes the columns from `begin` to `end`, and applies the epilogue. compute_sum(b) returns the sums of all rows
+  // for the column of B at `b`.
   template <class F> void compute_columns(size_t begin, size_t end, F compute_sum) const {
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
@@ -592,6 +615,7 @@ template <size_t K> class small_k_rows {
   partial_block<float> a[K ? K : max_small_k];
 };
 
+// For the most frequent values of k, the loops over k are unrolled.
 void multiply_small_k(gemm_small_k batch) {
   const auto compute_rows = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
     for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
@@ -618,6 +642,7 @@ gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   return output;
 }
 
+// Computes eight rows of C at a time. Adds the products of each block of k to C before it multiplies the next one.
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
@@ -628,6 +653,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
     return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)
+    // Runs once for k = 0, too, since the epilogue must be applied.
     for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
       for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
         lanes totals[column_count];
@@ -670,8 +696,23 @@ void add_products_to_row_groups(const typename Element::type* const (&a_columns)
   }
 }
 
-// Adds `Products` outer products to the sums of all rows. Their operands are the columns of A and the rows of B from
-// index p on.
+// Returns the offset from the `Products` columns of A at index p to those that are processed next. After the last ones,
+// the next call will probably read further rows of the first ones.
+template <size_t Products> ptrdiff_t next_columns_offset(const gemm_outer_products& block, size_t p) {
+  const bool are_last_products = block.k - p < 2 * Products;
+  return are_last_products ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_stride
+                           : static_cast<ptrdiff_t>(Products) * block.a_stride;
+}
+
+// Copies up to 16 elements, and pads them with zeros.
+template <class T> void copy_padded(const T* elements, size_t count, T (&copy)[micropanel_rows]) {
+  const size_t first_count = std::min<size_t>(count, 8);
+  std::copy_n(partial_block<T>(elements, first_count).raw, 8, copy);
+  std::copy_n(partial_block<T>(elements + first_count, count - first_count).raw, 8, copy + 8);
+}
+
+// Adds `Products` outer products to the sums of all rows: column p of A times row p of B, and so on. Processes groups
+// of 16 rows, in which the sums of a column are contiguous.
 template <class Element, size_t Products>
 void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
@@ -684,23 +725,19 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
   const type* a_columns[Products];
   for (size_t product = 0; product < Products; ++product)
     a_columns[product] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + product) * block.a_stride;
+
   // Prefetches a short distance ahead in each column of A. Near the end of a column, prefetches the start of the
-  // columns that are processed next. After the last columns, the next call will probably read further rows of the first
-  // ones.
+  // columns that are processed next.
   constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
-  const bool are_last_products = block.k - p < 2 * Products;
-  const ptrdiff_t next_columns_offset =
-      are_last_products ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_stride
-                        : static_cast<ptrdiff_t>(Products) * block.a_stride;
+  const ptrdiff_t wrapped_prefetch_distance =
+      next_columns_offset<Products>(block, p) + prefetch_distance - static_cast<ptrdiff_t>(block.m);
   float* sums = block.output.c;
   size_t i = 0;
   const auto process_row_groups = [&](auto group_count) {
     constexpr size_t group_height = group_count * micropanel_rows;
     for (; block.m - i >= group_height; i += group_height, sums += group_height * block.n) {
-      const auto remaining_rows = static_cast<ptrdiff_t>(block.m - i);
-      const ptrdiff_t prefetch_offset = remaining_rows > prefetch_distance
-                                            ? prefetch_distance
-                                            : next_columns_offset + prefetch_distance - static_cast<ptrdiff_t>(block.m);
+      const bool is_near_end = static_cast<ptrdiff_t>(block.m - i) <= prefetch_distance;
+      const ptrdiff_t prefetch_offset = is_near_end ? wrapped_prefetch_distance : prefetch_distance;
       for (const type* a_column : a_columns)
         for (size_t row = 0; row < group_height; row += micropanel_rows)
           __builtin_prefetch(a_column + prefetch_offset + row);
@@ -710,15 +747,13 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
   };
   process_row_groups(std::integral_constant<size_t, row_groups_at_once>{});
   if constexpr (row_groups_at_once > 1) process_row_groups(std::integral_constant<size_t, 1>{});
-  if (i == block.m) return;
-  // Copies the last rows, of which there are fewer than 16, since the memory after them may not be accessible.
-  type tail_rows[Products][micropanel_rows];
+  const size_t remaining_rows = block.m - i;
+  if (remaining_rows == 0) return;
+  // The last rows don't fill a group. They are copied, since the memory after them may not be accessible.
+  type last_rows[Products][micropanel_rows];
   for (size_t product = 0; product < Products; ++product) {
-    const size_t first_count = std::min<size_t>(block.m - i, 8);
-    std::copy_n(partial_block<type>(a_columns[product], first_count).raw, 8, tail_rows[product]);
-    std::copy_n(partial_block<type>(a_columns[product] + first_count, block.m - i - first_count).raw, 8,
-                tail_rows[product] + 8);
-    a_columns[product] = tail_rows[product];
+    copy_padded(a_columns[product], remaining_rows, last_rows[product]);
+    a_columns[product] = last_rows[product];
   }
   add_products_to_row_groups<Element, 1>(a_columns, b_values, block.n, sums, accumulate);
 }
@@ -785,7 +820,7 @@ void pack_elementwise(const gemm_packing& packing, size_t column, size_t first_r
   }
 }
 
-// Packs a matrix whose columns are contiguous.
+// Packs a matrix whose columns are contiguous: copies its columns.
 template <class Element> void pack_contiguous_columns(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
   const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
@@ -816,29 +851,34 @@ template <class Element> void pack_contiguous_columns(const gemm_packing& packin
     pack_elementwise<Element>(packing, 0, rows_rounded_to_8, packing.rows - rows_rounded_to_8);
 }
 
+// Transposes up to eight rows of up to eight contiguous elements, and stores them as columns, from `out` on. Pads the
+// columns with zeros.
+template <class Element, class Width>
+[[gnu::always_inline]] inline void pack_transposed(const gemm_packing& packing, const typename Element::type* in,
+                                                   size_t row_count, Width row_length, float* out) {
+  const lanes scale(packing.scale);
+  lanes rows[8];
+  for (size_t i = 0; i < 8; ++i) {
+    const auto* const row = in + static_cast<ptrdiff_t>(i) * packing.row_stride;
+    __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
+    if (i >= row_count) rows[i] = lanes(0.0f);
+    else if (row_length == 8) rows[i] = Element::load(row) * scale;
+    else rows[i] = Element::load(partial_block(row, row_length).raw) * scale;
+  }
+  transpose(rows);
+  for (size_t column = 0; column < row_length; ++column) rows[column].store(out + column * packing.out_stride);
+}
+
 // Packs a matrix whose rows are contiguous: transposes blocks of 8 x 8 elements.
 template <class Element> void pack_contiguous_rows(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
-  const lanes scale(packing.scale);
   for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
     float* out = packed_ptr(packing, 0, i);
     const size_t row_count = std::min<size_t>(8, packing.rows - i);
-    const auto transpose_columns = [&](size_t first_column, auto column_count) {
-      lanes rows[8];
-      for (size_t row_index = 0; row_index < 8; ++row_index) {
-        const auto* const row = in + static_cast<ptrdiff_t>(row_index) * packing.row_stride + first_column;
-        __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
-        if (row_index >= row_count) rows[row_index] = lanes(0.0f);
-        else if (column_count == 8) rows[row_index] = Element::load(row) * scale;
-        else rows[row_index] = Element::load(partial_block(row, column_count).raw) * scale;
-      }
-      transpose(rows);
-      for (size_t column = 0; column < column_count; ++column) rows[column].store(out + column * packing.out_stride);
-    };
     size_t j = 0;
     for (; packing.columns - j >= 8; j += 8, out += packing.out_eight_columns_stride)
-      transpose_columns(j, std::integral_constant<size_t, 8>{});
-    if (j < packing.columns) transpose_columns(j, packing.columns - j);
+      pack_transposed<Element>(packing, in + j, row_count, std::integral_constant<size_t, 8>{}, out);
+    if (j < packing.columns) pack_transposed<Element>(packing, in + j, row_count, packing.columns - j, out);
   }
 }
 
