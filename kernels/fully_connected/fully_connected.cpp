@@ -109,12 +109,14 @@ struct layer_args {
   }
 };
 
+// Whether `outer_products` supports the layer, and is faster than `packed_panels`.
 bool suits_outer_products(const layer_args& layer) {
   constexpr size_t min_contiguous_neurons = 64;      // reading the weights of fewer neurons at a time would be slow
   return layer.w.stride[0] == 1 && layer.input_rows <= max_outer_product_columns &&
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
 
+// Whether `dot_products` supports the layer, and is faster than `outer_products` and `packed_panels`.
 bool suits_dot_products(const layer_args& layer) {
   if (!layer.is_row_major() || !layer.can_buffer_inputs()) return false;
   if (layer.input_count < 8 && !layer.is_integer()) return false;
@@ -315,6 +317,8 @@ class tile_computation {
     size_t partial_sum_count() const { return size() % 8 == 0 ? 8 : 1; }
   };
 
+  // Computes the eight partial sums of each output, and adds them up. Processes the inputs in blocks, whose weights fit
+  // into the packed panels.
   void compute_partial_sums() {
     sums_ = scratch_.partial_sums[0];
     sums_stride_ = layer_scratch::sums_stride;
@@ -384,33 +388,36 @@ class tile_computation {
     }
   }
 
-  // Reads the weights in place.
+  // Adds the products of a block of inputs to the partial sums. Reads the weights in place.
   void accumulate_outer_products(const input_block& block, bool accumulate) const {
     const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
     const matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = all_inputs});
-    // Adds the products of every `step`-th input from `first_input` on to a partial sum.
-    const auto add_products = [&](size_t sum_index, size_t first_input, size_t count, size_t step, const float* inputs,
-                                  bool accumulate_sum) {
-      const gemm_block products = {
-          .m = y_tile_.height(),
-          .n = y_tile_.width(),
-          .k = count,
-          .b = inputs,
-          .output = gemm_output::partial_sums(scratch_.partial_sums[sum_index], 0, accumulate_sum)};
-      const ptrdiff_t w_stride = static_cast<ptrdiff_t>(step) * w.stride[1];
-      gemm_.element_kernels[w.type_index].add_outer_products({{products, w.element_ptr(0, first_input), w_stride}});
-    };
     const bool has_leading_inputs = block.leading_count > 0;
     if (has_leading_inputs) {
       const float* const inputs = scratch_.packed_inputs[0] + panel_offset_ - block.leading_count;
-      add_products(0, 0, block.leading_count, 1, inputs, accumulate);
+      add_outer_products(w, inputs, block.leading_count, scratch_.partial_sums[0], accumulate);
     }
     const size_t sum_count = block.partial_sum_count();
     for (size_t i = 0; i < sum_count; ++i) {
+      matrix weights_of_sum = w.submatrix(0, block.leading_count + i);           // of every eighth input
+      weights_of_sum.stride[1] *= static_cast<ptrdiff_t>(sum_count);
       const bool has_old_sum = accumulate || (i == 0 && has_leading_inputs);
-      add_products(i, block.leading_count + i, block.size() / sum_count, sum_count,
-                   scratch_.packed_inputs[i] + panel_offset_, has_old_sum);
+      add_outer_products(weights_of_sum, scratch_.packed_inputs[i] + panel_offset_, block.size() / sum_count,
+                         scratch_.partial_sums[i], has_old_sum);
     }
+  }
+
+  // Adds the products of `input_count` inputs and their weights to `sums`, or stores them there if `accumulate` is
+  // false. Each column of `w` has the weights of an input.
+  void add_outer_products(const matrix& w, const float* inputs, size_t input_count, float* sums,
+                          bool accumulate) const {
+    const gemm_block block = {
+        .m = y_tile_.height(),
+        .n = y_tile_.width(),
+        .k = input_count,
+        .b = inputs,
+        .output = gemm_output::partial_sums(sums, 0, accumulate)};
+    gemm_.element_kernels[w.type_index].add_outer_products({{block, w.data, w.stride[1]}});
   }
 
   // Multiplies the packed weights by the packed inputs.
@@ -463,7 +470,12 @@ class tile_computation {
   }
 
   // Packs the inputs, row by row. There is a panel for each partial sum, in which the inputs that belong to it are
-  // contiguous.
+  // contiguous. In a layer with 18 inputs, for example, 2 of them are leading inputs, and a row is packed as:
+  //
+  //   panel 0:   0 1 | 2 10     the leading inputs end at `panel_offset_`
+  //   panel 1:       | 3 11
+  //   ...
+  //   panel 7:       | 9 17
   void pack_inputs(const input_block& block) {
     const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
     const matrix x = make_readable(layer_.x, {.rows = all_inputs, .columns = y_tile_.columns});
@@ -516,6 +528,7 @@ class tile_computation {
     }
   }
 
+  // Computes the sum of a neuron for a row of input again, with 2 or 4 interleaved sets of eight partial sums.
   void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
@@ -583,6 +596,7 @@ class tile_computation {
   size_t sums_stride_ = 0;
 };
 
+// Applies a softmax to each row of the output in place. Elements that aren't contiguous are copied first.
 void apply_softmax(const layer_args& layer, VELTDataType type) {
   std::vector<char> packed_row;
   for (size_t row = 0; row < layer.input_rows; ++row) {
@@ -632,6 +646,8 @@ size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
   return std::min(max_outer_product_neurons, max_sums / layer.input_rows / 16 * 16);
 }
 
+// Returns the maximum size of a tile that `neuron_lanes` computes. Its sums and converted inputs fit into the buffers.
+// If sums are short, its weights also fit into L1, since they are read again for each row.
 tile_size max_neuron_lanes_tile(const layer_args& layer) {
   size_t max_neurons = max_outer_product_neurons;
   if (layer.has_short_sums()) {
@@ -646,6 +662,7 @@ tile_size max_neuron_lanes_tile(const layer_args& layer) {
   return {.neurons = neurons, .input_rows = std::min(max_unpacked_sums / neurons, max_rows)};
 }
 
+// Returns the maximum size of a tile, for which the buffers of the chosen algorithm have space.
 tile_size max_tile_size(const layer_args& layer) {
   switch (layer.algorithm) {
     case algorithm::dot_products:
@@ -673,7 +690,8 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   return std::clamp(round_up(ceil_div(layer.neurons, neuron_tile_count), 16), min_neurons, max_neurons);
 }
 
-// This function is inlined, because a call would slow down small layers.
+// Chooses an algorithm, and computes the layer tile by tile. Returns 0 on success, or -1. `threads` is 0 if the layer
+// shall choose their number. This function is inlined, because a call would slow down small layers.
 [[gnu::always_inline]] inline int compute_layer(layer_args& layer, VELTDataType out_type, size_t threads) {
   if (!is_gemm_float(layer.y.type_index) || (layer.bias.data && !is_gemm_float(layer.bias.type_index))) return -1;
   if (!check_float_activation(layer.activation)) return -1;

@@ -20,7 +20,8 @@ template <class T> float to_fp32_value(T x) {
   else return to_float(x);
 }
 
-// Sums add their products in groups of eight. Whether the remaining products are added last, instead of first.
+// Products are added to a sum in groups of eight. Whether the remaining input_count % 8 products are added last,
+// instead of first.
 template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typename Element::type, int16_t>;
 
 // --- Contiguous neurons -----------------------------------------------------------------------------
@@ -71,39 +72,23 @@ lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
   return lower_halves(halves, halves) + upper_halves(halves, halves);
 }
 
-// Stores the sums of four neurons for one row of input.
-template <class Element, class Part, class Products>
-void store_four_sums(const unpacked_layer& args, size_t row, const neuron_streams<typename Element::type>& streams,
-                     Part get_partial_sums, Products add_remainder) {
-  float sums[8];
-  reduce_partial_sums({get_partial_sums(0), get_partial_sums(1), get_partial_sums(2), get_partial_sums(3)}).store(sums);
-  for (size_t n = 0; n < 4; ++n) args.out[row * args.out_stride + streams.neurons[n]] = add_remainder(n, sums[n]);
-}
-
 // Computes four neurons for all rows of input. If there are fewer rows than the registers have space for, the last row
 // is repeated.
 template <class Element, size_t Registers, bool Prefetch>
 void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
-  constexpr size_t row_count = Registers * rows_per_register;
   const neuron_streams<typename Element::type> streams(args, first_neuron);
   const auto& w = streams.w;
+  constexpr size_t row_count = Registers * rows_per_register;
   const float* x[row_count];
   for (size_t r = 0; r < row_count; ++r) {
     const size_t row = std::min(r, args.input_rows - 1);
     x[r] = static_cast<const float*>(args.x) + static_cast<ptrdiff_t>(row) * args.x_stride;
   }
 
-  const auto add_remaining_products = [&](size_t r, size_t n, size_t begin, size_t end, float sum) {
-    for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
-    return sum;
-  };
-  // The inputs before and after the full groups of eight. One of these ranges is empty.
-  const size_t remainder = args.input_count % 8;
-  const size_t leading_input_count = adds_remainder_last<Element> ? 0 : remainder;
-  const size_t groups_end = adds_remainder_last<Element> ? args.input_count - remainder : args.input_count;
-  row_lanes partial_sums[Registers][4];
+  row_lanes partial_sums[Registers][4];              // of each neuron, for the rows in a register
   // With this assignment, the sums stay in registers. A loop over the array would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
+  // Adds eight products to each sum: those of the inputs from k on.
   const auto accumulate = [&](size_t k, auto apply_mask) {
     row_lanes rows[Registers];
     for (size_t i = 0; i < Registers; ++i) rows[i] = load_rows(x + i * rows_per_register, k);
@@ -113,18 +98,27 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
       for (size_t i = 0; i < Registers; ++i) partial_sums[i][n] = partial_sums[i][n] + apply_mask(weights * rows[i]);
     }
   };
+  const size_t remainder = args.input_count % 8;
+  const size_t leading_input_count = adds_remainder_last<Element> ? 0 : remainder;
+  const size_t groups_end = adds_remainder_last<Element> ? args.input_count - remainder : args.input_count;
+  // The leading products are added one by one to the first partial sum.
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
   for (size_t k = 0; k < leading_input_count; ++k)
     accumulate(k, [=](row_lanes products) { return products & first_lane_mask; });
   for (size_t k = leading_input_count; k < groups_end; k += 8)
     accumulate(k, [](row_lanes products) { return products; });
+
   for (size_t r = 0; r < args.input_rows; ++r) {
-    const auto partial_sums_of_neuron = [&](size_t n) {
-      return extract_row(partial_sums[r / rows_per_register][n], r % rows_per_register);
-    };
-    store_four_sums<Element>(args, r, streams, partial_sums_of_neuron, [&](size_t n, float sum) {
-      return add_remaining_products(r, n, groups_end, args.input_count, sum);
-    });
+    const auto& [a, b, c, d] = partial_sums[r / rows_per_register];
+    const size_t row_in_register = r % rows_per_register;
+    float sums[8];
+    reduce_partial_sums({extract_row(a, row_in_register), extract_row(b, row_in_register),
+                         extract_row(c, row_in_register), extract_row(d, row_in_register)}).store(sums);
+    for (size_t n = 0; n < 4; ++n) {
+      float sum = sums[n];
+      for (size_t k = groups_end; k < args.input_count; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
+      args.out[r * args.out_stride + streams.neurons[n]] = sum;
+    }
   }
 }
 
@@ -133,17 +127,20 @@ lane_pair add_adjacent(lane_pair a, lane_pair b) {
   return _mm512_add_ps(_mm512_shuffle_ps(a.v, b.v, 0x88), _mm512_shuffle_ps(a.v, b.v, 0xdd));
 }
 
-// Adds the first `count` lanes of each half of a register one by one. Stores the sum in the first lane of the half, and
-// 0 in all others. The lanes after the first `count` must be 0.
+// Adds the first `count` lanes of each half of a register one by one, for four registers at a time. Stores the sum in
+// the first lane of the half, and 0 in all others. The lanes after the first `count` must be 0.
 void sum_leading_lanes(lane_pair (&partial_sums)[4], size_t count) {
   const __m512 low = _mm512_unpacklo_ps(partial_sums[0].v, partial_sums[1].v),
                high = _mm512_unpackhi_ps(partial_sums[0].v, partial_sums[1].v),
                other_low = _mm512_unpacklo_ps(partial_sums[2].v, partial_sums[3].v),
                other_high = _mm512_unpackhi_ps(partial_sums[2].v, partial_sums[3].v);
+  // Transposes each quarter: columns[i] has lane i of each quarter of the four registers.
   const lane_pair columns[] = {_mm512_shuffle_ps(low, other_low, 0x44), _mm512_shuffle_ps(low, other_low, 0xee),
                                _mm512_shuffle_ps(high, other_high, 0x44), _mm512_shuffle_ps(high, other_high, 0xee)};
   lane_pair sums = columns[0] + columns[1] + columns[2] + columns[3];
-  if (count > 4) {                                   // lanes 4 to 7 are in the second quarter of each half
+  if (count > 4) {
+    // Lanes 4 to 7 are in the second quarter of each half. Moves the sums there, adds these lanes, and moves the sums
+    // back.
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xa0);
     for (const lane_pair& column : columns) sums = sums + column;
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
@@ -282,7 +279,8 @@ template <class T> struct quantized_neuron_streams {
   }
 };
 
-// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs.
+// Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs. Dequantizes the weights
+// in registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point.
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
@@ -309,6 +307,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
                broadcast_to_rows(lanes::load(x + offset));
       };
       const size_t block_end = k + layer_scales.block_length;
+      // The first input_count % 8 products are added one by one to the first partial sum.
       for (; k < leading_input_count; ++k)
         for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
       for (; k < block_end; k += 8) {
@@ -375,6 +374,7 @@ void int8_dot_products(const unpacked_layer& args) {
   }
 }
 
+// Adds n products to a sum, of which only the first `PartialSumSets` sets are used. n is a multiple of 8.
 template <class Element, size_t PartialSumSets>
 void accumulate_groups(interleaved_sum& sum, const typename Element::type* w, const float* x, size_t n) {
   lanes partial_sums[PartialSumSets];                // a copy of `sum` that stays in registers
@@ -424,7 +424,8 @@ constexpr bool has_wide_neuron_lanes = true;
 constexpr bool has_wide_neuron_lanes = false;
 #endif
 
-// Computes all neurons for a row of input. Always inlined, so that `args` stays in registers.
+// Computes all neurons for a row of input, as many at a time as a vector has lanes. Always inlined, so that `args`
+// stays in registers.
 template <class Element>
 [[gnu::always_inline]] inline void compute_neuron_lanes_of_row(const unpacked_layer& args, const float* x, float* out) {
   using type = typename Element::type;
@@ -449,6 +450,7 @@ template <class Element>
   sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
 }
 
+// Computes all neurons for all rows of input. The weights of each input are contiguous.
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   // The compiler keeps this copy in registers, because it knows that stores don't change it.
   const unpacked_layer args = layer;
@@ -512,6 +514,7 @@ void scale_and_add_bias(float* x, float scale, const float* bias, size_t n) {
 
 // --- Tiny layers ------------------------------------------------------------------------------------
 
+// Returns the dot product of k weights and inputs. Short ones only use the first of the four sums.
 float tiny_dot_product(const float* w, const float* x, size_t k) {
   __m128 sums[4] = {_mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps(), _mm_setzero_ps()};
   const auto accumulate = [&](size_t s, size_t i) {
@@ -547,6 +550,7 @@ void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t first_neur
       sums[v] = sums[v] + load_weights(layer.w + k * layer.w_stride + first_neuron + 8 * v) * lanes(x[k]);
 }
 
+// Computes 32 neurons at a time, then 8, and then the remaining ones. Each neuron is in a lane.
 void tiny_neuron_lanes(const tiny_layer& layer) {
   const auto load_full = [](const float* p) { return lanes::load(p); };
   for (size_t r = 0; r < layer.input_rows; ++r) {

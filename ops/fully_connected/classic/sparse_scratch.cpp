@@ -38,6 +38,7 @@ struct layer_properties {
 // The functions below return sizes in bytes: the sum of the buffers that a layer once needed to convert its operands.
 // fp16 values have 2 bytes, and fp32 values 4 bytes.
 
+// For layers that computed one or two rows at a time on a VXA, with inputs that were converted to fp32.
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
   const uint64_t fp32_outputs_size = align_up(4 * layer.outputs, alignment);
@@ -53,6 +54,8 @@ uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   return (layer.rows < 2 ? row_size : 2 * row_size) + alignment;
 }
 
+// For layers that computed one or two rows at a time on a CPU, in fp16 or fp32. Inputs and results of other types were
+// converted.
 uint64_t single_row_scratch_size(const layer_properties& layer, bool has_fp32_weights) {
   const bool has_float_bias = !layer.has_bias_of_other_type(fp16) || layer.bias_type == fp32;
   const bool computes_in_fp16 =
@@ -72,6 +75,7 @@ constexpr uint64_t tile_rows = 64, tile_size = tile_rows * 64;
 constexpr uint64_t buffer_alignment = 128;
 constexpr uint64_t max_padding = buffer_alignment - 1;         // before the first aligned address of a buffer
 
+// For layers that computed tiles in fp16.
 uint64_t fp16_batch_scratch_size(const layer_properties& layer) {
   const uint64_t input_size = align_up(tile_rows * 2 * layer.inputs, uint64_t{8192}) + max_padding;
   const uint64_t bias_size = layer.has_bias_of_other_type(fp16) ? align_up(2 * layer.outputs, buffer_alignment) : 0;
@@ -81,6 +85,7 @@ uint64_t fp16_batch_scratch_size(const layer_properties& layer) {
   return input_size + bias_size + output_size + buffer_alignment;
 }
 
+// For layers that computed tiles in fp32.
 uint64_t fp32_batch_scratch_size(const layer_properties& layer, bool has_single_weights) {
   const uint64_t input_size = align_up(tile_rows * 4 * layer.inputs, uint64_t{16384}) + max_padding;
   const uint64_t bias_size = layer.has_bias_of_other_type(fp32) ? align_up(4 * layer.outputs, buffer_alignment) : 0;
