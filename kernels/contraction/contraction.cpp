@@ -139,24 +139,8 @@ struct contraction_plan {
   size_t contiguous_dimension = 0, terms_per_partial_sum = 1;
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
-    if (const auto& dims = params.matrix_dims) {
-      if (does_only_b_vary(dims->row)) swap_operands();
-      const size_t k = dims->inner;
-      const loop_nest<2, 16>& sum_nest = params.sum_nest;
-      inner_dim = {.size = sum_nest.size[k], .a_stride = sum_nest.stride[0][k], .b_stride = sum_nest.stride[1][k]};
-      params.sum_nest.remove_dimension(k);
-      split_output_nest({.row = dims->row, .column = dims->column});
-      return;
-    }
-    remove_unit_dimensions(params.output_nest);
-    merge_dimensions(params.output_nest);
-    remove_unit_dimensions(params.sum_nest);
-    merge_dimensions(params.sum_nest);
-    const tile_dimensions dims = choose_tile_dimensions();
-    if (is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
-    split_output_nest(dims);
-    // These are the strides that `gemm` reads fastest.
-    inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
+    if (params.matrix_dims) use_dimensions(*params.matrix_dims);
+    else choose_dimensions();
   }
 
   // Whether each result is a single product, so that there is no order of additions to keep. `gemm` then has less
@@ -186,7 +170,32 @@ struct contraction_plan {
   // The dimensions of `output_nest` that become `row_dim` and `column_dim`. Either may be `no_dimension`.
   struct tile_dimensions { size_t row = no_dimension, column = no_dimension; };
 
-  // Chooses the dimensions, and sets `is_matrix_product`.
+  // Computes the matrix product that the caller describes.
+  void use_dimensions(const matrix_dimensions& dims) {
+    if (does_only_b_vary(dims.row)) swap_operands();
+    const size_t k = dims.inner;
+    const loop_nest<2, 16>& sum_nest = params.sum_nest;
+    inner_dim = {.size = sum_nest.size[k], .a_stride = sum_nest.stride[0][k], .b_stride = sum_nest.stride[1][k]};
+    params.sum_nest.remove_dimension(k);
+    split_output_nest({.row = dims.row, .column = dims.column});
+  }
+
+  void choose_dimensions() {
+    remove_unit_dimensions(params.output_nest);
+    merge_dimensions(params.output_nest);
+    remove_unit_dimensions(params.sum_nest);
+    merge_dimensions(params.sum_nest);
+    const tile_dimensions dims = choose_tile_dimensions();
+    if (is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
+    split_output_nest(dims);
+    // If `gemm` computes this plan, each result is a single product. It then reads the operands fastest with these
+    // strides.
+    inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
+  }
+
+  // Chooses the row and the column of tiles, and sets `is_matrix_product`. This is true if each operand varies along a
+  // dimension of its own. Otherwise, a matrix product with a single column may still be the fastest way to read long
+  // sums.
   tile_dimensions choose_tile_dimensions() {
     output_dimension_search search(params);
     const size_t row = search.find_row(), column = search.find_column();
@@ -306,6 +315,7 @@ class tile_computation {
     packed_panels
   };
 
+  // Returns how to add the terms. `terms` are those of the innermost loop, and all terms of a sum if `has_single_loop`.
   strategy choose_strategy(const term_range& terms, bool has_single_loop) const {
     const dimension& row_dim = plan_.row_dim;
     if (plan_.is_matrix_product) {
@@ -388,6 +398,9 @@ class tile_computation {
   // Computes a single result from transposed copies of the operands. Reading the terms in the order of the sum would
   // load each cache line again for each of its elements. So this copies the elements at up to 16 positions of the
   // contiguous dimension at a time, and stores them in the order of the sum.
+  //
+  // Example: a sum adds the columns of a row-major matrix, one after another. Then, 16 columns are copied at a time,
+  // and each of them is contiguous in the copy.
   void sum_transposed_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.a_stride;
     b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.b_stride;
@@ -422,7 +435,8 @@ class tile_computation {
   size_t transposed_column_stride() const { return round_up(plan_.terms_per_partial_sum, 8) + 16; }
 
   // Copies the terms of an operand at some positions of the contiguous dimension to `buffer`. Returns a matrix with a
-  // column for each position, which has the terms in the order of the sum.
+  // column for each position, which has the terms in the order of the sum. `source` begins with the first position, and
+  // `inner_nest` has the loops between dimension 0 and the contiguous dimension.
   matrix transpose_terms(const matrix& source, size_t operand, const loop_nest<2, 16>& inner_nest, size_t column_count,
                          float* buffer) const {
     const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
@@ -615,7 +629,8 @@ class tile_computation {
 };
 
 // Computes a contraction as matrix products: one for each position of `accumulation_nest` and of the remaining
-// dimensions of `sum_nest`. Adds them to the output.
+// dimensions of `sum_nest`. The first product replaces the output, unless `accumulate` is set. All others are added to
+// it.
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const dimension &rows = plan.row_dim, &columns = plan.column_dim, &inner = plan.inner_dim;
@@ -733,6 +748,7 @@ void remove_all_terms(contraction_params& params) {
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;
+  // Dimensions of size 0 leave either no results, or no terms to add to the results.
   const auto sum_sizes = std::span(params.sum_nest.size).first(params.sum_nest.rank);
   bool has_terms = std::ranges::find(sum_sizes, 0) == sum_sizes.end();
   for (size_t k = 0; k < params.output_nest.rank; ++k) {
