@@ -34,6 +34,7 @@ class palette_reader {
   }
 
  private:
+  // Does the same for indices that have one byte each.
   void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t index_count, const std::byte* table) const {
     const bool has_kernel = entry_bytes_ == 1 || entry_bytes_ == 2 || entry_bytes_ == 4;
     if (has_kernel) {

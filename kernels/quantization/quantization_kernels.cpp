@@ -51,41 +51,54 @@ template <unsigned bits> struct unpack_tables {
   }
 };
 
+template <unsigned bits> constexpr unpack_tables<bits> tables_for_unpacking;
+
+__m128i load_table(const void* table) { return _mm_load_si128(static_cast<const __m128i*>(table)); }
+
+// Unpacks 16 codes to one byte each. They are in the first 2 * bits bytes of `packed`.
+template <unsigned bits> __m128i unpack_sixteen(__m128i packed) {
+  constexpr const unpack_tables<bits>& tables = tables_for_unpacking<bits>;
+  const auto unpack_to_words = [&](const uint8_t* byte_indices) {
+    const __m128i code_words = _mm_shuffle_epi8(packed, load_table(byte_indices));
+    return _mm_srli_epi16(_mm_mullo_epi16(code_words, load_table(tables.shift_factors)), 16 - bits);
+  };
+  return _mm_packus_epi16(unpack_to_words(tables.byte_indices[0]), unpack_to_words(tables.byte_indices[1]));
+}
+
+#ifdef __AVX512BW__
+// Unpacks 64 codes to one byte each. They are in the first 8 * bits bytes of `packed`.
+template <unsigned bits> __m512i unpack_sixty_four(__m512i packed) {
+  constexpr const unpack_tables<bits>& tables = tables_for_unpacking<bits>;
+  // Each 128-bit lane gets the bytes of 16 codes. All lanes are then unpacked like those of `unpack_sixteen`.
+  const __m512i packed_lanes = _mm512_permutexvar_epi16(_mm512_load_si512(tables.word_indices), packed);
+  const auto unpack_to_words = [&](const uint8_t* byte_indices) {
+    const __m512i code_words = _mm512_shuffle_epi8(packed_lanes, _mm512_broadcast_i32x4(load_table(byte_indices)));
+    const __m512i shift_factors = _mm512_broadcast_i32x4(load_table(tables.shift_factors));
+    return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, shift_factors), 16 - bits);
+  };
+  return _mm512_packus_epi16(unpack_to_words(tables.byte_indices[0]), unpack_to_words(tables.byte_indices[1]));
+}
+#endif
+
 // Unpacks n codes, the first of which begins with a whole byte.
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
-  static constexpr unpack_tables<bits> tables;
-  const auto load = [](const void* data) { return _mm_load_si128(static_cast<const __m128i*>(data)); };
-  const __m128i first_eight = load(tables.byte_indices[0]), second_eight = load(tables.byte_indices[1]);
-  const __m128i shift_factors = load(tables.shift_factors);
   size_t i = 0;
 #ifdef __AVX512BW__
-  // Unpacks 64 codes at a time.
-  const __m512i word_indices = _mm512_load_si512(tables.word_indices);
   for (; n - i >= 64; i += 64) {
     const uint8_t* const packed_codes = codes + i / 8 * bits;
-    constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // selects the bytes of 64 codes
+    constexpr __mmask64 used_bytes = (uint64_t{1} << 8 * bits) - 1;
     // A load without a mask is faster, but requires that enough bytes follow.
     const bool can_overread = (n - i) / 8 * bits >= 64;
-    const __m512i loaded =
-        can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(mask, packed_codes);
-    const __m512i packed = _mm512_permutexvar_epi16(word_indices, loaded);
-    const auto extract_codes = [&](__m128i byte_indices) {
-      const __m512i code_words = _mm512_shuffle_epi8(packed, _mm512_broadcast_i32x4(byte_indices));
-      return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, _mm512_broadcast_i32x4(shift_factors)), 16 - bits);
-    };
-    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(extract_codes(first_eight), extract_codes(second_eight)));
+    const __m512i packed =
+        can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(used_bytes, packed_codes);
+    _mm512_storeu_si512(bytes + i, unpack_sixty_four<bits>(packed));
   }
 #endif
-  // Unpacks sixteen codes at a time. Loads full registers as long as enough bytes follow.
-  const auto extract_codes = [&](__m128i packed, __m128i byte_indices) {
-    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), shift_factors), 16 - bits);
-  };
   for (; i < n; i += 16) {
     const uint8_t* const packed_codes = codes + i / 8 * bits;
     const size_t remaining_bytes = ((n - i) * bits + 7) / 8;
     const __m128i packed = remaining_bytes >= 16 ? load_codes(packed_codes) : load_codes(packed_codes, remaining_bytes);
-    const __m128i unpacked =
-        _mm_packus_epi16(extract_codes(packed, first_eight), extract_codes(packed, second_eight));
+    const __m128i unpacked = unpack_sixteen<bits>(packed);
     if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), unpacked);
     else std::memcpy(bytes + i, &unpacked, n - i);
   }
@@ -332,29 +345,41 @@ template <class Out, class F, class... In>
   if (i < n) transform_blocks<Out>(out + i, n - i, apply_scale, skip_elements(in, i)...);
 }
 
+// Does the same as `transform_scale_blocks` for all full scale blocks, if these have as many elements as V has lanes.
+// Then, no loop within the blocks is needed. Returns the number of full blocks.
+template <class V, class Out, class F, class In>
+size_t transform_blocks_of_vectors(typename Out::type* out, size_t n, const block_scales& params, F apply_scale,
+                                   const In& in) {
+  size_t i = 0, block = 0;
+  for (; n - i >= lane_count<V>; i += lane_count<V>, ++block) {
+    prefetch_codes(in, i);
+    const broadcast_reader<f32> scale(params.scales + block), zero_point(params.zero_points + block);
+    store_blocks<Out>(out + i,
+                      apply_scale(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero_point, i)));
+  }
+  return block;
+}
+
 // Computes out[i] = apply_scale(in[i], scale, zero_point), with the scale and the zero point of the scale block of
 // element i. Flattened (all calls are inlined), since calls would pass vectors through memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
 void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F apply_scale,
                             const In& in) {
-  if (params.block_length == 1)
+  const size_t block_length = params.block_length;
+  if (block_length == 1)
     return transform_unrolled<Out>(out, n, apply_scale, in, contiguous_reader<f32>{params.scales},
                                    contiguous_reader<f32>{params.zero_points});
-  size_t i = 0, block = 0;
-  // Processes the most frequent block lengths without an inner loop.
-  const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
-    for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++block) {
-      prefetch_codes(in, i);
-      const broadcast_reader<f32> scale(params.scales + block), zero_point(params.zero_points + block);
-      store_blocks<Out>(out + i,
-                        apply_scale(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero_point, i)));
-    }
-  };
-  transform_full_blocks(std::type_identity<twice<lanes>>{});
-  transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
-  for (; i < n; i += params.block_length, ++block)
-    transform_unrolled<Out>(out + i, std::min(params.block_length, n - i), apply_scale, skip_elements(in, i),
+  // The most frequent block lengths have loops of their own.
+  using sixteen = twice<lanes>;
+  using thirty_two = twice<twice<lanes>>;
+  size_t block = 0;
+  if (block_length == lane_count<sixteen>)
+    block = transform_blocks_of_vectors<sixteen, Out>(out, n, params, apply_scale, in);
+  else if (block_length == lane_count<thirty_two>)
+    block = transform_blocks_of_vectors<thirty_two, Out>(out, n, params, apply_scale, in);
+  for (size_t i = block * block_length; i < n; i += block_length, ++block)
+    transform_unrolled<Out>(out + i, std::min(block_length, n - i), apply_scale, skip_elements(in, i),
                             broadcast_reader<f32>(params.scales + block),
                             broadcast_reader<f32>(params.zero_points + block));
 }
@@ -365,8 +390,8 @@ template <class T, class In> void dequantize_elements(void* out, const void* in,
                                             contiguous_reader<in_policy>{static_cast<const In*>(in)});
 }
 
-// Dequantizes 4-bit codes that were unpacked to one byte each. For each scale block, computes the results of all 16
-// possible codes, and then looks up the results.
+// Dequantizes 4-bit codes that were unpacked to one byte each. `values` has the values that the 16 codes represent. For
+// each scale block, computes the results of all 16 codes, and then looks up the results.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values,
                          F apply_scale) {
@@ -450,10 +475,19 @@ template <class T, class F, class Count>
 
 #endif
 
+// Returns how many codes to unpack at once, from code i on: several whole scale blocks, or a part of a block that is
+// longer than `max_count`.
+size_t count_codes_to_unpack(size_t i, size_t block_length, size_t max_count) {
+  if (block_length <= max_count) return max_count / block_length * block_length;
+  const size_t remaining_in_block = block_length - i % block_length;
+  return std::min(max_count, remaining_in_block);
+}
+
+// Dequantizes n packed 4-bit codes, from code `first_code` on. `values` has the values that the 16 codes represent.
 template <class T, class F>
 void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n, const block_scales& params,
                        const float* values, F apply_scale) {
-  size_t dequantized_count = 0;
+  size_t i = 0;
 #ifdef __AVX512BW__
   const bool has_groups_of_whole_bytes = params.block_length % 32 == 0 && first_code % 2 == 0;
   if (has_groups_of_whole_bytes) {
@@ -464,25 +498,25 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n
     // For the most frequent block length, a compile-time constant removes the inner loop.
     if (params.block_length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
     else dequantize_all_groups(params.block_length / 32);
-    dequantized_count = n / 32 * 32;
+    i = n / 32 * 32;
   }
 #endif
-  constexpr size_t chunk_size = 2048;
-  alignas(64) uint8_t unpacked[chunk_size];
-  if (dequantized_count == 0 && n <= chunk_size) {
+  // Unpacks the other codes to one byte each.
+  constexpr size_t max_unpacked_codes = 2048;
+  alignas(64) uint8_t unpacked[max_unpacked_codes];
+  if (i == 0 && n <= max_unpacked_codes) {
     unpack_to_bytes(4, codes, first_code, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, apply_scale);
   }
-  // Each pass unpacks several whole scale blocks, or a part of a block that is longer than `chunk_size`.
-  for (size_t count; dequantized_count < n; dequantized_count += count) {
-    const size_t block = dequantized_count / params.block_length,
-                 remaining_in_block = params.block_length - dequantized_count % params.block_length;
-    count = std::min({n - dequantized_count, chunk_size,
-                      params.block_length <= chunk_size ? chunk_size / params.block_length * params.block_length
-                                                        : remaining_in_block});
-    unpack_to_bytes(4, codes, first_code + dequantized_count, count, unpacked);
-    dequantize_unpacked(out + dequantized_count, unpacked, count,
-                        {params.block_length, params.scales + block, params.zero_points + block}, values, apply_scale);
+  while (i < n) {
+    const size_t count = std::min(n - i, count_codes_to_unpack(i, params.block_length, max_unpacked_codes));
+    unpack_to_bytes(4, codes, first_code + i, count, unpacked);
+    const size_t block = i / params.block_length;
+    const block_scales remaining_scales = {.block_length = params.block_length,
+                                           .scales = params.scales + block,
+                                           .zero_points = params.zero_points + block};
+    dequantize_unpacked(out + i, unpacked, count, remaining_scales, values, apply_scale);
+    i += count;
   }
 }
 

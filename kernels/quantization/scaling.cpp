@@ -199,7 +199,7 @@ struct chunk_loops : blocked_loop_nest<2> {
   }
 
   // Returns which scales the elements of a chunk have. The chunk begins at element `chunk_begin` of the innermost
-  // dimension.
+  // dimension. `scale_sequence` has an example.
   scale_sequence find_scales(size_t chunk_begin, size_t chunk_length) const {
     const size_t block_size = innermost().block_size;
     // If the scales repeat, each chunk begins where they start again.
@@ -218,6 +218,8 @@ struct chunk_loops : blocked_loop_nest<2> {
   }
 };
 
+// Plans how to split `rows` rows of the operands into chunks, whose elements are contiguous or have a constant stride.
+// Returns nullopt if there isn't a scale and a zero point for each scale block.
 std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t rows) {
   const view &out = args.out, &in = args.in;
   const bool has_zero_points = args.zero_point.data;

@@ -351,6 +351,20 @@ view slice_rows(view weights, range rows) {
   return weights;
 }
 
+// Writes `row_count` rows of palettized weights to each destination. Each palette applies to `rows_per_palette` rows.
+// Returns 0 on success.
+int depalettize_rows(const view& out, const view& indices, const view& table, size_t rows_per_palette, size_t row_count,
+                     std::span<const row_destination> destinations) {
+  for (const row_destination& destination : destinations) {
+    const range rows{destination.first_row, destination.first_row + row_count};
+    const range palettes{rows.begin / rows_per_palette, (rows.end - 1) / rows_per_palette + 1};
+    view out_rows = slice_rows(out, rows);
+    out_rows.data = destination.out;
+    if (depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, palettes)) != 0) return -1;
+  }
+  return 0;
+}
+
 // Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
 // rows. The result refers to the views, which must outlive it.
 std::optional<compressed_weights> make_palettized_weights(const view& out, const view& indices, const view& table) {
@@ -360,20 +374,13 @@ std::optional<compressed_weights> make_palettized_weights(const view& out, const
   if (table.size[0] == 0 || indices.size[0] % table.size[0] != 0) return {};
   const size_t row_bits = static_cast<size_t>(indices.stride[0]) * element_bits(indices.data_type);
   if (row_bits % 8 != 0) return {};
-  const size_t rows_per_block = indices.size[0] / table.size[0];
-  const auto decompress = [&, rows_per_block](size_t row_count, std::span<const row_destination> destinations) {
-    for (const row_destination& destination : destinations) {
-      const range rows{destination.first_row, destination.first_row + row_count};
-      const range palettes{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
-      view out_rows = slice_rows(out, rows);
-      out_rows.data = destination.out;
-      if (depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, palettes)) != 0) return -1;
-    }
-    return 0;
+  const size_t rows_per_palette = indices.size[0] / table.size[0];
+  const auto decompress = [&, rows_per_palette](size_t row_count, std::span<const row_destination> destinations) {
+    return depalettize_rows(out, indices, table, rows_per_palette, row_count, destinations);
   };
   const bool has_single_palette = table.size[0] == 1;
   return compressed_weights{
-      .decompressed = out, .rows_per_block = has_single_palette ? 1 : rows_per_block, .decompress = decompress};
+      .decompressed = out, .rows_per_block = has_single_palette ? 1 : rows_per_palette, .decompress = decompress};
 }
 
 // --- Operations ------------------------------------------------------------------------------------------------------
@@ -400,6 +407,8 @@ weight_consumer find_weight_consumer(const OpCall& operation, const IR::Serializ
   return is_first_input ? weight_consumer::matmul : weight_consumer::none;
 }
 
+// Executes the operation that reads the weights. Returns false if it can't be fused, or fails. Both operations are then
+// executed separately. The same holds for the next two functions.
 bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed_weights& weights) {
   switch (kind) {
     case weight_consumer::gather: return run_fused_gather(weights, consumer);
@@ -410,6 +419,7 @@ bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed
   return false;
 }
 
+// Executes the consumer of weights that are indices into palettes.
 bool run_with_palettized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
   const view out = make_tensor_view(decompression.context, decompression.output());
   view indices = make_tensor_view(decompression.context, decompression.input(0));
@@ -426,6 +436,7 @@ bool run_with_palettized_weights(const OpCall& decompression, weight_consumer ki
   return are_disjoint(consumer_output, {indices, table}) && run_consumer(kind, consumer, *weights);
 }
 
+// Executes the consumer of weights that have scales and zero points.
 bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
   const dequantizer quantized = read_dequantizer(decompression);
   const view& out = quantized.out;

@@ -53,6 +53,7 @@ struct dequantization_rule {
   enum { subtract, add, look_up } zero_point_use = subtract;
 };
 
+// Returns how a dequantizing kernel differs from the others.
 constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
   switch (kernel) {
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:
