@@ -274,8 +274,10 @@ template <size_t Columns> struct eight_dot_products {
 
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
 // rows and columns are contiguous. If prefetch_offset isn't 0, also prefetches the elements of the rows that are
-// prefetch_offset elements further.
+// prefetch_offset elements further. Not inlined, because the loop needs all registers. Flattened (all calls are
+// inlined), because short rows would spend much time on calls.
 template <class Element, size_t Columns>
+[[gnu::noinline, gnu::flatten]]
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;

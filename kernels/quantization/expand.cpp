@@ -45,10 +45,13 @@ class palette_reader {
       for (size_t i = 0; i < index_count; ++i)
         std::memcpy(out + i * entry_size, table + indices[i] * entry_size, entry_size);
     };
-    // If the size is a constant, the compiler replaces memcpy by a move.
-    if (entry_bytes_ == 8) copy_all_entries(std::integral_constant<size_t, 8>());
-    else if (entry_bytes_ == 16) copy_all_entries(std::integral_constant<size_t, 16>());
-    else copy_all_entries(entry_bytes_);
+    // If the size is a constant, the compiler replaces memcpy by moves. Entries often have 3, 4 or 8 fp16 values.
+    switch (entry_bytes_) {
+      case 6: return copy_all_entries(std::integral_constant<size_t, 6>());
+      case 8: return copy_all_entries(std::integral_constant<size_t, 8>());
+      case 16: return copy_all_entries(std::integral_constant<size_t, 16>());
+      default: return copy_all_entries(entry_bytes_);
+    }
   }
 
   const code_kernels& kernels_ = select_kernels_for_cpu(code_kernel_table);
