@@ -81,7 +81,6 @@ struct TensorArgument {
     if (tensor.stride[k] < 0) return std::nullopt;
     return tensor.stride[k];
   }
-  static bool is_stride_missing(int64_t stride) { return stride < 0; }
   static bool uses_caller_strides(Layout layout) {
     return layout == Layout::strided_dynamic || layout == Layout::interleaved_dynamic;
   }
@@ -356,11 +355,13 @@ class ArgumentBinder {
       if (const int result = check_type(tensor, index, user_tensor.data_type)) return result;
     if (const int result = update_shape(tensor, index, user_argument)) return result;
 
-    // A negative number of bytes means that a size is unknown, or that the tensor is too large.
-    const int64_t bytes = get_tensor_byte_size(context_, tensor);
-    const bool is_size_known = bytes >= 0 || !has_unknown_size(context_, tensor);
-    const bool needs_data = is_size_known && bytes != 0;
-    if (!needs_data || !user_argument.data()) return check_argument_size(context_, tensor, index);
+    const int64_t bytes = get_tensor_byte_size(context_, tensor);      // negative if unknown or too large
+    const bool has_all_data =
+        bytes > 0 && user_argument.data() && user_argument.has_capacity(static_cast<uint64_t>(bytes));
+    if (has_all_data) return 0;
+    // Missing data is only an error if an operation reads it. So only check that the size is addressable.
+    const bool needs_no_data = bytes == 0 || has_unknown_size(context_, tensor);
+    if (needs_no_data || !user_argument.data()) return check_argument_size(context_, tensor, index);
     return check_byte_size(tensor, index, user_tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
@@ -460,10 +461,9 @@ small_vector<uint8_t, 16> find_written_outputs(const GraphView& graph, uint32_t 
   if (writes_all_outputs) return is_written;
 
   const auto storage_root = [&](IR::TensorId id) { return get_storage_root(graph, id).id; };
-  const auto [begin, end] = graph.subgraphs[subgraph].operations();
-  for (const IR::SerializedOperationV3& op : graph.operations.subspan(begin, end - begin)) {
-    if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;
-    const auto inputs = get_op_operands(graph, op).subspan(op.output_count);
+  for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph, subgraph)) {
+    if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;            // only executes a nested subgraph
+    const auto inputs = get_op_inputs(graph, op);
     for (const IR::TensorId output : get_op_outputs(graph, op)) {
       const IR::TensorId id = storage_root(output);
       const bool is_also_input = std::ranges::count(inputs, id, storage_root) != 0;
@@ -605,6 +605,7 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
 }
 
 int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_version, OldContent old_content) {
+  // All versions of a modified state share the memory of the first one.
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
   const Storage storage = tensor.id.storage();
   if (storage != Storage::workspace && storage != Storage::user_output) return 0;
@@ -620,9 +621,7 @@ int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_v
 
 int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperationV3& op) {
   // Operations that execute subgraphs don't write outputs themselves.
-  const bool executes_subgraphs =
-      op.kernel_id >= KERNEL_SUBGRAPH_IN_ORDER && op.kernel_id <= KERNEL_SUBGRAPH_DYNAMIC_PLANNING;
-  if (executes_subgraphs) return 0;
+  if (uses_subgraphs(op.kernel_id)) return 0;
   // An output that fusion was expected to elide has no memory, even if its size is static.
   const bool may_be_elided = context.state->elides_results;
   if (!op_has_dynamic_outputs(context, op) && !may_be_elided) return 0;
@@ -635,6 +634,7 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
 
 int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tensor_version,
                         const velt_graph_argument_t& result) {
+  // All versions of a modified state share the memory of the first one.
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
