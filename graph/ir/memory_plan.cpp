@@ -22,8 +22,12 @@ constexpr uint64_t planning_failed = IR::none;
 // The value of `planning_mode` for which all tensors of the outermost subgraph get their own memory.
 constexpr uint32_t mode_without_sharing = 0;
 
-// A range of time steps. Each operation of a subgraph has two steps: operation k is executed at step 2k + 1, and step
-// 2k + 2 is the time after it.
+// Time is measured in steps. Each operation of a subgraph has two of them: the step in which it is executed, and the step
+// after it. An output that is only in use after the operation can reuse the memory of an input that isn't.
+constexpr uint64_t execution_step(size_t operation_index) { return 2 * operation_index + 1; }
+constexpr uint64_t step_after(size_t operation_index) { return execution_step(operation_index) + 1; }
+
+// The time steps from `first` to `last`.
 struct interval {
   uint64_t first, last;
   bool overlaps(const interval& other) const { return first <= other.last && other.first <= last; }
@@ -273,9 +277,11 @@ uint64_t current_tensor_bytes(const GraphView& graph, const IR::SerializedTensor
   return has_unknown_size(graph, tensor) ? 1 : planning_failed;
 }
 
-// The tensor that owns the memory of an operand. `is_reusable` is whether an output may reuse this memory. For that,
-// the operand must begin at the first byte, and must be contiguous or broadcast.
+// The tensor that owns the memory of an operand, and whether an output may reuse this memory.
 struct memory_owner_info { const IR::SerializedTensor* tensor; bool is_reusable; };
+
+// Follows a chain of views to the tensor that owns the memory. An output may only reuse the memory if all these tensors
+// begin at its first byte. The views must be contiguous or broadcast, and the owner contiguous.
 memory_owner_info find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
   const IR::SerializedTensor* tensor = &operand;
   bool is_reusable = true;
@@ -406,11 +412,8 @@ class workspace_planner {
   // Finds the tensors of a subgraph that need memory, and their lifetimes. Returns false if a size overflows.
   bool compute_lifetimes(planned_subgraph& subgraph) {
     std::vector<uint64_t> used_tensors;
-    uint64_t execution_step = 1;
-    for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraph.index)) {
-      extend_operand_lifetimes(op, execution_step, subgraph.index, used_tensors);
-      execution_step += 2;
-    }
+    const auto ops = get_subgraph_operations(graph_, subgraph.index);
+    for (size_t i = 0; i < ops.size(); ++i) extend_operand_lifetimes(ops[i], i, subgraph.index, used_tensors);
     if (plan_.context) elide_results(subgraph.index);
     reuse_input_memory(subgraph.index);
 
@@ -427,9 +430,9 @@ class workspace_planner {
 
   interval& lifetime_of(uint64_t tensor_index) { return lifetimes_[tensor_index - first_tensor_]; }
 
-  // Extends the lifetimes of the workspace tensors that an operation uses, as far as they belong to the subgraph. Adds
-  // tensors without a lifetime to `used_tensors`.
-  void extend_operand_lifetimes(const IR::SerializedOperationV3& op, uint64_t execution_step, uint32_t subgraph,
+  // Extends the lifetimes of the workspace tensors that operation `op_index` of the subgraph uses, as far as they belong
+  // to this subgraph. Adds tensors without a lifetime to `used_tensors`.
+  void extend_operand_lifetimes(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph,
                                 std::vector<uint64_t>& used_tensors) {
     const size_t operand_count = get_op_operands(graph_, op).size();
     for (size_t k = 0; k < operand_count; ++k) {
@@ -441,8 +444,8 @@ class workspace_planner {
       if (lifetime == unused_lifetime) used_tensors.push_back(index);
 
       const uint8_t use = get_memory_use(op, k, memory);
-      const uint64_t first_step = use & IR::in_use_during_operation ? execution_step : execution_step + 1;
-      const uint64_t last_step = use & IR::in_use_after_operation ? execution_step + 1 : execution_step;
+      const uint64_t first_step = use & IR::in_use_during_operation ? execution_step(op_index) : step_after(op_index);
+      const uint64_t last_step = use & IR::in_use_after_operation ? step_after(op_index) : execution_step(op_index);
       lifetime.first = std::min(lifetime.first, first_step);
       lifetime.last = std::max(lifetime.last, last_step);
     }
@@ -471,21 +474,21 @@ class workspace_planner {
         ++i;
         continue;
       }
-      const uint64_t first_step = 2 * i + 1;
-      elide_fused_results(ops.subspan(i, fused_memory.operation_count), first_step, fused_memory.first_result_bytes);
+      elide_fused_results(ops.subspan(i, fused_memory.operation_count), i, fused_memory.first_result_bytes);
       *plan_.elides_results = true;
       i += fused_memory.operation_count;
     }
   }
 
-  // Elides the intermediate results of at least two operations that will be fused. The last one writes its result.
-  void elide_fused_results(std::span<const IR::SerializedOperationV3> fused_operations, uint64_t first_step,
+  // Elides the intermediate results of at least two operations that will be fused. The last one writes its result. The
+  // first one has the index `first_op_index` in its subgraph.
+  void elide_fused_results(std::span<const IR::SerializedOperationV3> fused_operations, size_t first_op_index,
                            uint64_t first_result_bytes) {
     const uint64_t first_result = find_result(fused_operations.front()).id.index();
-    const uint64_t last_step = first_step + 2 * fused_operations.size() - 1;
+    const size_t last_op_index = first_op_index + fused_operations.size() - 1;
     interval& lifetime = lifetime_of(first_result);
-    lifetime.first = std::min(lifetime.first, first_step);
-    lifetime.last = std::max(lifetime.last, last_step);
+    lifetime.first = std::min(lifetime.first, execution_step(first_op_index));
+    lifetime.last = std::max(lifetime.last, step_after(last_op_index));
     elided_result_bytes_.emplace(first_result, first_result_bytes);
     for (const IR::SerializedOperationV3& op : fused_operations.subspan(1, fused_operations.size() - 2))
       if (!find_kernel(op.kernel_id)->is_alias) elided_result_bytes_.emplace(find_result(op).id.index(), 1);
@@ -499,16 +502,16 @@ class workspace_planner {
   // Lets an operation that can work in place overwrite its input, if no later operation reads this input. Then less
   // memory passes through the caches, and the operation may be fused with the previous one.
   void reuse_input_memory(uint32_t subgraph) {
-    uint64_t execution_step = 1;
-    for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraph)) {
-      const KernelInfo* kernel = find_kernel(op.kernel_id);
-      if (kernel && kernel->works_in_place) overwrite_first_input_if_unused(op, execution_step, subgraph);
-      execution_step += 2;
+    const auto ops = get_subgraph_operations(graph_, subgraph);
+    for (size_t i = 0; i < ops.size(); ++i) {
+      const KernelInfo* kernel = find_kernel(ops[i].kernel_id);
+      if (kernel && kernel->works_in_place) overwrite_first_input_if_unused(ops[i], i, subgraph);
     }
   }
 
-  void overwrite_first_input_if_unused(const IR::SerializedOperationV3& op, uint64_t execution_step,
-                                       uint32_t subgraph) {
+  // Gives the output of operation `op_index` the memory of the first input if both have the same layout, and nothing
+  // else reads the input from then on.
+  void overwrite_first_input_if_unused(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph) {
     const IR::SerializedTensor& output = get_op_tensor(graph_, op, 0);
     const IR::SerializedTensor& input = get_op_tensor(graph_, op, op.output_count);
     const auto belongs_to_subgraph = [&](const IR::SerializedTensor& tensor) {
@@ -528,8 +531,8 @@ class workspace_planner {
     const uint64_t memory_owner = owner_entry == memory_owners_.end() ? input.id.index() : owner_entry->second;
     interval& memory_lifetime = lifetime_of(memory_owner);
     const interval& output_lifetime = lifetime_of(output.id.index());
-    const bool is_input_used_later = memory_lifetime.last > execution_step + 1;
-    const bool is_output_used_earlier = output_lifetime.first < execution_step;
+    const bool is_input_used_later = memory_lifetime.last > step_after(op_index);
+    const bool is_output_used_earlier = output_lifetime.first < execution_step(op_index);
     if (is_input_used_later || is_output_used_earlier) return;
     memory_lifetime.last = std::max(memory_lifetime.last, output_lifetime.last);
     memory_owners_.emplace(output.id.index(), memory_owner);
@@ -619,6 +622,7 @@ class workspace_planner {
   // Lifetimes of the current subgraph's tensors, by their index in the function. `unused_lifetime` if no operation has
   // used the tensor yet.
   std::vector<interval> lifetimes_;
+  // The largest alignment of the tensors in each container of a nested workspace, by the index of the container.
   std::unordered_map<uint64_t, uint64_t> container_alignments_;
   // How many bytes each intermediate result still gets if fused operations don't write it to memory.
   std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;
