@@ -16,7 +16,6 @@ namespace {
 using IR::Layout;
 using IR::Storage;
 
-constexpr uint64_t persistent_alignment = 256;      // alignment of each function's persistent memory
 // Limits for the nesting of subgraphs, calls, and views of views, because each level needs stack memory. The number of
 // calls is limited because it can grow exponentially: in a chain of functions that each call the next one twice.
 constexpr uint32_t max_depth = 1000, max_calls = 1 << 20;

@@ -9,6 +9,9 @@ namespace velt {
 
 struct TensorShape;
 
+// Alignment of the persistent memory of each function, in bytes. A context stores that of all functions in one block.
+inline constexpr uint64_t persistent_alignment = 256;
+
 // The first invalid record of a graph: the kind of record, for error messages, and its index among records of this
 // kind.
 struct InvalidRecord { const char* record_kind; uint64_t index; };

@@ -5,6 +5,7 @@
 #include "foundation/default_fp_environment.h"
 #include "graph/ir/kernel_info.h"
 #include "graph/ir/memory_plan.h"
+#include "graph/ir/verify.h"
 #include "graph/runtime/context_state.h"
 #include "graph/runtime/memory_pool.h"
 #include "graph/runtime/op_call.h"
@@ -50,9 +51,6 @@ class BumpAllocator {
   uint64_t used_bytes_ = 0;
   bool is_too_large_ = false;
 };
-
-// Alignment of the persistent memory of each function, in bytes.
-constexpr uint64_t persistent_alignment = 256;
 
 uint64_t persistent_memory_size(const GraphView& graph) {
   uint64_t size = 0;

@@ -287,6 +287,7 @@ int enable_performance_data(GraphInternal& context, void* buffer, size_t buffer_
     std::memset(buffer, 0, needed_bytes);
     context.performance_data = {static_cast<PerformanceRecord*>(buffer), buffer_size / sizeof(PerformanceRecord)};
   }
+  // Operations aren't fused while their time is measured. This changes which results need memory.
   replan_elided_results(context);
   return 0;
 }
@@ -320,7 +321,7 @@ int64_t get_argument_position(const GraphInternal& context, const char* function
 velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                      void* user_data) {
   const auto report = [&](const char* message) {
-    if (callback) callback(8, message, nullptr, user_data);
+    if (callback) callback(MessageLevel::error, message, nullptr, user_data);
   };
   const CreationMessages messages = {.entry_point = __func__,
                                      .message_prefix = "VELT: VELTGraphContextMakeWithLogging",

@@ -56,7 +56,8 @@ double decibels(double power_ratio) { return 10 * std::log10(power_ratio); }
 
 // Accumulates the differences between expected and observed values.
 struct DifferenceStatistics {
-  float max_difference = 0, max_expected = 0;                // NaN if any difference is NaN
+  float max_difference = 0;                                  // NaN if any difference is NaN
+  float max_expected = 0;
   double signal = 0, noise = 0, max_signal = 0;              // sums and maximum of squares
 
   void add(float expected, float observed) {
@@ -327,6 +328,8 @@ struct ContiguousRuns {
   size_t run_length;
 };
 
+// In a dimension with interleave factor f, groups of f successive elements are contiguous. Without interleaving, each
+// element counts as a group.
 static ContiguousRuns find_contiguous_runs(const TracedTensor& tensor) {
   ContiguousRuns result = {.runs = tensor, .run_length = 1};
   view& runs = result.runs;
@@ -337,7 +340,7 @@ static ContiguousRuns find_contiguous_runs(const TracedTensor& tensor) {
     }
   }
   if (runs.rank == 0) return result;
-  // Merge the runs of the innermost dimension if they are adjacent.
+  // Merge the groups along the innermost dimension if they are adjacent.
   const size_t innermost = runs.rank - 1;
   if (runs.stride[innermost] == static_cast<ptrdiff_t>(result.run_length)) {
     result.run_length *= runs.size[innermost];

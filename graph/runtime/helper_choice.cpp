@@ -26,6 +26,7 @@ void HelperThreadChoice::record_execution(time duration, bool requested_helper_t
     stage_ = requested_helper_threads ? stage::normal : stage::disabled;
     return;
   }
+  // Cut off the delay if the thread was interrupted.
   duration = std::min(duration, preemption_time + 2 * estimated_alternative_time_);
   total_time_ += duration;
   ++execution_count_;

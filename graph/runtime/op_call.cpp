@@ -147,7 +147,7 @@ bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& 
     // Operations that only create a view of the result don't read it.
     const KernelInfo* const kernel = find_kernel(op.kernel_id);
     if (kernel && kernel->is_alias) continue;
-    for (const IR::TensorId input : get_op_operands(context, op).subspan(op.output_count))
+    for (const IR::TensorId input : get_op_inputs(context, op))
       if (get_storage_root(context, input).id == result.id) ++read_count;
   }
   return read_count == 1 && !is_used_by_other_operations(context, result, first_fused_op, fused_op_count);

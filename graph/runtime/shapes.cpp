@@ -172,8 +172,8 @@ bool has_grown(const GraphInternal& context, const IR::SerializedTensor& tensor,
 }
 
 // Returns the k-th combination of assumptions to try. An assumption is a choice between two possible sizes of a
-// dimension. Bit i of the result is set if assumption i takes its second size. `combination_count` is a power of 2 up
-// to 16. Each combination occurs once, in this order:
+// dimension, such as those in the two branches of a conditional. Bit i of the result is set if assumption i takes its
+// second size. `combination_count` is a power of 2 up to 16. Each combination occurs once, in this order:
 // - k = 0: all assumptions take their first size,
 // - k = 1: assumptions 0 and 2 take their second size,
 // - k = 2: assumption 1, and all from assumption 3 on, take their second size,
@@ -184,9 +184,12 @@ uint32_t choose_combination(uint32_t k, uint32_t combination_count) {
   return k * assumptions_0_and_2 % combination_count;
 }
 
-// Raises the sizes in `reported_shapes` to upper bounds for any execution. `reported_shapes` already has the output
-// sizes for the largest possible sizes of all tensors. But some outputs grow when other tensors shrink, so this
-// function also deduces shapes with other combinations of sizes (see `AssumedSize`).
+// Raises the sizes in `reported_shapes` to upper bounds for any execution.
+//
+// If a dimension can have several sizes, shape deduction has assumed the largest one, and `reported_shapes` has the
+// output sizes that follow from this. But some outputs grow when other tensors shrink. So this function deduces the
+// shapes again for each combination of smaller and larger sizes, and keeps the largest output sizes. Shape deduction
+// reads the combination from `assumptions`, and counts there how many assumptions it makes.
 void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
                                           std::span<velt_graph_shape_t> reported_shapes, SizeAssumptions& assumptions) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
@@ -195,6 +198,9 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   const auto keep_larger_size = [](uint64_t reported_size, int64_t size) {
     if (reported_size == 0 || size < 0) return reported_size;        // unknown
     return std::max(reported_size, static_cast<uint64_t>(size));
+  };
+  const auto exceeds_largest_shape = [&](const IR::SerializedTensor& tensor) {
+    return has_grown(context, tensor, largest_shape_area);
   };
   // Sizes that were chosen independently may contradict each other. This must not be an error.
   const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
@@ -209,10 +215,7 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
     deduce_shapes_before_planning(context, function.top_subgraph);
     // With other sizes, shape deduction may make more assumptions, so that there are more combinations.
     combination_count = std::max(combination_count, assumptions.combination_count());
-    if (!any_tensor_has_grown)
-      any_tensor_has_grown = std::ranges::any_of(tensors, [&](const IR::SerializedTensor& tensor) {
-        return has_grown(context, tensor, largest_shape_area);
-      });
+    if (!any_tensor_has_grown) any_tensor_has_grown = std::ranges::any_of(tensors, exceeds_largest_shape);
     merge_current_sizes_into(context, function, reported_shapes, keep_larger_size);
   }
 }
@@ -333,16 +336,16 @@ static std::vector<OpShapeTraits> find_shape_traits(const GraphInternal& context
   for (const IR::SerializedOperationV3& op : context.operations) {
     shape_traits.push_back(get_op_shape_traits(context, op));
     if (!shape_traits.back().needs_shape_deduction && !op.shape_pass) continue;
-    for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-      affects_other_shapes[id.index()] = true;
+    for (const IR::TensorId input : get_op_inputs(context, op)) affects_other_shapes[input.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelInfo* kernel = find_kernel(op.kernel_id);
     if (!kernel || !kernel->sets_output_sizes) continue;
-    const auto operands = get_op_operands(context, op);
-    const IR::TensorId output = operands[0];
-    const IR::TensorId first_input = operands[op.output_count];
-    if (have_same_address(context, output, first_input) && !affects_other_shapes[output.index()])
+    const IR::TensorId output = get_op_outputs(context, op)[0];
+    const IR::TensorId first_input = get_op_inputs(context, op)[0];
+    // These kernels only set the sizes if they update their first input in place.
+    const bool is_updated_in_place = have_same_address(context, output, first_input);
+    if (is_updated_in_place && !affects_other_shapes[output.index()])
       shape_traits[get_op_index(context, op)].needs_shape_deduction = false;
   }
   return shape_traits;
@@ -473,7 +476,7 @@ bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
 static bool reads_estimated_tensors(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const std::vector<bool>& is_estimated = context.state->estimated_tensors;
   if (is_estimated.empty()) return false;
-  for (const IR::TensorId input : get_op_operands(context, op).subspan(op.output_count))
+  for (const IR::TensorId input : get_op_inputs(context, op))
     if (is_estimated[get_storage_root(context, input).id.index()]) return true;
   return false;
 }
@@ -542,7 +545,7 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
 // operation only copies don't count.
 static bool computes_with_unknown_elements(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                            const KernelInfo* kernel) {
-  const auto inputs = get_op_operands(context, op).subspan(op.output_count);
+  const auto inputs = get_op_inputs(context, op);
   const size_t copied_input_count = kernel ? std::min<size_t>(kernel->copied_inputs, inputs.size()) : 0;
   return std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
     return has_unknown_elements(context, get_tensor(context, id));
@@ -630,7 +633,8 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   DeductionResult combined_result;
   const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
-  size_t elided_count = 0;          // how many of the next operations have elided results
+  // How many of the next operations have results that need no memory, because the operations will be fused.
+  size_t elided_count = 0;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool reads_estimates = reads_estimated_tensors(context, op);
@@ -638,7 +642,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outer_outputs_without_values(context, op);
 
-    int op_result = 0;
+    int op_result = 0;                // positive if the shapes or values of the results aren't final
     if (elided_count == 0) {
       const auto remaining_operations = context.operations.subspan(i, end - i);
       op_result = deduce_shapes_unless_elided(context, remaining_operations, is_speculative, elided_count);
@@ -667,8 +671,10 @@ int deduce_op_shapes(const ShapeCall& call) {
   const GraphInternal& context = call.context;
   if (!get_op_shape_traits(context, call.op).needs_shape_deduction) return 0;
   const int result = call_shape_function(call);
+  // Estimated input sizes may contradict each other, or lead to an output that is too large for the memory. This isn't
+  // an error. The output sizes stay unknown until the operation is executed.
   const bool has_failed_estimate = result < 0 && call.is_estimating_sizes();
-  const bool has_upper_bounds = context.shape_bounding;
+  const bool has_upper_bounds = context.shape_bounding;              // then no size is overestimated
   const bool may_overestimate_sizes = call.is_speculative && !has_upper_bounds;
   if (has_failed_estimate || (may_overestimate_sizes && outputs_exceed_memory(context, call.op))) {
     mark_output_sizes_unknown(call);
