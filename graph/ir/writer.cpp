@@ -15,7 +15,7 @@ namespace {
 
 // Whether the tensor is contiguous, so that its strides needn't be stored: each stride must be the product of the inner
 // sizes. Strides of dimensions of size 1 don't matter. Returns false if an inner size is dynamic, because the product
-// is unknown then.
+// is unknown then. The strides of views with dynamic sizes are always stored.
 bool has_packed_strides(const Tensor& tensor) {
   const size_list& sizes = tensor.sizes;
   const size_list& strides = tensor.strides;
@@ -469,7 +469,7 @@ class SectionWriter {
 // Returns a header with the offsets of all sections before the constants. The sizes of the sections must be known.
 SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   SerializedHeader header{};
-  header.magic = ~magic;
+  header.magic = ~magic;               // marks the graph as incomplete until everything is written
   header.ir_version = version;
   uint64_t end = sizeof header;
   for (const auto& [section, offset_field] : section_offset_fields) {
