@@ -38,7 +38,8 @@ template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
   for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
 }
 
-// Does the same for any run length. Frequent lengths have loops of their own.
+// Copies runs like the function above, but `run_length` is only known at run time. Frequent lengths have loops of their
+// own, which the compiler can unroll.
 template <class T>
 void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size_t run_length, size_t run_count) {
   switch (run_length) {

@@ -35,6 +35,7 @@ void* reallocate(const growing_filter_parameters* parameters, void* memory, size
   const int error = parameters->reallocate(&resized_memory, default_alignment, size);
   return error == 0 ? resized_memory : nullptr;
 }
+
 // Allocates memory from the arena. If the arena has less than `size` bytes left, logs `error_message` and returns null.
 void* allocate_from_arena(prealloc_arena& arena, size_t size, const char* error_message) {
   const std::atomic_ref used(arena.used);
