@@ -15,6 +15,7 @@
 #include <cstring>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 using namespace velt;
 
@@ -172,15 +173,15 @@ Allocator choose_allocator(GraphInternal& context, VELTGraphReallocateCallback r
 
 // --- Replaced functions ------------------------------------------------------------------------------------
 
-// Whether predicate(call) is true for all operations that call the function.
-template <class F>
-bool all_calls_satisfy(const GraphView& graph, const IR::SerializedFunction& function, F&& predicate) {
+using Calls = std::vector<const IR::SerializedOperationV3*>;
+
+// Returns all operations of the graph that call the function.
+Calls find_calls(const GraphView& graph, const IR::SerializedFunction& function) {
   const std::string_view name = get_function_name(graph, function);
-  for (const IR::SerializedOperationV3& op : graph.operations) {
-    const bool calls_function = op.kernel_id == KERNEL_CALL && op_params<call_params>(graph, op).name() == name;
-    if (calls_function && !predicate(op)) return false;
-  }
-  return true;
+  Calls calls;
+  for (const IR::SerializedOperationV3& op : graph.operations)
+    if (op.kernel_id == KERNEL_CALL && op_params<call_params>(graph, op).name() == name) calls.push_back(&op);
+  return calls;
 }
 
 // Whether two tensors store their elements in the same order. Strides that depend on a dynamic size match all strides.
@@ -196,34 +197,33 @@ bool have_same_layout(const TensorShape& a, const TensorShape& b) {
          are_equal_or_dynamic(a.interleave_factors, b.interleave_factors);
 }
 
-// Whether all calls of a function accept any size in dimension k of output `output`.
-bool is_dynamic_in_all_calls(const GraphView& graph, const IR::SerializedFunction& function, size_t output, size_t k) {
-  return all_calls_satisfy(graph, function, [&](const IR::SerializedOperationV3& call) {
-    return get_tensor_declared_sizes(graph, get_op_tensor(graph, call, output))[k] < 0;
+// Whether all calls accept any size in dimension k of output `output`.
+bool accept_any_size(const GraphView& graph, const Calls& calls, size_t output, size_t k) {
+  return std::ranges::all_of(calls, [&](const IR::SerializedOperationV3* call) {
+    return get_tensor_declared_sizes(graph, get_op_tensor(graph, *call, output))[k] < 0;
   });
 }
 
-// Whether an argument of a function has the same sizes as that of its replacement. An output size may be dynamic in one
-// of the functions and static in the other, unless a call relies on the static size.
-bool have_compatible_sizes(const GraphView& graph, const IR::SerializedFunction& function, size_t argument,
-                           const TensorShape& shape, const TensorShape& other_shape) {
-  const bool is_output = argument < function.output_count;
+// Whether an output of a function has the same sizes as that of its replacement. A size may be dynamic in one of the
+// functions and static in the other, unless a call relies on the static size.
+bool have_compatible_output_sizes(const GraphView& graph, const Calls& calls, size_t output, const TensorShape& shape,
+                                  const TensorShape& other_shape) {
   for (size_t k = 0; k < shape.rank; ++k) {
     if (shape.sizes[k] == other_shape.sizes[k]) continue;
     const bool is_dynamic_in_one = shape.sizes[k] < 0 || other_shape.sizes[k] < 0;
-    if (!is_output || !is_dynamic_in_one) return false;
-    if (!is_dynamic_in_all_calls(graph, function, argument, k)) return false;
+    if (!is_dynamic_in_one || !accept_any_size(graph, calls, output, k)) return false;
   }
   return true;
 }
 
-// Whether `replacement`, a function of `other_graph`, can replace `function`. `replacement` must not write inputs that
-// `function` only reads, since a caller may pass constants.
+// Whether `replacement`, a function of `other_graph`, can replace `function`. If the graph calls `function`, both must
+// store the elements of their arguments in the same order. Then `replacement` must also not write inputs that `function`
+// only reads, since a call may pass constants.
 bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunction& function,
                                 const GraphView& other_graph, const IR::SerializedFunction& replacement) {
   if (function.output_count != replacement.output_count || function.input_count != replacement.input_count)
     return false;
-  const bool is_called = !all_calls_satisfy(graph, function, [](const auto&) { return false; });
+  const Calls calls = find_calls(graph, function);
   for (uint64_t i = 0; i < function.output_count + function.input_count; ++i) {
     const IR::SerializedTensor& tensor = graph.declared_tensors[function.first_tensor + i];
     const IR::SerializedTensor& other_tensor = other_graph.declared_tensors[replacement.first_tensor + i];
@@ -231,11 +231,13 @@ bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunc
     const TensorShape other_shape = get_tensor_declared_shape(other_graph, other_tensor);
     if (shape.data_type != other_shape.data_type || shape.rank != other_shape.rank) return false;
 
-    const bool writes_input = other_tensor.id.storage() == IR::Storage::user_in_out &&
-                              tensor.id.storage() != IR::Storage::user_in_out;
-    if (is_called && (writes_input || !have_same_layout(shape, other_shape))) return false;
+    const bool writes_other_inputs = other_tensor.id.storage() == IR::Storage::user_in_out &&
+                                     tensor.id.storage() != IR::Storage::user_in_out;
+    if (!calls.empty() && (writes_other_inputs || !have_same_layout(shape, other_shape))) return false;
 
-    if (!have_compatible_sizes(graph, function, i, shape, other_shape)) return false;
+    const bool is_output = i < function.output_count;
+    if (is_output && !have_compatible_output_sizes(graph, calls, i, shape, other_shape)) return false;
+    if (!is_output && !std::equal(shape.sizes, shape.sizes + shape.rank, other_shape.sizes)) return false;
   }
   return true;
 }
