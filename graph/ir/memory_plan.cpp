@@ -106,9 +106,9 @@ class memory_packer {
       if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
       // the last reservation that begins before the lifetime ends
       const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
-      if (previous.last >= lifetime.first) return false;
-      const bool is_adjacent = previous.last + 1 == lifetime.first;
-      return !is_adjacent || !(previous.starts_in_earlier_chunk || all_start_in_earlier_chunk);
+      const bool starts_in_earlier_chunk = previous.starts_in_earlier_chunk || all_start_in_earlier_chunk;
+      const uint64_t first_free_step = previous.last + (starts_in_earlier_chunk ? 2 : 1);
+      return lifetime.first >= first_free_step;
     }
 
     // Reserves the memory for a tensor. `starts_in_earlier_chunk` is true if the tensor begins in an earlier chunk of

@@ -74,8 +74,9 @@ bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& 
   const WorkspaceBinding& workspace = get_workspace_binding(context, function);
   const uint64_t planned_size = context.function_workspace_sizes[function.index];
   const uint64_t scratch_begin = align_up(planned_size, scratch_alignment);
-  // `planned_size` may be `IR::none`. Then `scratch_begin` has overflowed.
-  const bool is_in_workspace = planned_size <= workspace.size && scratch_begin <= workspace.size &&
+  // If the workspace isn't planned, `planned_size` is `IR::none`, and `scratch_begin` has overflowed.
+  const bool is_planned = planned_size <= workspace.size;
+  const bool is_in_workspace = is_planned && scratch_begin <= workspace.size &&
                                function.scratch_size <= workspace.size - scratch_begin;
   if (!is_in_workspace) {
     log_graph_message(context, error, "GraphExecute: scratch buffer exceeds workspace.");

@@ -97,11 +97,12 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
 void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand_index));
   void* const data = get_tensor_data(context, tensor);
-  // If the context plans memory itself, don't cache the addresses of
+  // If the context plans memory at run time, don't cache the addresses of
   // - views, because the offset of a view can be set when the view is executed,
   // - arguments with dynamic sizes, since the caller's memory may be too small and has to be checked each time.
   const IR::Storage storage = tensor.id.storage();
-  const bool is_address_cacheable = context.tensor_capacities.empty() || storage == IR::Storage::workspace ||
+  const bool is_planned_by_compiler = context.tensor_capacities.empty();
+  const bool is_address_cacheable = is_planned_by_compiler || storage == IR::Storage::workspace ||
                                     (storage != IR::Storage::view && has_static_shape(context, tensor));
   if (cache_entry && data && is_address_cacheable)
     *cache_entry = {.data = data, .address_version = state->address_version};
@@ -113,7 +114,10 @@ void OpCall::store_cached_call(CachedCall call) const {
   // Whether sizes can change is the same for all calls of an operation, so only check this for the first one.
   const bool is_first_call = !entry.run;
   bool is_valid_for_any_sizes = entry.shape_version == PlanCacheEntry::any_shape_version;
-  if (is_first_call) is_valid_for_any_sizes = context.tensor_capacities.empty() || has_static_shapes(*this, {});
+  if (is_first_call) {
+    const bool is_planned_by_compiler = context.tensor_capacities.empty();
+    is_valid_for_any_sizes = is_planned_by_compiler || has_static_shapes(*this, {});
+  }
   call.address_version = state->address_version;
   call.shape_version = is_valid_for_any_sizes ? PlanCacheEntry::any_shape_version : state->shape_version;
   entry = call;

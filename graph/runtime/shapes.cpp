@@ -556,8 +556,8 @@ static bool computes_with_unknown_elements(const GraphInternal& context, const I
 // depend on sizes that are only known during the execution, and marks these results as unknown.
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                     bool reads_estimates, bool is_speculative) {
-  if (SizeAssumptions* const assumptions = context.state->size_assumptions)
-    assumptions->affect_computed_values |= is_speculative;
+  SizeAssumptions* const assumptions = context.state->size_assumptions;
+  if (assumptions && is_speculative) assumptions->affect_computed_values = true;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const bool has_unknown_operands = has_unknown_outputs(context, op) ||
                                     (reads_estimates && computes_with_unknown_elements(context, op, kernel));
