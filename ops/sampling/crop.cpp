@@ -271,14 +271,17 @@ template <class T>
 void add_gradient_of_channels(const sampled_image& in_delta, const sampled_image& out_delta, const crop_grid& grid,
                               range channels) {
   const T* out_row = reinterpret_cast<const T*>(out_delta.data) + first_inside_offset(out_delta, grid);
+  // Locals, because the compiler would reload the members for each pixel.
+  float* const in_planes = reinterpret_cast<float*>(in_delta.data);
+  const ptrdiff_t in_channel_stride = in_delta.channel_stride, out_channel_stride = out_delta.channel_stride;
   // Copies the taps: stores could alias them, so the compiler would reload them.
   for (const tap_pair row : grid.rows.taps) {
     const T* out_element = out_row;
     for (const tap_pair column : grid.columns.taps) {
       for (size_t i = channels.begin; i < channels.end; ++i) {
         const auto channel = static_cast<ptrdiff_t>(i);
-        const float delta = to_float(out_element[channel * out_delta.channel_stride]);
-        float* const plane = reinterpret_cast<float*>(in_delta.data) + channel * in_delta.channel_stride;
+        const float delta = to_float(out_element[channel * out_channel_stride]);
+        float* const plane = in_planes + channel * in_channel_stride;
         plane[row.first_offset + column.first_offset] += delta * row.first_weight * column.first_weight;
         plane[row.first_offset + column.second_offset] += delta * row.first_weight * column.second_weight;
         plane[row.second_offset + column.first_offset] += delta * row.second_weight * column.first_weight;
