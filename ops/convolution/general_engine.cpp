@@ -41,13 +41,15 @@ template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predi
 
 // The following functions split a layer for several threads, by rows, columns or output channels. If the caller didn't
 // request a number of parts (`plan.parts` is 0), they choose one. They return false and change nothing if the dimension
-// is too small.
+// is too small. Serialized graphs contain the results, so the rules must stay, even where they differ from each other.
 constexpr uint64_t default_part_count = 2, min_threads_for_more_parts = 3;
 
 bool try_split_rows(conv_version_2_params& plan, uint64_t height) {
   uint64_t part_count = plan.parts ? plan.parts : default_part_count;
-  if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && height >= 2)
-    part_count = find_part_count(plan.threads, [&](uint64_t count) { return count <= height; }) - 2;
+  if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && height >= 2) {
+    const auto has_enough_rows = [&](uint64_t count) { return count <= height; };
+    part_count = find_part_count(plan.threads, has_enough_rows) - 2;       // the previous number
+  }
   if (part_count > height) return false;
   plan.split_rows = 1;
   split_into_blocks(plan, height, part_count, 1);
@@ -119,12 +121,15 @@ uint64_t aligned_buffer_size(std::initializer_list<uint64_t> factors) {
   return bytes == UINT64_MAX ? bytes : bytes / alignment * alignment;
 }
 
-// Returns the scratch size in bytes of the general convolution algorithm, or UINT64_MAX on overflow.
+// Returns the scratch size in bytes of the general convolution algorithm, or UINT64_MAX on overflow. Devices copy the
+// input with its padding, and pack the weights in panels of 32 output channels. They also have fp32 copies of the
+// output, the weights and the bias if kernels don't support the types of these.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
-  const uint64_t element_size = is_fp16 ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
+  constexpr uint64_t fp16_size = 2, fp32_size = 4;
+  const uint64_t element_size = is_fp16 ? fp16_size : fp32_size, groups = std::max<uint64_t>(1, layer.groups);
 
   const auto [left, right, top, bottom] = pads_of(layer);
   const uint64_t *const input_size = layer.i_desc.size, *const output_size = layer.o_desc.size;
@@ -133,7 +138,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
 
   const bool converts_output = !is_fp16 && !is_float(layer.o_desc);
   const uint64_t fp32_output =
-      converts_output ? aligned_buffer_size({4, groups, output_size[2], output_size[0], output_size[1]}) : 0;
+      converts_output ? aligned_buffer_size({fp32_size, groups, output_size[2], output_size[0], output_size[1]}) : 0;
 
   const uint64_t* const weight_size = layer.w_desc.size;           // columns, rows, input channels, output channels
   const uint64_t weights_per_output = saturating_product({weight_size[0], weight_size[1], weight_size[2]}),
@@ -152,7 +157,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   const bool reads_fp16_bias = is_fp16 && layer.bias.data_type == VELTDataTypeFloat16 &&
                                layer.activation.function <= VELTActivationFunctionReLU;
   const bool converts_bias = (layer.bias.data || has_bias) && !is_float(layer.bias) && !reads_fp16_bias;
-  const uint64_t fp32_bias = converts_bias ? aligned_buffer_size({4, groups, output_size[2]}) : 0;
+  const uint64_t fp32_bias = converts_bias ? aligned_buffer_size({fp32_size, groups, output_size[2]}) : 0;
   return saturating_sum({padded_input, fp32_output, copied_weights, fp32_bias});
 }
 
@@ -174,6 +179,7 @@ static uint64_t planned_thread_count(int32_t target) {
   }
 }
 
+// The result contains the layer in three forms: the given one, a single group of it, and the form that devices compute.
 conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
   conv_version_2_params params{};
@@ -190,7 +196,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
   if (layer.activation.function != 0) std::ranges::fill(params.activation_alpha, layer.activation.alpha);
 
   params.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
-  params.parts = parameters.thread_count;
+  params.parts = parameters.thread_count;          // the requested number, which partition_work may change
   flatten_pointwise(layer);
   params.working_layer = pack_conv_layer_parameters(layer);
   params.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);

@@ -50,7 +50,7 @@ bool fits_strided_kernel(const conv_layer_parameters& layer, bool has_activation
 }
 
 // Whether one of the kernels for 3 x 3 windows with strides and padding of 1 supports the size of this fp16 layer. They
-// are for small, medium and large images.
+// are for small, medium and large images. The factors are the bytes that a kernel needs for each element.
 bool fits_unstrided_kernel(const conv_layer_parameters& layer, bool has_activation) {
   const uint64_t width = layer.i_desc.size[0], height = layer.i_desc.size[1], input_channels = layer.i_desc.size[2];
   const uint64_t activation_bytes = has_activation ? 1024 : 0;
@@ -83,6 +83,7 @@ bool fits_fp16_kernel(const conv_layer_parameters& layer) {
 
 }  // namespace
 
+// There are several special kernels for fp16 images, and one for fp32 images.
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation) {
   if (generation == 0 || accumulates_in_16_bits(parameters)) return false;
@@ -111,6 +112,8 @@ namespace {
 // fp16_with_fp16_sums and bf16_with_bf16_sums may round sums to 16 bits.
 enum class operand_type_class : uint8_t { general, fp32, fp16, bf16, fp16_with_fp16_sums, bf16_with_bf16_sums };
 
+// Returns the class whose kernels compute the layer: that of its types if the target has kernels for them, and
+// otherwise `general`.
 operand_type_class classify_operand_types(int32_t target, const conv_layer_parameters& layer,
                                           const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
@@ -185,6 +188,7 @@ bool has_enough_channels(const conv_layer_parameters& layer) {
 
 }  // namespace
 
+// Layers whose types have a kernel of their own must meet fewer conditions than those for the general kernel.
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const operand_type_class types = classify_operand_types(target, layer, parameters);
   const bool uses_general_kernel = types == operand_type_class::general;
@@ -215,11 +219,12 @@ bool has_strides(const conv_layer_parameters& layer) { return layer.x_stride > 1
 // For layers with strides, kernels copy the input first, so that elements which were a stride apart become contiguous.
 // `elements` is the size of this copy. `is_split` tells that large images are copied in several steps.
 struct phase_copy_plan {
-  uint64_t elements = 0x400001;
+  uint64_t elements = 0;
   bool is_split = false;
 };
 
-// Returns the number of elements of the copy along an axis, for `output_size` output elements.
+// Returns the number of elements of the copy along an axis, for `output_size` output elements. The copy has a plane for
+// each phase (position modulo stride) that windows read.
 uint64_t count_phase_elements(const window_axis& axis, uint64_t output_size) {
   const auto step = static_cast<uint64_t>(axis.step), window_extent = static_cast<uint64_t>(window_span(axis));
   const uint64_t input_size = (output_size - 1) * step + window_extent,
@@ -227,6 +232,8 @@ uint64_t count_phase_elements(const window_axis& axis, uint64_t output_size) {
   return saturating_product({elements_per_phase, phase_count});
 }
 
+// Plans how A1 copies the input of a layer with strides. If the copy is too large, it is made in 2, 4, 8, ... steps,
+// for as many parts of the output. This isn't done with vertical padding, or if the weights are also too large.
 phase_copy_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   constexpr uint64_t max_bytes = 0x400000;
   const uint64_t element_size = element_bytes(layer.i_desc.data_type);
@@ -284,9 +291,10 @@ bool needs_padded_input(operand_type_class types, const conv_layer_parameters& l
                                      !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32});
   if (has_unsupported_types && !reads_type_directly) return true;
   if (!has_pads(layer)) return false;
-  if ((!has_fp16_sums && !has_bf16_sums) || has_pads_for_each_side(layer)) return true;
-  if (has_bf16_sums) return !has_strides(layer);
-  if (has_strides(layer)) return false;
+  const bool can_skip_padding = (has_fp16_sums || has_bf16_sums) && !has_pads_for_each_side(layer);
+  if (!can_skip_padding) return true;
+  if (has_strides(layer)) return false;                    // such layers have another copy, see phase_copy_plan
+  if (has_bf16_sums) return true;
   constexpr uint64_t min_width = 32;
   return layer.i_desc.size[0] < min_width || has_many_unused_lanes(layer);
 }
@@ -331,6 +339,7 @@ weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
   return choose_block_format(layer, layer.o_desc.size[2], is_general);
 }
 
+// Adds the sizes of all copies that A1 makes of the weights and the input.
 uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
                               bool has_constant_weights) {
   const operand_type_class types = classify_operand_types(target, layer, parameters);
