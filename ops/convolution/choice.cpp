@@ -156,6 +156,7 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   return tile_count > 5 || is_fast_for_few_tiles;
 }
 
+// The choice also determines the order of additions, and so the last bits of the results.
 classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
                                      general_engine_use engine_use) {
   if (engine_use == general_engine_use::has_dedicated_kernel) return classic_engine::dedicated;
@@ -171,6 +172,8 @@ classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters
   return classic_engine::unspecified;
 }
 
+// Tries kernels for particular networks first, then those of accelerators. Most other layers get the kernel for the
+// algorithm of a classic layer.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings) {
   if (has_dynamic_sizes(layer.i_desc) || has_dynamic_sizes(layer.o_desc)) return choose_dynamic_kernel(layer, settings);
   if (const uint32_t id = choose_network_specific_kernel(layer, settings)) return id;

@@ -33,6 +33,7 @@ static filter_type reported_type_of(uint32_t kernel_id) {
   }
 }
 
+// Describes the operation as a call of a classic layer.
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
   if (!get_global_config().verbose) return;
   const view in = make_tensor_view(call.context, call.input());
@@ -81,6 +82,7 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .threads = thread_limit(single_thread)};
 }
 
+// Returns null if the operand has no data, or another number of elements than `value_count`.
 const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
                           platform::float_buffer& converted_copy) {
   const IR::SerializedTensor& tensor = call.input(input_index);
@@ -161,6 +163,7 @@ uint32_t dedicated_kernel_of(const OpCall& call) {
   return call.op.kernel_id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0;
 }
 
+// Executes a convolution whose sizes are in the serialized parameters.
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<compact_convolution_params>(call);
   const auto rules = find_accumulation_rules(dedicated_kernel_of(call));
@@ -180,6 +183,7 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
   conv.uses_winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD;
   set_accumulation_rules(conv, *rules);
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
+  // The compiler describes a single column as a row, so the views of the tensors are changed accordingly.
   if (has_swapped_rows_and_columns(in, out, params.layer)) {
     std::swap(conv.input.row_stride, conv.input.column_stride);
     std::swap(conv.output.row_stride, conv.output.column_stride);
@@ -214,6 +218,7 @@ accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer,
   return *find_accumulation_rules(kernel_number);
 }
 
+// Executes a convolution whose sizes are only known at run time.
 int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<conv_dynamic_params>(call);
   const view out = make_tensor_view(call.context, call.output());

@@ -88,6 +88,7 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
   return convolve(conv);
 }
 
+// Logs the operation as the backward call of a classic layer.
 void dump_gradients(const conv_gradient_params& params, const view& dy, const view& x, const view& db) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   layer.i_desc = make_image_descriptor(x);
@@ -143,6 +144,7 @@ struct gradient_operands {
   }
 };
 
+// Computes the requested gradients. The others have no elements.
 int write_gradients(const convolution_shape& shape, const gradient_operands& operands, bool single_thread) {
   constexpr VELTDataType not_rounded = 0;
   const packed_floats deltas(operands.dy, not_rounded, single_thread);
@@ -163,6 +165,7 @@ int write_gradients(const convolution_shape& shape, const gradient_operands& ope
 
 }  // namespace
 
+// Computes up to three gradients of a convolution: those of its input, its weights and its bias.
 int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& params = op_params<conv_gradient_params>(call);
   const gradient_operands operands(call);

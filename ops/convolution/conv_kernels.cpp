@@ -26,10 +26,12 @@ compact_convolution_params make_compact_record(const conv& op) {
   return params;
 }
 
+// Returns the serialized parameters of a kernel for dynamic sizes.
 conv_dynamic_params make_dynamic_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
   auto params = make_window_record<conv_dynamic_params>(op);
   write_pads(params, op.pads);           // the symmetric padding that kernels need
+  // The output doesn't cover the part of this padding that isn't in the model.
   const auto [excess_top, excess_bottom, excess_left, excess_right] = op.excess_end_pads;
   params.width_excess = uint64_t(excess_left + excess_right);
   params.height_excess = uint64_t(excess_top + excess_bottom);

@@ -47,6 +47,7 @@ bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), is_1d) != 0;
 }
 
+// Layers list columns before rows, but operations and tensors list rows first.
 conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const Tensor& out) const {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   const int64_t output_channels = out.shape[1];
@@ -173,6 +174,7 @@ uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
   return choose_conv_transpose_kernel_id(make_model_layer(), settings(unit), x->rank() == 3);
 }
 
+// Returns the accelerators that have a kernel for the operation. Sparse weights have no such kernel.
 SupportedUnits conv::supported_target_units() const {
   if (!transposed) {
     const SupportedUnits units = find_conv_kernel(choose_forward_kernel(TargetUnit::SME)).units;
@@ -188,7 +190,9 @@ SupportedUnits conv::supported_target_units() const {
   return find_conv_kernel(id).units;
 }
 
+// Chooses the kernel, and adds the scratch tensor that it needs.
 int conv::finalize_kernel(TargetUnit unit) {
+  // If most weights are 0, the graph contains only the others, encoded for the sparse kernel.
   const std::vector<std::byte> encoded_weights = encode_pruned_weights(*this);
   if (!encoded_weights.empty()) {
     const auto& dense = static_cast<const TensorConstant&>(*input("weights"));

@@ -143,6 +143,7 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
 
 }  // namespace
 
+// Dedicated kernels are for single-threaded layers with contiguous fp32 tensors and a few output widths.
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count) {
   if (thread_count != 1) return 0;
   const auto is_contiguous_fp32 = [](const VELTNDArrayDescriptor& tensor) {
@@ -156,6 +157,7 @@ uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& la
   if (std::ranges::count(supported_widths, layer.o_desc.size[0]) == 0) return 0;
 
   const layer_sizes sizes(layer);
+  // Newer generations of the VXA also have the kernels of older ones.
   const int32_t newest_generation = std::min(get_target_hardware(target).vxa_generation, 3);
   for (int32_t vxa_generation = newest_generation; vxa_generation >= 0; --vxa_generation)
     if (const uint32_t kernel_number = find_kernel_of_generation(sizes, vxa_generation)) return kernel_number;

@@ -135,6 +135,7 @@ std::optional<convolution_engine> choose_common_engine(const conv_layer_paramete
 
 }  // namespace
 
+// The choice also determines the order of additions, and so the last bits of the results.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
@@ -148,6 +149,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     return convolution_engine{.accumulation = *find_accumulation_rules(kernel_number)};
   }
   if (only_measures_memory(copy_filter_parameters(parameters))) return std::nullopt;
+  // Other algorithms are preferred to the general engine.
   if (engine_use != general_engine_use::required)
     return choose_common_engine(layer, group_layer, parameters, engine_use);
   if (choose_classic_engine(target, group_layer, layer.groups, engine_use) == classic_engine::winograd)
@@ -217,6 +219,7 @@ window_axis transposed_convolution_axis(const window_axis& axis) {
           .padding_before = window_span(axis) - 1 - axis.padding_before};
 }
 
+// Returns the convolution with the order of additions that a classic layer of these sizes has.
 convolution make_convolution_with_chosen_engine(const convolution_shape& shape) {
   convolution conv{.images = shape.images,
                    .groups = shape.groups,

@@ -109,6 +109,7 @@ bool is_valid_layer(const compact_convolution_params& params, const Operands& op
 bool is_valid_operation(const conv_version_2_params& params, const Operands& operands) {
   return is_valid_layer(params.given, operands);
 }
+// Checks layers for KERNEL_CONV_WINOGRAD and KERNEL_CONV_SPECIAL, which only support some windows.
 bool is_valid_operation(const compact_convolution_params& params, const Operands& operands) {
   if (!is_valid_layer(params, operands)) return false;
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
@@ -128,6 +129,7 @@ bool is_valid_operation(const compact_convolution_params& params, const Operands
          do_all_windows_start_inside(y_axis);
 }
 
+// Checks the serialized parameters of a convolution with dynamic sizes.
 bool is_valid_operation(const conv_dynamic_params& params, const Operands& operands) {
   if (!has_valid_windows(params, conv_size_limit)) return false;
   const auto [left, right, top, bottom] = params.pad;
@@ -267,6 +269,7 @@ template <class Record> int dilate_input(const OpCall& call, const view& out, co
   return run_copy(*plan, thread_limit(params.single_thread), out.data, out.data_type, in.data, in.data_type);
 }
 
+// Infers the shape of a dilated input. For example, 4 elements dilated by a factor of 3 become 10.
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& params = op_params<Record>(call);
   QEF::shape output_shape = input_sizes(call);

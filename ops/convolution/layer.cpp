@@ -125,6 +125,7 @@ bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
 
 }  // namespace
 
+// The elements stay where they are: only the sizes, strides and padding of rows and columns are exchanged.
 void transpose_if_column(conv_layer_parameters& layer) {
   if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc)) return;
   const uint64_t output_height = layer.o_desc.size[1];
@@ -229,6 +230,7 @@ const char* dump_title(filter_type type) {
 
 }  // namespace
 
+// Most options, such as "-S 2 2" for the strides, are left out if they have their default values.
 void dump_convolution(filter_type type, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
   // Logs of these two layer types describe a single group, and always contain padding and strides.

@@ -117,6 +117,7 @@ Tensor* add_input_dilation(conv& conv_op, Tensor* x) {
 
 }  // namespace
 
+// A transposed convolution is an ordinary one with a dilated input and flipped windows.
 void conv::convert_to_ordinary_convolution() {
   Tensor *x = input("input"), *const y = output("output");
   if (strides != std::array<int64_t, 2>{1, 1}) x = add_input_dilation(*this, x);
@@ -171,7 +172,7 @@ int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, cons
   if (has_rows) {
     params.factor[0] = row_stride;
     params.factor[1] = column_stride;
-  } else {
+  } else {                               // 1D images only have columns
     params.factor[0] = column_stride;
   }
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, params, {"output"}, {"input"});

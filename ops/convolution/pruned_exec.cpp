@@ -8,6 +8,7 @@
 
 namespace velt {
 
+// Checks all parameters except for the encoded weights, which are checked when they are decoded.
 bool is_valid_operation(const conv_sparse_params& params, const Operands& operands) {
   constexpr uint64_t size_limit = uint64_t{1} << 24;       // prevents overflow when sizes are multiplied
   const size_t min_input_count = params.has_bias ? 3 : 2;
@@ -37,6 +38,7 @@ size_t padded_input_size(const conv_sparse_params& params, record_axis axis_inde
   return size_t(axis.in_size + axis.padding_before + padding_after);
 }
 
+// Decodes the nonzero weights, and convolves the images with them.
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<conv_sparse_params>(call);
   if (out.size[0] != in.size[0] || in.size[1] != params.inputs || out.size[1] != params.outputs) return -1;

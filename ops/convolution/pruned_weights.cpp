@@ -48,6 +48,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
       .out = &encoded_descriptor, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> encoded(encoded_descriptor.data, std::free);
+  // convolution_sparsify returns these numbers as strides.
   const size_t encoded_bytes = encoded_descriptor.stride[0], nonzero_count = encoded_descriptor.stride[1];
 
   const size_t max_nonzero_count = static_cast<size_t>(weights.num_elements()) / min_weights_per_nonzero;

@@ -142,6 +142,8 @@ static const char* find_repack_error(weight_format format, bool are_quantized) {
   return nullptr;
 }
 
+// Constant weights are replaced by a constant in the kernel's format. If the graph dequantizes the weights, the
+// operation that does this also packs them.
 int conv::repack_weights() {
   Tensor& weights = *input("weights");
   const weight_format format = kernel_weight_format();

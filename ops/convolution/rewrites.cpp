@@ -272,7 +272,7 @@ bool conv::try_fuse_slice(bool apply) {
   bool reads_whole_input = true;
   for (size_t k = 0; k < x->rank(); ++k) {
     const auto [begin, end, step] = sliced->input_ranges[k];
-    const bool reaches_end = end == 0 || end == x->shape[k];
+    const bool reaches_end = end == 0 || end == x->shape[k];         // 0 stands for the end, whatever the size is
     if (begin != 0 || !reaches_end || step != 1) reads_whole_input = false;
   }
   if (!reads_whole_input) {

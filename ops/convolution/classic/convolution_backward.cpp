@@ -291,6 +291,7 @@ int check_backward_call(const convolution_filter& filter, const filter_call& cal
 
 }  // namespace
 
+// Checks all arguments first, so that invalid calls write nothing.
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
                                 const filter_gradients& requested_gradients) {
   filter_gradients gradients = requested_gradients;

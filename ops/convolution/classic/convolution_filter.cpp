@@ -32,6 +32,8 @@ void destroy_convolution(filter_record* record) {
   filter_free(&parameters, filter);
 }
 
+// Logs a call as one of the layer type that `engine.reported_type` names. Logs of fully connected layers describe the
+// image as a vector.
 void dump_convolution_call(const filter_record& record, const filter_call& call, const char* call_text) {
   const convolution_filter& filter = as_convolution(record);
   const conv_layer_parameters& layer = filter.layer;
@@ -108,6 +110,7 @@ static filter_type filter_type_of(convolution_kind kind) {
   }
 }
 
+// Chooses the algorithm, which stays the same for all calls, and copies the weights if the caller doesn't keep them.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* original,
                                               const filter_parameters* parameters, convolution_kind kind) {
   const bool is_transposed = kind == convolution_kind::transposed;
@@ -178,6 +181,7 @@ image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* d
           .column_stride = static_cast<ptrdiff_t>(image.stride[0])};
 }
 
+// The planes of the result have strides, but no data yet.
 convolution plan_forward_convolution(const convolution_filter& filter, size_t image_count) {
   if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, image_count));
   conv_layer_parameters layer = filter.layer;
@@ -214,6 +218,7 @@ static void convert_channels(const element_conversion& to_fp32, const VELTNDArra
   }
 }
 
+// Only makes a copy if the images aren't fp32 or aren't contiguous.
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads) {
   const size_t channels = image.size[2], plane_size = image.size[0] * image.size[1];

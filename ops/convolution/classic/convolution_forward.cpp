@@ -30,6 +30,7 @@ bool depends_on_several_elements(const VELTActivation& activation) {
 // depends on several elements.
 class output_writer {
  public:
+  // Allocates the fp32 buffer if it is needed.
   output_writer(const VELTNDArrayDescriptor& caller_image, const filter_call& call, const conv_layer_parameters& layer,
                 const filter_parameters& parameters)
       : caller_image_(caller_image), call_(call), activation_(layer.activation), parameters_(parameters),
@@ -108,6 +109,7 @@ class output_writer {
   platform::float_buffer staging_buffer_;
 };
 
+// Computes a layer whose window covers the whole input, as one matrix product for all images.
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call,
                           const weights_and_bias& constants) {
   const conv_layer_parameters& layer = filter.layer;
@@ -124,6 +126,7 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
       with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
+// Computes the convolution, and then the activation if it depends on several elements.
 int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
@@ -160,6 +163,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   return output.apply_activation_and_write();
 }
 
+// Whether a layer has the checks and error messages of the general engine, which messages call version 2.
 bool has_version_2_engine(const convolution_filter& filter) {
   return filter.engine.kind == convolution_engine::fp32_convolution &&
          filter.engine.accumulation.order != accumulation_order::by_position;
@@ -185,6 +189,7 @@ int report_invalid_batch_stride(const convolution_filter& filter, const char* op
 // Returns 0 if the arguments of a forward call are valid. Otherwise logs an error, and returns -1 or 1.
 int check_forward_call(const convolution_filter& filter, const filter_call& call) {
   const VELTNDArrayDescriptor &in = filter.layer.i_desc, &out = filter.layer.o_desc;
+  // The general engine also accepts calls without input data. Their windows only cover padding.
   const bool lacks_input = !call.in && in.size[0] != 0 && in.size[1] != 0;
   const bool may_lack_input = filter.kind == convolution_kind::plain && has_version_2_engine(filter);
   if (!call.out || (lacks_input && !may_lack_input)) return report_failure("invalid argument");
@@ -200,6 +205,7 @@ int check_forward_call(const convolution_filter& filter, const filter_call& call
 
 }  // namespace
 
+// Calls the engine that was chosen when the layer was created.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& original_call) {
   const conv_layer_parameters& layer = filter.layer;
   filter_call call = original_call;

@@ -20,7 +20,8 @@ constexpr size_t max_buffered_sums = size_t{1} << 20;
 // A part of the weights of every output channel: ranges of input channels, and of rows and columns of the window.
 struct weight_part { range channels, rows, columns; };
 
-// Splits the weights into parts with at most `max_exact_products` weights for each output channel.
+// Splits the weights into parts with at most `max_exact_products` weights for each output channel. Parts have several
+// channels if whole windows fit into them: with 3 x 3 windows, a part has up to 28 input channels.
 std::vector<weight_part> split_weights(const convolution& conv) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
@@ -81,6 +82,7 @@ void add_to_totals(const float* sums, int32_t* totals, size_t n) {
 // Computes a layer in chunks of images or rows, so that the sums of a chunk fit into small buffers.
 class int8_convolution {
  public:
+  // Chooses the sizes of the chunks, and allocates buffers for the sums of one chunk.
   int8_convolution(const convolution_filter& filter, const filter_call& call, const float* weights)
       : conv_(plan_forward_convolution(filter, call.batch_size)) {
     conv_layer_parameters layer = filter.layer;
@@ -113,7 +115,8 @@ class int8_convolution {
   }
 
  private:
-  // Computes some rows of some images.
+  // Computes some rows of some images. The fp32 convolution computes the exact sums for one part of the weights at a
+  // time. They are added to `totals_`, except for those of the last part, which `write_plane` adds.
   void compute_chunk(range images, range rows) {
     convolution chunk = conv_;
     chunk.images = images.size();

@@ -204,6 +204,7 @@ bool has_valid_output_size(layer_parameters layer, convolution_kind kind) {
       layer.x_stride, layer.y_stride);
 }
 
+// Fills in default strides, steps and dilations, and moves symmetric padding from `pad` to x_padding and y_padding.
 void fill_defaults(conv_layer_parameters& layer, convolution_kind kind) {
   fill_default_strides(layer);
   for (uint64_t* value : {&layer.x_stride, &layer.y_stride, &layer.x_dilation, &layer.y_dilation, &layer.groups})

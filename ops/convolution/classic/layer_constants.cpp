@@ -80,9 +80,10 @@ weight_strides find_weight_strides(const convolution_filter& filter, const convo
   return strides;
 }
 
+enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
+
 // Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column] with
 // the channels of shape_of, or from that order to a tensor.
-enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, any_image_count);
@@ -167,6 +168,7 @@ void write_weight_tensor(const convolution_filter& filter, const float* weights,
   copy_weights(filter, out, copy_direction::to_tensor_order, weights, out.data, {VELTDataTypeFloat32, out.data_type});
 }
 
+// The layer's own copies come first. Otherwise, reads the caller's weights, which may be packed in panels.
 weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
   weights_and_bias constants;
   if (filter.weights) {
@@ -204,6 +206,7 @@ weight_copy_plan plan_weight_copy(const convolution_filter& filter, const convol
 
 }  // namespace
 
+// The copies are in one block of memory: first the weights, then the bias.
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
   const size_t bias_floats = filter.layer.bias.data ? filter.layer.o_desc.size[2] : 0;
   const bool keeps_caller_weights = reads_caller_weights(filter, parameters);

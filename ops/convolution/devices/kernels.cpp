@@ -49,6 +49,7 @@ int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
   return call.output_sizes(1).set_size(0, int64_t(scratch_bytes)) ? 0 : -1;
 }
 
+// Infers the output shape of a transposed convolution, and the size of its scratch tensor.
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   if (call.op.output_count < 2)
     return call.fail(error, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");

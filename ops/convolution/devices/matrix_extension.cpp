@@ -65,6 +65,8 @@ static uint64_t count_phase_elements(const window_axis& axis) {
   return saturating_product({phase_count, elements_per_phase});
 }
 
+// The kernels copy a part of the input in two cases: if all channels map to the same cache sets, and for strides above
+// 2.
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
   const flattened_layer layer(original);
   const uint64_t window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1];

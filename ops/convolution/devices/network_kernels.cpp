@@ -167,6 +167,7 @@ const network_kernel& find_network_kernel(uint32_t id) {
   return network_kernels::by_generation[generation][index % network_ids_per_generation];
 }
 
+// Returns the combination of types for which the tables above have kernels, or `other`.
 operand_types operand_types_of(const conv_layer_parameters& layer, const conv_settings& settings) {
   const VELTDataType type = layer.i_desc.data_type, weight_type = layer.w_desc.data_type;
   const bool has_same_bias_type = !settings.has_bias || layer.bias.data_type == type;
@@ -361,6 +362,7 @@ uint32_t find_single_threaded_kernel(const layer_properties& layer) {
 
 }  // namespace
 
+// Most of these kernels are for a single thread and for contiguous images.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, const conv_settings& settings) {
   const target_hardware hardware = get_target_hardware(settings.target);
   const operand_types types = operand_types_of(original, settings);
@@ -400,6 +402,7 @@ conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer
   params.compute_type = settings.compute_type;
   params.has_bias = settings.has_bias;
   if (layer.activation.function == 0) return params;
+  // Fills the array with copies of alpha, in the type of the output.
   const auto fill_activation_alpha = [&](auto alpha) {
     for (size_t i = 0; i < sizeof params.activation_alpha; i += sizeof alpha)
       std::memcpy(params.activation_alpha + i, &alpha, sizeof alpha);

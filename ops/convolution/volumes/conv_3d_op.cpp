@@ -84,6 +84,7 @@ int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   return 0;
 }
 
+// 3D kernels don't add a bias, so this is done by a separate operation.
 void conv_3d::lower() {
   Tensor *bias = find_input("bias"), *const result = output("output");
   if (!bias) return;

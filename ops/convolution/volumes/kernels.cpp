@@ -66,6 +66,7 @@ int write_shapes(const ShapeCall& call, const QEF::shape& output_shape, bool is_
   return status ? status : set_scratch_tensor_size(call, is_transposed);
 }
 
+// Infers the output shape of an ordinary 3D convolution.
 int deduce_forward_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_conv3d_params>(call);
   const QEF::shape input_shape = input_sizes(call);
@@ -84,6 +85,7 @@ int deduce_forward_shape(const ShapeCall& call) {
   return write_shapes(call, output_shape, is_transposed);
 }
 
+// Infers the output shape of a transposed 3D convolution.
 int deduce_transposed_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_conv3d_params>(call);
   const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
@@ -189,6 +191,7 @@ template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
 int execute_conv_3d_sme2_op(const OpCall& call) { return execute_for_sme2<false>(call); }
 int execute_conv_trans_3d_sme2_op(const OpCall& call) { return execute_for_sme2<true>(call); }
 
+// Some models ask for 16-bit operands: then the weights and the input are rounded first.
 int execute_conv_3d_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   const view &input = conv_call.input, &output = conv_call.output;
