@@ -18,6 +18,7 @@ template <size_t N> bool has_valid_sizes(const pool_params<N>& record) {
          std::ranges::all_of(record.pads, is_below_limit);
 }
 
+// Checks the parameters and operands of a pool. N is the maximum number of spatial dimensions.
 template <size_t N> bool is_valid_record(const pool_params<N>& record, const Operands& operands) {
   if (!has_valid_sizes(record) || record.pad_mode > same_lower_padding) return false;
   const VELTDataType type = operands.type_of(operands.output());
@@ -105,7 +106,7 @@ work_split split_images(size_t image_count, size_t elements_per_image, size_t ou
 
 // Pools all images. The channels of a batch item are separate images.
 void pool_images(const pooling_plan& plan, const view& out, const view& in, bool single_thread) {
-  loop_nest<2> images;
+  loop_nest<2> images;                   // offsets in `out` and in `in`
   images.add_dimension(out.size[1], {out.stride[1], in.stride[1]});
   images.add_dimension(out.size[0], {out.stride[0], in.stride[0]});
   const size_t image_count = images.run_count();
@@ -128,6 +129,7 @@ bool can_execute(const OpCall& call, const view& out, const view& in) {
   return !needs_scratch || call.data(1);
 }
 
+// Executes a pool. N is the maximum number of spatial dimensions.
 template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& call) {
   const auto& record = op_params<pool_params<N>>(call);
   view out = make_tensor_view(call.context, call.output());

@@ -51,6 +51,7 @@ uint64_t to_batch_item(float value) {
 
 }  // namespace
 
+// Each row of `boxes` has four values, which may follow the index of an image.
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width) {
   const size_t box_count = boxes.size[0], value_count = boxes.size[1];
@@ -224,6 +225,7 @@ ptrdiff_t choose_prefetch_offset(const sampled_image& image, const crop_grid& gr
   return image.channel_stride;
 }
 
+// Computes the crop of an image for one box, in all channels. Elements outside of the image get `padding_value`.
 void sample_crop(const sampled_image& image, const sampled_image& crop, const crop_grid& grid, float padding_value) {
   const bool needs_padding = !grid.rows.are_all_inside() || !grid.columns.are_all_inside();
   if (needs_padding) fill_with_value(crop.to_view(), padding_value);
@@ -266,7 +268,8 @@ namespace {
 
 // --- Gradients -------------------------------------------------------------------------------------------------------
 
-// Adds the gradient of a crop to the fp32 gradient of an image, for a range of channels.
+// Adds the gradient of a crop to the fp32 gradient of an image, for a range of channels. Each element of the crop was
+// interpolated from four elements of the image, so its gradient is distributed to them with the same weights.
 template <class T>
 void add_gradient_of_channels(const sampled_image& in_delta, const sampled_image& out_delta, const crop_grid& grid,
                               range channels) {
@@ -354,6 +357,7 @@ view select_range(view tensor, size_t axis, range elements) {
 
 }  // namespace
 
+// Processes some channels at a time, for all boxes.
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta) {
   const range all_boxes{0, boxes.size()}, all_channels{0, in_delta.size[image_axis::channel]};
@@ -365,6 +369,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
   const size_t height = in_delta.size[image_axis::row], width = in_delta.size[image_axis::column];
   const size_t out_channel_axis = out_delta.rank - 3;
   const size_t crop_height = out_delta.size[out_delta.rank - 2], crop_width = out_delta.size[out_delta.rank - 1];
+  // Only the part of the images that boxes cover is added in fp32 and rounded.
   const range rows = find_covered_range(alignment, boxes, height, crop_height, &crop_box::rows);
   const range columns = find_covered_range(alignment, boxes, width, crop_width, &crop_box::columns);
   const size_t covered_pixels =

@@ -324,6 +324,7 @@ void read_coordinate_pairs(const view& coordinates, ptrdiff_t row_offset, float*
   }
 }
 
+// Samples the images at the coordinates in the second input.
 int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_resample_params>(call);
   // [B, H, W, 2], with the height and width of the output
@@ -347,6 +348,7 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
+// Samples the images at the coordinates of the output's pixels, transformed by a matrix.
 int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_affine_params>(call);
   const view matrices = make_tensor_view(call.context, call.input(matrix_input));
@@ -409,6 +411,7 @@ view remove_unit_dimensions(view boxes) {
   return boxes;
 }
 
+// Boxes are a matrix [N, 4], or have rank 5 and are called regions: [N, 1, 4, 1, 1] or [N, 1, 5, 1, 1].
 int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_crop_resize_params>(call);
   view box_values = make_tensor_view(call.context, call.input(boxes_input));

@@ -84,6 +84,7 @@ class plane_delta_loop {
   // Calls process_plane(plane) for each plane. The gradient of the input then has its old values if the layer
   // accumulates gradients, and else undefined values.
   template <class F> void for_each_plane(F&& process_plane, const out_delta_transform& transform = {}) const {
+    // Adjacent planes with few outputs are converted in one call.
     constexpr size_t max_group_elements = 1024;
     const size_t channels = args.in_delta.shape.size[2];
     const size_t max_group_size = std::max<size_t>(1, max_group_elements / outputs_per_plane());
@@ -129,6 +130,8 @@ class plane_delta_loop {
     return args.out_delta.type == VELTDataTypeFloat32 && is_packed && !is_in_place && is_followed_by_floats;
   }
 
+  // Calls process_plane(plane) for each plane of a group. Converts the gradients of the output before, and that of the
+  // input afterwards, unless process_plane can access the caller's memory.
   template <class F>
   void process_group(const plane_group& group, float* out_delta_buffer, const out_delta_transform& transform,
                      F&& process_plane) const {

@@ -114,6 +114,8 @@ class forward_pass {
     return writes_output_directly() ? make_pool_strides(out_desc_) : pool_strides{.row = ptrdiff_t(out_desc_.size[0])};
   }
 
+  // Computes some rows of some channels. If results can't be written directly to the output, first stores them in
+  // `scratch` as fp32, and then converts them.
   void pool_channels(const channel_group& channels, range rows, float* scratch) const {
     const std::byte* const in =
         element_ptr(call_.in, in_desc_.data_type,

@@ -114,6 +114,7 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
 
 bool is_supported_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 
+// Returns 0 if the descriptors of the gradients are valid. Otherwise logs an error and returns -1.
 int check_deltas(const VELTNDArrayDescriptor* out_delta, const VELTNDArrayDescriptor* in_delta,
                  const VELTNDArrayDescriptor* bias_delta) {
   if (!out_delta) return report_failure("VELT Pooling Backward: cannot run backward without output delta");
@@ -222,6 +223,7 @@ int compute_gradients(pool_gradient gradient, const filter_call& call, VELTNDArr
 
 }  // namespace
 
+// Images with a single column are processed as rows, because rows are processed faster.
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta) {
@@ -232,7 +234,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   const auto out_delta_images =
       find_delta_images(*gradients.out_delta, gradients.out_delta_stride, filter.layer.o_desc);
   if (!out_delta_images) return -1;
-  std::optional<image_batch> in_delta_images = image_batch{};
+  std::optional<image_batch> in_delta_images = image_batch{};      // without data if the gradient isn't requested
   if (in_delta) in_delta_images = find_delta_images(*in_delta, gradients.in_delta_stride, filter.layer.i_desc);
   if (!in_delta_images || !check_batch_strides(filter, call)) return -1;
   if (const int status = check_activation(filter, call.out)) return status;

@@ -46,6 +46,7 @@ void normalize_parameters(pooling_layer_parameters& layer) {
     *value = std::max<uint64_t>(*value, 1);
 }
 
+// Returns false after logging an error if an image or a window is invalid. `function` may be null.
 bool check_images(const pooling_layer_parameters& layer, const pooling_function* function) {
   if (!check_image(layer.i_desc, "VELT Pooling: input must be a 3D array\n",
                    "VELT Pooling: input descriptor is illegal"))
@@ -283,6 +284,7 @@ static void copy_bias(pooling_filter& filter, float* memory) {
   filter.bias = memory;
 }
 
+// The layer and its bias are in one block of memory.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure<nullptr>("VELT Pooling: layer parameters is NULL\n");
   pooling_filter filter{};

@@ -133,6 +133,7 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   return crop_images_backward(crop, read_boxes(crop, views), has_image_indices(views), views.in, views.out);
 }
 
+// `transform` has a row with six coefficients for each output image.
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
   constexpr size_t coefficient_count = sizeof(affine_transform) / sizeof(float);

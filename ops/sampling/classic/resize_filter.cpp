@@ -218,6 +218,8 @@ plane_dimensions choose_plane_dimensions(const resize_filter& filter) {
 
 }  // namespace
 
+// Resizes planes, which consist of two dimensions. If other dimensions are resized, too, each output plane is computed
+// from the nearest input plane.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
   if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
   const int status = check_downsampling(filter, resize_pass::forward);
@@ -273,6 +275,8 @@ float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFlo
 // the second tap of each element, and so on. So the kernel adds them in the order of the outputs.
 class gradient_taps {
  public:
+  // `taps` tells for each output which two input elements it was interpolated from. The gradient needs the reverse: for
+  // each input element, all outputs that it contributed to. If the size doubles, these are up to four.
   gradient_taps(const axis_taps& taps, VELTDataType type)
       : element_count_(static_cast<size_t>(taps.in_size)),
         blocks_per_tap_((element_count_ - 1) / taps_per_block + 1) {
@@ -454,7 +458,7 @@ void add_planes(const resize_plan& plan, row_gradients& gradients, const view& i
   // An element of the input's gradient is the sum of about outputs_per_column * outputs_per_row terms.
   const size_t outputs_per_column = (plan.column_taps.out_size - 1) / width + 1;
   const size_t outputs_per_row = plan.row_taps.out_size / height;
-  const size_t max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);
+  const size_t max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);      // in one fp32 sum
   if (outputs_per_row <= max_rows) {
     for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
       gradients.add_rows(offset[0], all_rows, plane_at(offset[1]));
@@ -518,6 +522,7 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out_delt
 
 }  // namespace
 
+// Adds the gradients of each image in fp32, and rounds them at the end.
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients) {
   view in_delta, out_delta;
