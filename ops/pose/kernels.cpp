@@ -69,6 +69,7 @@ bool is_valid_operation(const Operands& operands) {
   return find_valid_sizes(views).has_value();
 }
 
+// Executes a time step of the network. The scratch tensor has two vectors.
 int execute_vio_pose_op(const OpCall& call) {
   operand_views views;
   std::optional<pose_sizes> sizes;

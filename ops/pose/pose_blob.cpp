@@ -69,6 +69,7 @@ int initialize_blob(const blob_format& format, void* blob, const float* const (&
 
 using constant_map = std::map<std::string_view, const QEF::IRTensorValue*>;
 
+// Returns the constants in a function, except for strings, by the names of their tensors.
 constant_map find_constants(const QEF::IRProgram& program, const QEF::IRFunction& function) {
   const QEF::IROpset* const opset = program.GetContext()->GetOpset(function.GetOpsetName());
   if (!opset) throw std::out_of_range("unordered_map::at: key not found");
@@ -101,6 +102,7 @@ const float* get_float_data(const QEF::IRTensorValue& tensor, size_t min_count) 
 
 }  // namespace
 
+// The sizes of the constants tell which of the two networks the model contains.
 int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   if (program->GetFunctions().size() != 1) return report_failure("QEF program has more than one function\n");
   const constant_map constants = find_constants(*program, *program->GetFunctions().begin()->second);
@@ -153,6 +155,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
 }
 
+// The blob contains the weights and scratch memory. Its tag tells which of the two networks it is for.
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
                     void* blob) {
   const default_fp_environment fp_environment;

@@ -32,6 +32,7 @@ class pose_network {
   pose_network(const pose_layout& layout, const float* tensors, const pose_step& step)
       : layout_(layout), tensors_(tensors), step_(step) {}
 
+  // Runs the encoder, two LSTM cells, and the decoder.
   bool run_time_step() const {
     // The vectors of states contain those of the first cell, then those of the second one.
     const size_t first_cell_units = 0, second_cell_units = layout_.sizes.state;

@@ -16,6 +16,7 @@ struct PosePackingParams final : ComparableParams<PosePackingParams> {
 // VXA, a matrix accelerator of some devices, expects this number after the last tensor.
 constexpr uint32_t vxa_marker = 0xaab87a74;
 
+// Writes all tensors of the network to one constant, in the layout of `pose_layout`.
 bool generate_packed_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorParams* params) {
   const float* tensors[pose_tensor_count];

@@ -78,6 +78,8 @@ template <class F> void for_each_group_chunk(const axis_plan<2>& plan, const F& 
 using group_sums = std::array<double, max_adjacent_groups>;
 static_assert(max_adjacent_groups % 8 == 0);
 
+// These functions add the squares of each group's elements to the group's sum: the first one if groups are interleaved,
+// and the second one if they consist of runs.
 void add_squares_of_adjacent_groups(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
   const auto add_squares = select_kernels_for_cpu(optimizer_table).add_squares;
   const ptrdiff_t row_stride = plan.reduced_nest.rank > 0 ? plan.reduced_nest.stride[tensor_operand][0] : 0;
@@ -114,8 +116,9 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count,
   select_kernels_for_cpu(optimizer_table).square_roots(norms, sums.data(), group_count);
 }
 
-// Multiplies the elements of each group by the group's factor, for `group_count` adjacent groups. Stores the products
-// in `out`, or adds them to `out` if `accumulates` is set. Both tensors have the strides of the plan's first tensor.
+// Multiplies the elements of each group, which have a common norm, by the group's factor, for `group_count` adjacent
+// groups. Stores the products in `out`, or adds them to `out` if `accumulates` is set. Both tensors have the strides of
+// the plan's first tensor.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
                   bool accumulates = false) {
   const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
@@ -265,6 +268,7 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   return 0;
 }
 
+// Reduces each group whose norm is larger than `max_norm` to this norm.
 int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
   tensor_pair tensors;
   if (!tensors.load_views("ClipByNorm", dest, src)) return -1;
@@ -280,6 +284,7 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   return 0;
 }
 
+// Multiplies all tensors by the same factor, so that their common norm is at most `max_norm`.
 int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
                         float global_norm) {
   for (size_t i = 0; i < count; ++i)

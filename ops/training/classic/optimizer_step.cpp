@@ -383,6 +383,7 @@ int run_with_clipping(const optimizer_function& function, const void* fields, co
 
 }  // namespace
 
+// `fields` points to a struct with the learning rate and other settings, whose type depends on the function.
 int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
                    const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators) {
   const optimizer_function* const optimizer = find_optimizer_function(function);

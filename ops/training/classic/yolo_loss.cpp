@@ -114,6 +114,7 @@ class yolo_loss {
     return responsible_count_ == 0 ? 0 : scale / static_cast<float>(responsible_count_);
   }
 
+  // Adds the losses of all boxes in a cell of the grid. The cell has a box for each anchor, and at most one object.
   void add_cell_loss(const cell_data& cell) {
     const bool has_object = cell.labels[objectness] == 1;
     // The first box has the position and size of the object.
@@ -150,6 +151,7 @@ class yolo_loss {
     responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_match::is_responsible));
   }
 
+  // Compares an anchor, which is a typical box size, and the box predicted for it with the object of a cell.
   anchor_match match_anchor(size_t anchor_index, const float* predictions, const box& object) const {
     constexpr float epsilon = 1e-5f;             // keeps the logarithms of the sizes finite
     const float* const anchor_size = layer_.anchors + 2 * anchor_index;
@@ -251,7 +253,7 @@ void compute_yolo_batch(const loss_filter& filter, const loss_call& call, float*
             .labels = static_cast<const float*>(call.labels) + batch_item * call.labels_stride + offset,
             .gradient = gradient ? gradient + batch_item * gradient_stride + offset : nullptr};
   };
-  // Most boxes only have a gradient of their objectness.
+  // Most boxes only get a gradient of their objectness, so the others are set to 0 first.
   if (gradient)
     for (size_t i = 0; i < cell_count; ++i) std::fill_n(get_cell(i).gradient, cell_elements, 0.0f);
   yolo_loss loss(layer, scratch);
@@ -282,6 +284,7 @@ int compute_buffered_yolo_batch(const loss_filter& filter, const loss_call& call
 
 }  // namespace
 
+// Needs a separate buffer for the gradient if it is accumulated, or if it overwrites an input.
 int compute_yolo_loss(const loss_filter& filter, const loss_call& call) {
   const loss_layer_parameters& layer = filter.layer;
   if (layer.reduction != VELTLossReductionSum)
