@@ -93,6 +93,8 @@ static int allocate_results_outside_partition(GraphInternal& context, uint32_t p
   return 0;
 }
 
+// Deduces the shapes in a partition (a subgraph whose shapes depend on computed values), and allocates its memory.
+// Another operation then executes the partition.
 int execute_subgraph_dynamic_planning_op(const OpCall& call) {
   GraphInternal& context = writable_context(call);
   const uint32_t subgraph = op_params<subgraph_params>(call).subgraph;

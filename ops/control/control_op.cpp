@@ -108,6 +108,7 @@ bool cond::find_fusion() {
   return find_forwarded_tensor(*then_branch) && find_forwarded_tensor(*else_branch);
 }
 
+// Both branches only return an existing value, so `select` can choose one of the two values.
 bool cond::apply_fusion() {
   if (!find_fusion()) return false;
   // A value that is a constant of the branch is moved out, because the branch will be removed.
@@ -192,6 +193,7 @@ int while_loop::finalize_kernel(TargetUnit) {
   return 0;
 }
 
+// The operands are in the order that `while_params` describes.
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
   append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
@@ -315,6 +317,7 @@ void capture_tensor(const Subgraph& block, Tensor* tensor) {
   }
 }
 
+// An operation that executes blocks has all outer tensors that they read (capture) as inputs "input0", "input1", ...
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   const auto uses_tensor = [&](const Operation::NestedSubgraph& nested) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();
@@ -333,6 +336,7 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   }
 }
 
+// The loop reads the results of its block, but no operation in the block does, so they would look like dead code.
 void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";

@@ -104,7 +104,7 @@ int deduce_call_shapes(const ShapeCall& call) {
     const IR::SerializedTensor& input = get_op_tensor(call.context, call.op, i);
     if (has_unknown_size(call.context, input)) {
       mark_output_sizes_unknown(call);
-      return call.is_executing ? -1 : 2;
+      return call.is_executing ? -1 : shapes_incomplete;
     }
     std::copy_n(get_tensor_sizes(call.context, input), input.rank, argument_sizes[i].begin());
     argument_shapes[i] = {.rank = input.rank, .shape = argument_sizes[i].data()};

@@ -114,6 +114,7 @@ bool is_valid_operation(const cond_params& params, const Operands& operands) {
   return is_block_workspace(operands, workspace, operands.subgraph) && can_hold_bool(operands, predicate);
 }
 
+// Checks the blocks and operands of a loop. `while_params` describes the order of the operands.
 bool is_valid_operation(const while_params& params, const Operands& operands) {
   // The outputs are the variables, the results of the body, the condition and the workspace.
   const uint64_t variable_count = params.variable_count;
@@ -128,6 +129,7 @@ bool is_valid_operation(const while_params& params, const Operands& operands) {
   return is_block_workspace(operands, operands.output(params.workspace_index()), workspace_owner);
 }
 
+// Whether the called function exists, and its parameters match the operands.
 bool is_valid_operation(const call_params& params, const Operands& operands) {
   if (operands.op.shape_pass) return false;
   // The name follows the record, and must end with a NUL.

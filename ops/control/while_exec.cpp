@@ -34,7 +34,8 @@ bool have_same_type_and_sizes(const TensorShape& a, const TensorShape& b) {
 }
 
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
-// that repeats the copy in later iterations, without looking up shapes and addresses. Returns 0 on success.
+// that repeats the copy in later iterations, without looking up shapes and addresses. Copies nothing if both operands
+// have the same memory, because the body updates the variable in place. Returns 0 on success.
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
@@ -107,6 +108,10 @@ class Loop {
       loop_name_ = find_loop_name_for_dumps(context_, get_operand_tensor(params_.condition_index()));
   }
 
+  // Computes
+  //   variables = initial values
+  //   while (condition(variables)) variables = body(variables)
+  // The condition and the body access the tensors of the variables directly.
   int execute_loop() {
     const uint32_t first_initial_value = call_.op.output_count;
     const uint32_t first_body_result = params_.body_result_index(0);
