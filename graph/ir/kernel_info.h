@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <limits>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -90,13 +91,20 @@ struct FusedMemory {
   uint64_t first_result_bytes = 0;
 };
 
+// The minimum numbers of operands of an operation. Most operations have one output.
+struct OperandLimits {
+  uint8_t min_outputs = 1;
+  uint8_t min_inputs;
+};
+inline constexpr OperandLimits any_operand_count = {.min_outputs = 0, .min_inputs = 0};
+
 struct KernelInfo : KernelName {
   int (*execute)(const OpCall&) = nullptr;       // null if the library can't execute the operation
   int (*deduce_shapes)(const ShapeCall&) = nullptr;  // null if the operation has no shape function
   bool (*verify)(const Operands&) = nullptr;     // whether the parameters are valid for the operands
   uint32_t param_size = 0;                       // minimum size of the parameters in bytes
   uint8_t param_alignment = 1;
-  uint8_t min_outputs = 0, min_inputs = 0;       // minimum numbers of operands
+  OperandLimits operand_limits = any_operand_count;
   void (*dump)(const std::byte* parameters, std::FILE* out) = nullptr;   // prints the parameters
   // Initializes the persistent memory of an operation in a new context. Returns 0 on success.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
@@ -125,12 +133,20 @@ constexpr KernelInfo in_place(KernelInfo info) {
   info.works_in_place = true;
   return info;
 }
-constexpr KernelInfo copies_inputs(uint8_t count, KernelInfo info) {
-  info.copied_inputs = count;
+constexpr KernelInfo copies_first_input(KernelInfo info) {
+  info.copied_inputs = 1;
+  return info;
+}
+constexpr KernelInfo copies_all_inputs(KernelInfo info) {
+  info.copied_inputs = std::numeric_limits<uint8_t>::max();
   return info;
 }
 constexpr KernelInfo reads_interleaved(KernelInfo info) {
   info.reads_interleaved = true;
+  return info;
+}
+constexpr KernelInfo verified_by(bool (*verify)(const Operands&), KernelInfo info) {
+  info.verify = verify;
   return info;
 }
 constexpr KernelInfo fused(decltype(KernelInfo::run_fused) run_fused, KernelInfo info,
@@ -141,14 +157,12 @@ constexpr KernelInfo fused(decltype(KernelInfo::run_fused) run_fused, KernelInfo
 }
 
 // Returns the table entry of a kernel without parameters.
-constexpr KernelInfo kernel_without_params(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
-                                           int (*execute)(const OpCall&),
+constexpr KernelInfo kernel_without_params(KernelName name, OperandLimits operand_limits, int (*execute)(const OpCall&),
                                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   KernelInfo info{name};
   info.execute = execute;
   info.deduce_shapes = deduce_shapes;
-  info.min_outputs = min_outputs;
-  info.min_inputs = min_inputs;
+  info.operand_limits = operand_limits;
   return info;
 }
 
@@ -156,10 +170,10 @@ constexpr KernelInfo kernel_without_params(KernelName name, uint8_t min_outputs,
 // `bool is_valid_operation(const Record&, const Operands&)` to verify an operation. This function must reject all
 // parameters with which the kernel would access invalid memory.
 template <class Record>
-constexpr KernelInfo kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
+constexpr KernelInfo kernel(KernelName name, OperandLimits operand_limits, int (*execute)(const OpCall&),
                             int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
-  KernelInfo info = kernel_without_params(name, min_outputs, min_inputs, execute, deduce_shapes);
+  KernelInfo info = kernel_without_params(name, operand_limits, execute, deduce_shapes);
   info.verify = [](const Operands& operands) {
     return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands);
   };

@@ -411,7 +411,8 @@ class Verifier {
     if (writes_outputs && !(outputs_have_storage_for_all_elements(graph_, op) && writes_no_constant(op))) return false;
     if (!kernel) return true;                          // an unknown kernel only causes an error if it is executed
     if (op.param_size < kernel->param_size || op.param_offset % kernel->param_alignment != 0) return false;
-    if (op.output_count < kernel->min_outputs || op.input_count < kernel->min_inputs) return false;
+    if (op.output_count < kernel->operand_limits.min_outputs || op.input_count < kernel->operand_limits.min_inputs)
+      return false;
     if (!kernel->verify) return true;
     return kernel->verify({.graph = graph_, .op = op, .subgraph = subgraph, .calls = &calls_,
                            .executed_subgraphs = &executed_subgraphs_});

@@ -186,21 +186,20 @@ namespace {
 
 using activation_params = velt_graph_activation_params;
 
-// The numbers are the minimum numbers of outputs and inputs.
 constexpr KernelInfo activation_kernel_table[] = {
     fused(run_fused_arithmetic,
-          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, 1, 1,
+          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION>, {.min_inputs = 1},
                                              execute_elementwise_activation_op, deduce_same_shape))),
     fused(run_fused_arithmetic,
-          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, 1, 1,
+          in_place(kernel<activation_params>(named<KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC>, {.min_inputs = 1},
                                              execute_elementwise_activation_dynamic_op, deduce_same_shape))),
-    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION>, 1, 2, execute_channelwise_activation_op,
-                              deduce_same_shape),
-    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, 1, 2,
+    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION>, {.min_inputs = 2},
+                              execute_channelwise_activation_op, deduce_same_shape),
+    kernel<activation_params>(named<KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC>, {.min_inputs = 2},
                               execute_channelwise_activation_dynamic_op, deduce_same_shape),
-    kernel<velt_graph_softmax_params>(named<KERNEL_SOFTMAX>, 1, 1, execute_softmax_op, deduce_same_shape),
-    kernel<velt_graph_softmax_dynamic_params>(named<KERNEL_SOFTMAX_DYNAMIC>, 1, 1, execute_softmax_dynamic_op,
-                                              deduce_same_shape),
+    kernel<velt_graph_softmax_params>(named<KERNEL_SOFTMAX>, {.min_inputs = 1}, execute_softmax_op, deduce_same_shape),
+    kernel<velt_graph_softmax_dynamic_params>(named<KERNEL_SOFTMAX_DYNAMIC>, {.min_inputs = 1},
+                                              execute_softmax_dynamic_op, deduce_same_shape),
 };
 
 }  // namespace

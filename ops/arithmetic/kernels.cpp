@@ -191,16 +191,13 @@ using relational_dynamic_params = velt_graph_relational_dynamic_params;
 // The following functions return table entries for operations with one, two and three inputs.
 using executor = int (*)(const OpCall&);
 template <class Params> constexpr KernelInfo unary_row(KernelName name, executor execute) {
-  constexpr uint8_t output_count = 1, input_count = 1;
-  return kernel<Params>(name, output_count, input_count, execute, deduce_same_shape);
+  return kernel<Params>(name, {.min_inputs = 1}, execute, deduce_same_shape);
 }
 template <class Params> constexpr KernelInfo binary_row(KernelName name, executor execute) {
-  constexpr uint8_t output_count = 1, input_count = 2;
-  return kernel<Params>(name, output_count, input_count, execute, deduce_broadcast_shape);
+  return kernel<Params>(name, {.min_inputs = 2}, execute, deduce_broadcast_shape);
 }
 template <class Params> constexpr KernelInfo ternary_row(KernelName name, executor execute) {
-  constexpr uint8_t output_count = 1, input_count = 3;
-  return kernel<Params>(name, output_count, input_count, execute, deduce_broadcast_shape);
+  return kernel<Params>(name, {.min_inputs = 3}, execute, deduce_broadcast_shape);
 }
 constexpr KernelInfo dynamic_binary_row(KernelName name) {
   return binary_row<binary_dynamic_params>(name, execute_arithmetic_binary_dynamic_op);
@@ -208,8 +205,7 @@ constexpr KernelInfo dynamic_binary_row(KernelName name) {
 
 // The following functions return table entries for kernels of accelerators. The executors only log errors.
 constexpr KernelInfo accelerator_row(KernelName name, executor execute) {
-  constexpr uint8_t output_count = 1, input_count = 2;
-  return kernel<binary_params>(name, output_count, input_count, execute);
+  return kernel<binary_params>(name, {.min_inputs = 2}, execute);
 }
 constexpr KernelInfo vxa_row(KernelName name) { return accelerator_row(name, execute_arithmetic_binary_vxa_op); }
 constexpr KernelInfo sme_row(KernelName name) { return accelerator_row(name, execute_arithmetic_binary_sme2_op); }

@@ -61,21 +61,27 @@ bool verify_tts_nlp(const Operands& operands) {
   return true;
 }
 
-constexpr KernelInfo make_speech_kernel_info(KernelName name, uint8_t outputs, uint8_t inputs) {
-  return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
+constexpr KernelInfo make_speech_kernel_info(KernelName name, OperandLimits operand_limits) {
+  return verified_by(verify_tts_nlp,
+                     kernel_without_params(name, operand_limits, execute_tts_nlp_op, deduce_tts_nlp_shapes));
 }
 
 constexpr KernelInfo attention_rows[] = {
-    make_speech_kernel_info(named<KERNEL_TTS_NLP_MHA>, 2, 5),
-    make_speech_kernel_info(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
-    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
-    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
-    kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
-    kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
-    {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
-     1, 2, 3},
-    {named<KERNEL_ROTATION>, execute_rotation_op, deduce_same_shape, verify_rotation, 0, 1, 1, 3},
-    {named<KERNEL_ATTENTION>, execute_attention_op, nullptr, verify_attention, 0, 1, 2, 7},
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_MHA>, {.min_outputs = 2, .min_inputs = 5}),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_CROSS_MHA>, {.min_outputs = 2, .min_inputs = 5}),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, {.min_outputs = 4, .min_inputs = 6}),
+    make_speech_kernel_info(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, {.min_outputs = 2, .min_inputs = 4}),
+    kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, {.min_outputs = 2, .min_inputs = 9}, execute_tts_nlp_op,
+                          deduce_tts_nlp_shapes),
+    kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, {.min_outputs = 4, .min_inputs = 9}, execute_tts_nlp_op,
+                          deduce_tts_nlp_shapes),
+    verified_by(verify_matmul_softmax_matmul,
+                kernel_without_params(named<KERNEL_MATMUL_SOFTMAX_MATMUL>, {.min_outputs = 2, .min_inputs = 3},
+                                      execute_matmul_softmax_matmul_op)),
+    verified_by(verify_rotation, kernel_without_params(named<KERNEL_ROTATION>, {.min_inputs = 3}, execute_rotation_op,
+                                                       deduce_same_shape)),
+    verified_by(verify_attention, kernel_without_params(named<KERNEL_ATTENTION>, {.min_outputs = 2, .min_inputs = 7},
+                                                        execute_attention_op)),
 };
 
 }  // namespace

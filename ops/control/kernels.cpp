@@ -174,17 +174,17 @@ int do_nothing(const OpCall&) { return 0; }
 int keep_shapes(const ShapeCall&) { return 0; }
 
 constexpr KernelInfo control_kernel_table[] = {
-    kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, write_input_shape),
-    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
-                                              deduce_in_order_shapes)),
-    reads_interleaved(
-        kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, 1, 1, execute_subgraph_cond_op, deduce_cond_shapes)),
-    reads_interleaved(
-        kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, 2, 0, execute_subgraph_while_op, deduce_while_shapes)),
-    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, 0, 0,
+    kernel_without_params(named<KERNEL_MISC_SHAPE>, {.min_inputs = 1}, write_input_shape),
+    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, any_operand_count,
+                                              execute_subgraph_in_order_op, deduce_in_order_shapes)),
+    reads_interleaved(kernel<cond_params>(named<KERNEL_SUBGRAPH_COND>, {.min_inputs = 1}, execute_subgraph_cond_op,
+                                          deduce_cond_shapes)),
+    reads_interleaved(kernel<while_params>(named<KERNEL_SUBGRAPH_WHILE>, {.min_outputs = 2, .min_inputs = 0},
+                                           execute_subgraph_while_op, deduce_while_shapes)),
+    reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_DYNAMIC_PLANNING>, any_operand_count,
                                               execute_subgraph_dynamic_planning_op, keep_shapes)),
-    reads_interleaved(kernel<call_params>(named<KERNEL_CALL>, 0, 0, execute_call_op, deduce_call_shapes)),
-    kernel_without_params(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, 0, 0, do_nothing, keep_shapes),
+    reads_interleaved(kernel<call_params>(named<KERNEL_CALL>, any_operand_count, execute_call_op, deduce_call_shapes)),
+    kernel_without_params(named<KERNEL_SUBGRAPH_OUTPUTS_SINK>, any_operand_count, do_nothing, keep_shapes),
 };
 
 }  // namespace

@@ -287,10 +287,10 @@ template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& 
 template <class Record>
 constexpr KernelInfo make_forward_kernel_info(KernelName name,
                                              int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
-  return kernel<Record>(name, 1, 2, execute_convolution_op, deduce_shape);
+  return kernel<Record>(name, {.min_inputs = 2}, execute_convolution_op, deduce_shape);
 }
 template <class Record> constexpr KernelInfo make_dilation_kernel_info(KernelName name) {
-  return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
+  return kernel<Record>(name, {.min_inputs = 1}, execute_with_views<dilate_input<Record>>,
                         deduce_conv_manipulate_input_shape<Record>);
 }
 
@@ -299,11 +299,11 @@ constexpr KernelInfo kernel_table[] = {
     fused(run_fused_convolution, make_forward_kernel_info<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
     make_forward_kernel_info<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
     fused(run_fused_convolution, make_forward_kernel_info<conv_dynamic_params>(named<KERNEL_CONV_VERSION_2_DYNAMIC>,
-                                                                              deduce_conv_dynamic_shape)),
-    kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, 1, 3, execute_conv_create_apply_backward_op,
-                                 deduce_conv_create_apply_backward_shape),
-    kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
-                                         deduce_leading_dimension),
+                                                                               deduce_conv_dynamic_shape)),
+    kernel<conv_gradient_params>(named<KERNEL_CONV_CREATE_APPLY_BACKWARD>, {.min_inputs = 3},
+                                 execute_conv_create_apply_backward_op, deduce_conv_create_apply_backward_shape),
+    kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, {.min_inputs = 2},
+                                         execute_conv_trans_vector_op, deduce_leading_dimension),
     fused(run_fused_dilation,
           make_dilation_kernel_info<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
     make_dilation_kernel_info<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),

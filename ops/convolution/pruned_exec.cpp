@@ -87,9 +87,9 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
 }
 
 constexpr KernelInfo sparse_kernel_table[] = {
-    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2,
+    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, {.min_inputs = 2},
                                execute_with_views<execute_conv_sparse_dynamic_op>, deduce_conv_sparse_dynamic_shape),
-    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2,
+    kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, {.min_inputs = 2},
                                execute_with_views<execute_conv_sparse_dynamic_op>, deduce_conv_sparse_dynamic_shape),
 };
 

@@ -32,15 +32,17 @@ int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, c
 // Whether `tensor` is a view of `target` whose strides and offset can be set at run time. Operations that create views
 // instead of copying require this.
 bool is_view_of(const Operands& operands, const IR::SerializedTensor& tensor, const IR::SerializedTensor& target);
-// Returns the table entry of an operation that creates a view instead of copying. If `aliases_input`, the second input
-// becomes a view of the output. Otherwise, the output becomes a view of the first input.
-template <class Params, bool aliases_input = false>
-constexpr KernelInfo alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
-  KernelInfo kernel_info = kernel<Params>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
+enum class created_view { output_of_first_input, second_input_of_output };
+// Returns the table entry of an operation that creates a view instead of copying.
+template <class Params, created_view created = created_view::output_of_first_input>
+constexpr KernelInfo alias_kernel(KernelName name, OperandLimits operand_limits,
+                                  int (*deduce_shape)(const ShapeCall&)) {
+  KernelInfo kernel_info = kernel<Params>(name, operand_limits, [](const OpCall&) { return 0; }, deduce_shape);
   kernel_info.verify = [](const Operands& operands) {
     return is_valid_operation(op_params<Params>(operands.graph, operands.op), operands) &&
-           (aliases_input ? is_view_of(operands, operands.input(1), operands.output())
-                          : is_view_of(operands, operands.output(), operands.input()));
+           (created == created_view::second_input_of_output
+                ? is_view_of(operands, operands.input(1), operands.output())
+                : is_view_of(operands, operands.output(), operands.input()));
   };
   kernel_info.is_alias = true;
   return kernel_info;

@@ -438,21 +438,20 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
 // --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo make_copy_kernel_info(KernelName name) {
-  KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, 1, 1, execute_copy_op);
+  KernelInfo kernel_info = kernel<velt_graph_copy_params>(name, {.min_inputs = 1}, execute_copy_op);
   kernel_info.dump = dump_copy_params;
   return kernel_info;
 }
 
 constexpr KernelInfo absent_transpose_kernel(KernelName name) {
-  return kernel_without_params(name, 1, 1, execute_for_absent_hardware);
+  return kernel_without_params(name, {.min_inputs = 1}, execute_for_absent_hardware);
 }
 constexpr KernelInfo absent_dynamic_transpose_kernel(KernelName name) {
-  return kernel<velt_graph_permute_params>(name, 1, 1, execute_for_absent_hardware, deduce_permute_shape);
+  return kernel<velt_graph_permute_params>(name, {.min_inputs = 1}, execute_for_absent_hardware, deduce_permute_shape);
 }
 
-// The numbers in each row are the minimum numbers of outputs and inputs.
 constexpr KernelInfo kernel_table[] = {
-    copies_inputs(1, fused(run_fused_copies, make_copy_kernel_info(named<KERNEL_COPY_GENERIC>))),
+    copies_first_input(fused(run_fused_copies, make_copy_kernel_info(named<KERNEL_COPY_GENERIC>))),
     make_copy_kernel_info(named<KERNEL_COPY_SME2_0>),
     {named<KERNEL_COPY_VXA1>},
     {named<KERNEL_COPY_VXA2>},
@@ -462,25 +461,28 @@ constexpr KernelInfo kernel_table[] = {
     {named<KERNEL_CAST_VXA1>},
     {named<KERNEL_CAST_VXA2>},
     {named<KERNEL_CAST_VXA3>},
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, 1, 1, execute_copy_dynamic_op, deduce_copy_shape),
-    alias_kernel<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, 1, deduce_copy_alias_shape),
-    fused(run_fused_arithmetic,
-          kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, 1, 1, execute_cast_dynamic_op, deduce_cast_shape)),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_DYNAMIC>, {.min_inputs = 1}, execute_copy_dynamic_op,
+                                deduce_copy_shape),
+    alias_kernel<copy_dynamic_params>(named<KERNEL_COPY_ALIAS_DYNAMIC>, {.min_inputs = 1}, deduce_copy_alias_shape),
+    fused(run_fused_arithmetic, kernel<cast_dynamic_params>(named<KERNEL_CAST_DYNAMIC>, {.min_inputs = 1},
+                                                            execute_cast_dynamic_op, deduce_cast_shape)),
 
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, 1, 2,
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_DYNAMIC>, {.min_inputs = 2},
                                 execute_with_views<execute_reshape_dynamic_op>, deduce_reshape_shape),
-    alias_kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC>, 2, deduce_reshape_alias_shape),
-    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, 1, 4,
+    alias_kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC>, {.min_inputs = 2},
+                                      deduce_reshape_alias_shape),
+    kernel<copy_dynamic_params>(named<KERNEL_COPY_RESHAPE_LIKE_DYNAMIC>, {.min_inputs = 4},
                                 execute_with_views<execute_reshape_dynamic_op>, deduce_reshape_like_shape),
-    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, 1, 1,
+    kernel<flatten2d_params>(named<KERNEL_COPY_FLATTEN2D_DYNAMIC>, {.min_inputs = 1},
                              execute_with_views<execute_flatten2d_dynamic_op>, deduce_flatten2d_shape),
 
-    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, 1, 1, execute_permute_dynamic_op,
+    kernel<velt_graph_permute_params>(named<KERNEL_COPY_PERMUTE_DYNAMIC>, {.min_inputs = 1}, execute_permute_dynamic_op,
                                       deduce_permute_shape),
+    fused(run_fused_permutation, kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>,
+                                                                     {.min_inputs = 1}, execute_transpose2d_op)),
     fused(run_fused_permutation,
-          kernel<velt_graph_transpose_params>(named<KERNEL_TRANSPOSE2D_GENERIC>, 1, 1, execute_transpose2d_op)),
-    fused(run_fused_permutation, kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, 1, 1,
-                                                                   execute_permute_dynamic_op, deduce_permute_shape)),
+          kernel<velt_graph_permute_params>(named<KERNEL_TRANSPOSE2D_GENERIC_DYNAMIC>, {.min_inputs = 1},
+                                            execute_permute_dynamic_op, deduce_permute_shape)),
     absent_transpose_kernel(named<KERNEL_TRANSPOSE2D_SME2>),
     absent_transpose_kernel(named<KERNEL_TRANSPOSE2D_VXA1>),
     absent_transpose_kernel(named<KERNEL_TRANSPOSE2D_VXA2>),
@@ -489,28 +491,28 @@ constexpr KernelInfo kernel_table[] = {
     absent_dynamic_transpose_kernel(named<KERNEL_TRANSPOSE2D_VXA1_DYNAMIC>),
     absent_dynamic_transpose_kernel(named<KERNEL_TRANSPOSE2D_VXA2_DYNAMIC>),
     absent_dynamic_transpose_kernel(named<KERNEL_TRANSPOSE2D_VXA3_DYNAMIC>),
-    kernel<reverse_params>(named<KERNEL_REVERSE>, 1, 1, execute_reverse_op, deduce_same_shape),
+    kernel<reverse_params>(named<KERNEL_REVERSE>, {.min_inputs = 1}, execute_reverse_op, deduce_same_shape),
 
-    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, 1, 2,
+    kernel<velt_graph_reverse_sequence_params>(named<KERNEL_REVERSE_SEQUENCE>, {.min_inputs = 2},
                                                execute_with_views<execute_reverse_sequence_op>, deduce_same_shape),
-    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, 2, 2, execute_concat_and_slice_op,
-                                               deduce_leading_dimension),
-    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, 1, 1, execute_stack_dynamic_op,
+    kernel<velt_graph_concat_and_slice_params>(named<KERNEL_CONCAT_AND_SLICE>, {.min_outputs = 2, .min_inputs = 2},
+                                               execute_concat_and_slice_op, deduce_leading_dimension),
+    kernel<velt_graph_stack_params>(named<KERNEL_COPY_STACK_DYNAMIC>, {.min_inputs = 1}, execute_stack_dynamic_op,
                                     deduce_stack_shape),
-    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, 1, 1,
+    kernel<velt_graph_sliding_windows_params>(named<KERNEL_COPY_SLIDING_WINDOWS_DYNAMIC>, {.min_inputs = 1},
                                               execute_sliding_windows_dynamic_op, deduce_sliding_windows_shape),
-    reads_interleaved(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, 1, 1,
+    reads_interleaved(kernel<velt_graph_interleave_params>(named<KERNEL_COPY_INTERLEAVE_DYNAMIC>, {.min_inputs = 1},
                                                            execute_with_views<execute_copy_interleave_dynamic_op>,
                                                            deduce_same_shape)),
 
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, 1, 1, execute_concat_dynamic_op,
-                                  deduce_concat_shape),
-    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, 1, 1, execute_concat_dynamic_op,
-                                  deduce_concat_shape),
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON>, {.min_inputs = 1},
+                                  execute_concat_dynamic_op, deduce_concat_shape),
+    kernel<concat_dynamic_params>(named<KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON>, {.min_inputs = 1},
+                                  execute_concat_dynamic_op, deduce_concat_shape),
 
-    kernel_without_params(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, 1, 2, execute_shape_deduce_reshape_op),
-    copies_inputs(0xff,
-                  kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, 1, 1, execute_shape_deduce_concat_op)),
+    kernel_without_params(named<KERNEL_SHAPE_DEDUCE_RESHAPE>, {.min_inputs = 2}, execute_shape_deduce_reshape_op),
+    copies_all_inputs(kernel<shape_concat_params>(named<KERNEL_SHAPE_DEDUCE_CONCAT>, {.min_inputs = 1},
+                                                  execute_shape_deduce_concat_op)),
 };
 
 }  // namespace

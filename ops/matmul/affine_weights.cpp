@@ -100,10 +100,9 @@ bool is_valid_operation(const affine_product_params&, const Operands& operands) 
 
 namespace {
 
-constexpr uint8_t min_output_count = 1, min_input_count = bias;           // the bias is the last input, and optional
-
 constexpr KernelInfo affine_kernel_table[] = {
-    kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, min_output_count, min_input_count,
+    // The bias is the last input, and optional.
+    kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, {.min_inputs = bias},
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
 

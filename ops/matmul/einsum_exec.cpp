@@ -223,11 +223,12 @@ bool is_valid_operation(const velt_graph_dot_product_params&, const Operands& op
 
 namespace {
 
-// The numbers are the minimum numbers of outputs and inputs.
 constexpr KernelInfo einsum_kernel_table[] = {
-    kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, 1, 2, execute_dot_product_op),
-    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, 1, 1, execute_einsum_op, deduce_einsum_shape),
-    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, 1, 2, execute_einsum_op, deduce_einsum_shape),
+    kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, {.min_inputs = 2}, execute_dot_product_op),
+    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, {.min_inputs = 1}, execute_einsum_op,
+                                     deduce_einsum_shape),
+    kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, {.min_inputs = 2}, execute_einsum_op,
+                                     deduce_einsum_shape),
 };
 
 }  // namespace

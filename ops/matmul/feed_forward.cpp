@@ -164,15 +164,12 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
   return has_sufficient_scratch(shapes[scratch_operand], row_length, hidden_size);
 }
 
-constexpr KernelInfo make_feed_forward_kernel() {
-  constexpr uint8_t min_outputs = 2, min_inputs = 5;
-  KernelInfo info = kernel_without_params(named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, min_outputs, min_inputs,
-                                          execute_matmul_elementwise_activation_matmul_op);
-  info.verify = has_valid_feed_forward_operands;
-  return info;
-}
-
-constexpr KernelInfo feed_forward_kernel_table[] = {make_feed_forward_kernel()};
+constexpr KernelInfo feed_forward_kernel_table[] = {
+    verified_by(
+        has_valid_feed_forward_operands,
+        kernel_without_params(named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, {.min_outputs = 2, .min_inputs = 5},
+                              execute_matmul_elementwise_activation_matmul_op)),
+};
 
 }  // namespace
 

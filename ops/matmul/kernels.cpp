@@ -408,24 +408,23 @@ bool is_valid_operation(const velt_graph_strided_matmul_params& params, const Op
 namespace {
 
 // A product has an output and two matrices. The scratch tensor and the bias are optional.
-constexpr uint8_t min_outputs = 1, min_inputs = 2;
+constexpr OperandLimits product_operand_limits = {.min_inputs = 2};
 
 template <class Record, sum_order order = sum_order::gemm>
 constexpr KernelInfo host_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
-  return kernel<Record>(name, min_outputs, min_inputs, execute_matmul_op<Record, order>, deduce_shape);
+  return kernel<Record>(name, product_operand_limits, execute_matmul_op<Record, order>, deduce_shape);
 }
 
 // Kernel table entries for hardware that models can be compiled for, but that this processor lacks.
 constexpr KernelInfo device_kernel(KernelName name) {
-  constexpr uint8_t any_count = 0;
-  return kernel_without_params(name, any_count, any_count, execute_for_absent_hardware);
+  return kernel_without_params(name, any_operand_count, execute_for_absent_hardware);
 }
 constexpr KernelInfo dynamic_device_kernel(KernelName name) {
-  return kernel<matmul_dynamic_params>(name, min_outputs, min_inputs, execute_for_absent_hardware,
+  return kernel<matmul_dynamic_params>(name, product_operand_limits, execute_for_absent_hardware,
                                        deduce_matmul_dynamic_shape);
 }
 constexpr KernelInfo strided_device_kernel(KernelName name) {
-  return kernel<velt_graph_strided_matmul_params>(name, min_outputs, min_inputs, execute_for_absent_hardware,
+  return kernel<velt_graph_strided_matmul_params>(name, product_operand_limits, execute_for_absent_hardware,
                                                   deduce_strided_matmul_shape);
 }
 

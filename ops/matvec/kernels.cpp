@@ -236,20 +236,19 @@ bool is_valid_operation(const velt_graph_matvec_variant_params& params, const Op
 namespace {
 
 // A product has an output, a vector and a matrix. The workspace and the bias are optional.
-constexpr uint8_t min_outputs = 1, min_inputs = 2;
+constexpr OperandLimits product_operand_limits = {.min_inputs = 2};
 
 constexpr KernelInfo generic_kernel(KernelName name) {
-  return kernel<velt_graph_matvec_params>(name, min_outputs, min_inputs, execute_matvec_op<velt_graph_matvec_params>,
+  return kernel<velt_graph_matvec_params>(name, product_operand_limits, execute_matvec_op<velt_graph_matvec_params>,
                                           deduce_matvec_shape<velt_graph_matvec_params>);
 }
 constexpr KernelInfo static_size_kernel(KernelName name) {
-  return kernel<velt_graph_matvec_variant_params>(name, min_outputs, min_inputs,
+  return kernel<velt_graph_matvec_variant_params>(name, product_operand_limits,
                                                   execute_matvec_op<velt_graph_matvec_variant_params>);
 }
 constexpr KernelInfo dynamic_size_kernel(KernelName name) {
-  return kernel<matvec_variant_dynamic_params>(name, min_outputs, min_inputs,
-                                               execute_matvec_op<matvec_variant_dynamic_params>,
-                                               deduce_matvec_variant_shape);
+  return kernel<matvec_variant_dynamic_params>(
+      name, product_operand_limits, execute_matvec_op<matvec_variant_dynamic_params>, deduce_matvec_variant_shape);
 }
 
 constexpr KernelInfo matvec_kernel_table[] = {

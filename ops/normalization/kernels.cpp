@@ -114,14 +114,15 @@ constexpr norm_traits single_threaded{.single_thread = true}, training{.unbiased
     single_threaded_channel{.single_thread = true, .unbiased = true, .adds_epsilon_to_deviation = true};
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
-constexpr KernelInfo norm_kernel(KernelName name, uint8_t min_inputs = 1) {
-  return kernel<Record>(name, 1, min_inputs, execute_norm<execute, traits>, deduce_same_shape);
+constexpr KernelInfo norm_kernel(KernelName name, OperandLimits operand_limits = {.min_inputs = 1}) {
+  return kernel<Record>(name, operand_limits, execute_norm<execute, traits>, deduce_same_shape);
 }
 
 constexpr KernelInfo rows[] = {
-    in_place(norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, 3)),
     in_place(
-        norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op, single_threaded>(named<KERNEL_BATCHNORM_ST>, 3)),
+        norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op>(named<KERNEL_BATCHNORM>, {.min_inputs = 3})),
+    in_place(norm_kernel<velt_graph_batchnorm_params, execute_batchnorm_op, single_threaded>(named<KERNEL_BATCHNORM_ST>,
+                                                                                             {.min_inputs = 3})),
     norm_kernel<norm, execute_instancenorm_op>(named<KERNEL_INSTANCENORM>),
     norm_kernel<norm, execute_instancenorm_op, single_threaded>(named<KERNEL_INSTANCENORM_ST>),
     norm_kernel<layer_norm, execute_layernorm_op>(named<KERNEL_LAYERNORM>),
@@ -138,9 +139,9 @@ constexpr KernelInfo rows[] = {
     norm_kernel<norm, execute_channelnorm_op, single_threaded>(named<KERNEL_CHANNELNORM_V2_ST>),
     norm_kernel<norm, execute_channelnorm_op>(named<KERNEL_CHANNELNORM_V2_SME2>),
     norm_kernel<norm, execute_channelnorm_op, single_threaded>(named<KERNEL_CHANNELNORM_V2_ST_SME2>),
-    kernel<velt_graph_spatial_norm_params>(named<KERNEL_SPATIAL_NORM>, 1, 1, execute_spatial_norm_op,
+    kernel<velt_graph_spatial_norm_params>(named<KERNEL_SPATIAL_NORM>, {.min_inputs = 1}, execute_spatial_norm_op,
                                            deduce_same_shape),
-    kernel<velt_graph_local_response_norm_params>(named<KERNEL_LOCAL_RESPONSE_NORM>, 1, 1,
+    kernel<velt_graph_local_response_norm_params>(named<KERNEL_LOCAL_RESPONSE_NORM>, {.min_inputs = 1},
                                                   execute_local_response_norm_op, deduce_same_shape),
 };
 

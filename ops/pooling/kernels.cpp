@@ -181,9 +181,8 @@ template <PoolingKernel id> constexpr KernelInfo make_kernel_info() {
     return candidate.image_kernel == id || candidate.volume_kernel == id;
   });
   constexpr size_t N = function->volume_kernel == id ? 3 : 2;
-  constexpr uint8_t min_outputs = 1, min_inputs = 1;
-  return kernel<pool_params<N>>(named<id>, min_outputs, min_inputs, execute_pool<N, *function->reduction>,
-                                deduce_pool_shape<N>);
+  constexpr OperandLimits operand_limits = {.min_inputs = 1};
+  return kernel<pool_params<N>>(named<id>, operand_limits, execute_pool<N, *function->reduction>, deduce_pool_shape<N>);
 }
 constexpr KernelInfo kernel_table[] = {make_kernel_info<KERNEL_MAXPOOL>(), make_kernel_info<KERNEL_AVGPOOL>(),
                                       make_kernel_info<KERNEL_L2POOL>(), make_kernel_info<KERNEL_3D_MAXPOOL>(),

@@ -106,7 +106,8 @@ int deduce_pose_shapes(const ShapeCall& call) {
 }
 
 constexpr KernelInfo rows[] = {
-    {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, is_valid_operation, 0, 1, 4, 4},
+    verified_by(is_valid_operation, kernel_without_params(named<KERNEL_VIO_POSE>, {.min_outputs = 4, .min_inputs = 4},
+                                                          execute_vio_pose_op, deduce_pose_shapes)),
 };
 
 }  // namespace

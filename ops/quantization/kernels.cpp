@@ -122,9 +122,9 @@ int deduce_unpacked_shape(const ShapeCall& call) {
   return 0;
 }
 
-template <class Params> constexpr KernelInfo dequantize_kernel(KernelName name, uint8_t inputs) {
+template <class Params> constexpr KernelInfo dequantize_kernel(KernelName name, OperandLimits operand_limits) {
   const bool has_nibbles = find_dequantization_rule(name.id).has_nibbles;
-  return fused(run_fused_dequantization, kernel<Params>(name, 1, inputs, execute_dequantize<Params>,
+  return fused(run_fused_dequantization, kernel<Params>(name, operand_limits, execute_dequantize<Params>,
                                                         has_nibbles ? deduce_unpacked_shape : deduce_same_shape));
 }
 
@@ -170,9 +170,8 @@ int deduce_block_shapes(const ShapeCall& call) {
 }
 
 template <bool has_table> constexpr KernelInfo quantize_blocks_kernel(KernelName name) {
-  constexpr uint8_t output_count = has_table ? 2 : 3, input_count = has_table ? 2 : 1;
-  return kernel<kbit_quantize_params>(name, output_count, input_count, execute_quantize_blocks<has_table>,
-                                      deduce_block_shapes);
+  constexpr OperandLimits operand_limits = {.min_outputs = has_table ? 2 : 3, .min_inputs = has_table ? 2 : 1};
+  return kernel<kbit_quantize_params>(name, operand_limits, execute_quantize_blocks<has_table>, deduce_block_shapes);
 }
 
 // --- Affine dequantization and palettes ------------------------------------------------------------------------------
@@ -327,11 +326,11 @@ static bool is_valid_operation(const block_depalettize_params&, const Operands&)
 namespace {
 
 constexpr KernelInfo depalettize_kernel(KernelName name) {
-  return fused(run_fused_dequantization,
-                kernel<block_depalettize_params>(name, 1, 2, execute_depalettize, deduce_depalettized_shape));
+  return fused(run_fused_dequantization, kernel<block_depalettize_params>(name, {.min_inputs = 2}, execute_depalettize,
+                                                                          deduce_depalettized_shape));
 }
 template <class Record> constexpr KernelInfo affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
-  return kernel<Record>(name, 1, 3, execute);
+  return kernel<Record>(name, {.min_inputs = 3}, execute);
 }
 
 using kbit_params = kbit_quantize_params;
@@ -351,23 +350,25 @@ constexpr KernelInfo quantization_kernel_table[] = {
     {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT>},
     {named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_RESTRICT_4BIT>},
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, 3),
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, execute_quantize, deduce_same_shape),
-    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, execute_quantize, deduce_same_shape),
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
-    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT>, {.min_inputs = 3}),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, {.min_inputs = 2}),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, {.min_inputs = 3}),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, {.min_inputs = 3}),
+    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, {.min_inputs = 2}, execute_quantize,
+                        deduce_same_shape),
+    kernel<kbit_params>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, {.min_inputs = 3}, execute_quantize,
+                        deduce_same_shape),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, {.min_inputs = 2}),
+    dequantize_kernel<kbit_params>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, {.min_inputs = 3}),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT4_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT6_GENERIC>),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC>),
-    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, 2),
-    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_GENERIC>, 2),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT>, {.min_inputs = 2}),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, {.min_inputs = 3}),
+    dequantize_kernel<nd_params>(named<KERNEL_DEQUANTIZE_GENERIC>, {.min_inputs = 2}),
 };
 
 }  // namespace

@@ -173,8 +173,9 @@ constexpr KernelInfo with_state(KernelInfo row, int (*reset)(const GraphInternal
 }
 
 constexpr KernelInfo rows[] = {
-    with_state(kernel<gumbelmax_params>(named<KERNEL_GUMBELMAX>, 1, 1, execute_gumbelmax_op), reset_gumbelmax_state),
-    kernel<random_op_params>(named<KERNEL_RANDOM>, 1, 0, execute_random_op, deduce_random_shape)};
+    with_state(kernel<gumbelmax_params>(named<KERNEL_GUMBELMAX>, {.min_inputs = 1}, execute_gumbelmax_op),
+               reset_gumbelmax_state),
+    kernel<random_op_params>(named<KERNEL_RANDOM>, {.min_inputs = 0}, execute_random_op, deduce_random_shape)};
 
 }  // namespace
 

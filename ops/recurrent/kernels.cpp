@@ -95,37 +95,37 @@ static bool is_valid_operation(const gru_fused_params& params, const Operands& o
 
 namespace {
 
-constexpr KernelInfo gru_fused_kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs) {
-  return kernel<gru_fused_params>(name, min_outputs, min_inputs, execute_gru_fused_op);
+constexpr KernelInfo gru_fused_kernel(KernelName name, OperandLimits operand_limits) {
+  return kernel<gru_fused_params>(name, operand_limits, execute_gru_fused_op);
 }
 
 template <class Record>
-constexpr KernelInfo layer_kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs,
+constexpr KernelInfo layer_kernel(KernelName name, OperandLimits operand_limits,
                                   int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<Record>(name, min_outputs, min_inputs, execute, deduce_recurrent_shape);
+  return kernel<Record>(name, operand_limits, execute, deduce_recurrent_shape);
 }
 
-// Each entry has the kernel's minimum number of outputs and of inputs.
 constexpr KernelInfo kernel_table[] = {
-    gru_fused_kernel(named<KERNEL_GRU_FUSED>, 1, 7),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, 5, 7),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, 1, 4),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2>, 1, 4),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3>, 1, 4),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD>, 3, 5),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2>, 3, 5),
-    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3>, 3, 5),
-    layer_kernel<rnn_params>(named<KERNEL_RNN>, 3, 4, execute_rnn_op),
-    layer_kernel<lstm_params>(named<KERNEL_LSTM>, 4, 5, execute_lstm_op),
-    layer_kernel<gru_params>(named<KERNEL_GRU>, 3, 4, execute_gru_op),
-    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS>, 3, 3, execute_rnn_op),
-    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS>, 4, 4, execute_lstm_op),
-    layer_kernel<rnn_params>(named<KERNEL_RNN_SME>, 3, 4),
-    layer_kernel<lstm_params>(named<KERNEL_LSTM_SME>, 4, 5),
-    layer_kernel<gru_params>(named<KERNEL_GRU_SME>, 3, 4),
-    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS_SME>, 3, 3),
-    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS_SME>, 4, 4),
-    kernel<lstm_params>(named<KERNEL_LSTM_ELEMENTWISE>, 2, 3, execute_lstm_elementwise_op, deduce_step_shape),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED>, {.min_inputs = 7}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_TRAIN>, {.min_outputs = 5, .min_inputs = 7}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD>, {.min_inputs = 4}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA2>, {.min_inputs = 4}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_UPDATE_GATE_BACKWARD_VXA3>, {.min_inputs = 4}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD>, {.min_outputs = 3, .min_inputs = 5}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA2>, {.min_outputs = 3, .min_inputs = 5}),
+    gru_fused_kernel(named<KERNEL_GRU_FUSED_RESET_GATE_BACKWARD_VXA3>, {.min_outputs = 3, .min_inputs = 5}),
+    layer_kernel<rnn_params>(named<KERNEL_RNN>, {.min_outputs = 3, .min_inputs = 4}, execute_rnn_op),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM>, {.min_outputs = 4, .min_inputs = 5}, execute_lstm_op),
+    layer_kernel<gru_params>(named<KERNEL_GRU>, {.min_outputs = 3, .min_inputs = 4}, execute_gru_op),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS>, {.min_outputs = 3, .min_inputs = 3}, execute_rnn_op),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS>, {.min_outputs = 4, .min_inputs = 4}, execute_lstm_op),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_SME>, {.min_outputs = 3, .min_inputs = 4}),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_SME>, {.min_outputs = 4, .min_inputs = 5}),
+    layer_kernel<gru_params>(named<KERNEL_GRU_SME>, {.min_outputs = 3, .min_inputs = 4}),
+    layer_kernel<rnn_params>(named<KERNEL_RNN_MERGED_WEIGHTS_SME>, {.min_outputs = 3, .min_inputs = 3}),
+    layer_kernel<lstm_params>(named<KERNEL_LSTM_MERGED_WEIGHTS_SME>, {.min_outputs = 4, .min_inputs = 4}),
+    kernel<lstm_params>(named<KERNEL_LSTM_ELEMENTWISE>, {.min_outputs = 2, .min_inputs = 3},
+                        execute_lstm_elementwise_op, deduce_step_shape),
 };
 
 }  // namespace

@@ -39,15 +39,20 @@ using reduction = velt_graph_reduce_params;
 
 constexpr KernelInfo kernelpool_row(KernelName name) { return {name, nullptr, deduce_leading_dimension}; }
 
-constexpr auto rows = concatenate_tables(std::to_array<KernelInfo>({
-    kernel<reduction>(named<KERNEL_REDUCE>, 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, 1, 1, execute_reduce_op, reduce_runtime_shape),
-    kernel<reduction>(named<KERNEL_REDUCE_FP_SUM_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
-    kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, 1, 1, execute_for_absent_hardware, reduce_runtime_shape),
-    kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, 1, 1, execute_prefix_sum_op, deduce_same_shape),
-}), make_kernel_table<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
-                         KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(kernelpool_row));
+constexpr auto rows = concatenate_tables(
+    std::to_array<KernelInfo>({
+        kernel<reduction>(named<KERNEL_REDUCE>, {.min_inputs = 1}, execute_reduce_op, reduce_runtime_shape),
+        kernel<reduction>(named<KERNEL_REDUCE_FP_SUM>, {.min_inputs = 1}, execute_reduce_op, reduce_runtime_shape),
+        kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX>, {.min_inputs = 1}, execute_reduce_op, reduce_runtime_shape),
+        kernel<reduction>(named<KERNEL_REDUCE_FP_SUM_SME>, {.min_inputs = 1}, execute_for_absent_hardware,
+                          reduce_runtime_shape),
+        kernel<reduction>(named<KERNEL_REDUCE_MIN_MAX_SME>, {.min_inputs = 1}, execute_for_absent_hardware,
+                          reduce_runtime_shape),
+        kernel<velt_graph_prefix_sum_params>(named<KERNEL_MISC_PREFIX_SUM>, {.min_inputs = 1}, execute_prefix_sum_op,
+                                             deduce_same_shape),
+    }),
+    make_kernel_table<KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32,
+                      KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16>(kernelpool_row));
 
 }  // namespace
 

@@ -450,16 +450,15 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
                             static_cast<int64_t>(params.target_height), static_cast<int64_t>(params.target_width));
 }
 
-// Columns: kernel id, minimum number of outputs and of inputs, executor, shape inference.
 constexpr KernelInfo kernel_table[] = {
-    kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, execute_with_views<execute_resize_op>,
+    kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, {.min_inputs = 1}, execute_with_views<execute_resize_op>,
                                      deduce_resize_shape),
-    kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, execute_with_views<execute_resample_op>,
-                                       deduce_resample_shape),
-    kernel<velt_graph_affine_params>(named<KERNEL_AFFINE>, 2, 2, execute_with_views<execute_affine_op>,
-                                     deduce_affine_shape),
-    kernel<velt_graph_crop_resize_params>(named<KERNEL_CROP_RESIZE>, 1, 2, execute_with_views<execute_crop_resize_op>,
-                                          deduce_crop_resize_shape),
+    kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, {.min_outputs = 3, .min_inputs = 2},
+                                       execute_with_views<execute_resample_op>, deduce_resample_shape),
+    kernel<velt_graph_affine_params>(named<KERNEL_AFFINE>, {.min_outputs = 2, .min_inputs = 2},
+                                     execute_with_views<execute_affine_op>, deduce_affine_shape),
+    kernel<velt_graph_crop_resize_params>(named<KERNEL_CROP_RESIZE>, {.min_inputs = 2},
+                                          execute_with_views<execute_crop_resize_op>, deduce_crop_resize_shape),
 };
 
 }  // namespace

@@ -127,11 +127,12 @@ int deduce_nms_shapes(const ShapeCall& call) {
 }
 
 constexpr KernelInfo rows[] = {
-    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, 1, 1, execute_with_views<execute_topk_op>, deduce_topk_shape),
-    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, 1, 1, execute_with_views<execute_argsort_op>,
+    kernel<velt_graph_topk_params>(named<KERNEL_TOPK>, {.min_inputs = 1}, execute_with_views<execute_topk_op>,
+                                   deduce_topk_shape),
+    kernel<velt_graph_argsort_params>(named<KERNEL_ARGSORT>, {.min_inputs = 1}, execute_with_views<execute_argsort_op>,
                                       deduce_same_shape),
-    kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, 5, 2, execute_non_maximum_suppression_op,
-                                  deduce_nms_shapes),
+    kernel<velt_graph_nms_params>(named<KERNEL_NON_MAXIMUM_SUPPRESSION>, {.min_outputs = 5, .min_inputs = 2},
+                                  execute_non_maximum_suppression_op, deduce_nms_shapes),
 };
 
 }  // namespace

@@ -33,9 +33,9 @@ class RandomCall {
     type_ = pick(types);
     for (int64_t& size : sizes_) size = random.below(12) ? pick(common_sizes) : pick(rare_sizes);
     std::vector<IR::gen::Tensor*> outputs, inputs;
-    for (size_t i = 0; i < std::max<size_t>(kernel.min_outputs, 1) + !random.below(6); ++i)
+    for (size_t i = 0; i < std::max<size_t>(kernel.operand_limits.min_outputs, 1) + !random.below(6); ++i)
       outputs.push_back(add_random_shape(graph_.output("out" + std::to_string(i), pick_type(), {})));
-    for (size_t i = 0; i < kernel.min_inputs + random.below(2); ++i)
+    for (size_t i = 0; i < kernel.operand_limits.min_inputs + random.below(2); ++i)
       inputs.push_back(add_random_shape(graph_.input("in" + std::to_string(i), pick_type(), {})));
     if (is_dynamic) {
       for (IR::gen::Tensor* output : outputs) make_sizes_dynamic(*output);

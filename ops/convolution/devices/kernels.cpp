@@ -99,20 +99,20 @@ template <bool Is1D> int execute_conv_trans_sme2_op(const OpCall& call) {
 // Returns the table entry of a device kernel. Executing the kernel only logs an error.
 constexpr KernelInfo make_absent_kernel_info(KernelName name,
                                             int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel_without_params(name, 0, 0, execute, deduce_leading_dimension);
+  return kernel_without_params(name, any_operand_count, execute, deduce_leading_dimension);
 }
 
 constexpr KernelInfo make_transposed_kernel_info(KernelName name, int (*execute)(const OpCall&)) {
-  return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
+  return kernel<conv_sme2_params>(name, {.min_inputs = 1}, execute, deduce_conv_trans_sme2_shape);
 }
 
 constexpr KernelInfo kernel_table[] = {
     make_absent_kernel_info(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
     make_absent_kernel_info(named<KERNEL_CONV_VXA>),
-    kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
+    kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, {.min_inputs = 2}, execute_for_absent_hardware,
                                 deduce_conv_dynamic_shape),
     make_absent_kernel_info(named<KERNEL_CONV_SME2>),
-    kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, 1, 2, execute_for_absent_hardware,
+    kernel<conv_sme2_params>(named<KERNEL_CONV_SME2_DYNAMIC>, {.min_inputs = 2}, execute_for_absent_hardware,
                              deduce_conv_sme2_dynamic_shape),
     make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_NEON>),
     make_absent_kernel_info(named<KERNEL_CONV_TRANS_2D_VXA1>),

@@ -231,11 +231,11 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
 // devices have.
 constexpr KernelInfo make_forward_kernel(KernelName name,
                                          int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_forward_shape);
+  return kernel<velt_graph_conv3d_params>(name, {.min_inputs = 2}, execute, deduce_forward_shape);
 }
 constexpr KernelInfo make_transposed_kernel(KernelName name,
                                             int (*execute)(const OpCall&) = execute_for_absent_hardware) {
-  return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_transposed_shape);
+  return kernel<velt_graph_conv3d_params>(name, {.min_inputs = 2}, execute, deduce_transposed_shape);
 }
 
 constexpr KernelInfo kernel_table[] = {

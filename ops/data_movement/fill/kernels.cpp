@@ -229,32 +229,31 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
 }
 
 constexpr KernelInfo non_zero_kernel() {
-  KernelInfo kernel_info = kernel_without_params(named<KERNEL_MISC_NON_ZERO>, 1, 1,
-                                                 execute_with_views<execute_non_zero_op>,
-                                                 deduce_non_zero_shape);
-  kernel_info.verify = [](const Operands& operands) {
+  const auto is_valid_output = [](const Operands& operands) {
     return operands.output().rank == 2 && is_int32(operands, operands.output());
   };
-  return kernel_info;
+  return verified_by(is_valid_output,
+                     kernel_without_params(named<KERNEL_MISC_NON_ZERO>, {.min_inputs = 1},
+                                           execute_with_views<execute_non_zero_op>, deduce_non_zero_shape));
 }
 
 constexpr KernelInfo kernel_table[] = {
-    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, 1, 1, execute_with_views<execute_one_hot_op>,
-                                      deduce_one_hot_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, 1, 0, execute_fill_op, deduce_fill_shape),
+    kernel<velt_graph_one_hot_params>(named<KERNEL_MISC_ONE_HOT>, {.min_inputs = 1},
+                                      execute_with_views<execute_one_hot_op>, deduce_one_hot_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL>, {.min_inputs = 0}, execute_fill_op, deduce_fill_shape),
     non_zero_kernel(),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, 1, 1, execute_fill_like_dynamic_op,
-                                   deduce_same_shape),
-    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, 1, 1, fill_with_input_value,
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_LIKE_DYNAMIC>, {.min_inputs = 1},
+                                   execute_fill_like_dynamic_op, deduce_same_shape),
+    kernel<velt_graph_fill_params>(named<KERNEL_MISC_FILL_DYNAMIC_VALUE>, {.min_inputs = 1}, fill_with_input_value,
                                    deduce_fill_shape),
-    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, 1, 0,
+    kernel<velt_graph_fill_concat_params>(named<KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES>, {.min_inputs = 0},
                                           execute_fill_like_concatenated_shapes_op,
                                           deduce_fill_like_concatenated_shapes_shape),
-    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GENERIC>, 1, 0, execute_range_1d_op,
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GENERIC>, {.min_inputs = 0}, execute_range_1d_op,
                                        deduce_range_1d_length),
-    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GATHER_SHAPE>, 1, 2, execute_range_1d_like_op,
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_GATHER_SHAPE>, {.min_inputs = 2}, execute_range_1d_like_op,
                                        deduce_range_1d_gather_shape_length),
-    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_N_ELEMENTS>, 1, 1, execute_range_1d_like_op,
+    kernel<velt_graph_range_1d_params>(named<KERNEL_RANGE_1D_N_ELEMENTS>, {.min_inputs = 1}, execute_range_1d_like_op,
                                        deduce_range_1d_n_elements_length),
 };
 

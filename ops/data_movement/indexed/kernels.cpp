@@ -41,17 +41,17 @@ bool is_valid_operation(const velt_graph_scatter_params& params, const Operands&
 namespace {
 
 constexpr KernelInfo make_scatter_entry() {
-  KernelInfo entry =
-      kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, 1, 2, execute_scatter_op, deduce_scatter_shape);
+  KernelInfo entry = kernel<velt_graph_scatter_params>(named<KERNEL_SCATTER>, {.min_inputs = 2}, execute_scatter_op,
+                                                       deduce_scatter_shape);
   entry.sets_output_sizes = true;
   return entry;
 }
 
 constexpr KernelInfo kernel_table[] = {
-    copies_inputs(1,
-                  kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, 1, 1, execute_gather_op, deduce_gather_shape)),
+    copies_first_input(kernel<velt_graph_gather_params>(named<KERNEL_GATHER>, {.min_inputs = 1}, execute_gather_op,
+                                                        deduce_gather_shape)),
     make_scatter_entry(),
-    kernel_without_params(named<KERNEL_MISC_LIST_LENGTH>, 1, 1, execute_list_length_op),
+    kernel_without_params(named<KERNEL_MISC_LIST_LENGTH>, {.min_inputs = 1}, execute_list_length_op),
 };
 
 }  // namespace

@@ -228,19 +228,19 @@ int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
 // --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo pad_kernel(KernelName name) {
-  return kernel<velt_graph_pad_params>(name, 1, 1, execute_with_views<execute_pad_op>, deduce_pad_shape);
+  return kernel<velt_graph_pad_params>(name, {.min_inputs = 1}, execute_with_views<execute_pad_op>, deduce_pad_shape);
 }
 
 constexpr KernelInfo kernel_table[] = {
     pad_kernel(named<KERNEL_PAD_GENERIC>),
     pad_kernel(named<KERNEL_PAD_DYNAMIC_GENERIC>),
     pad_kernel({KERNEL_PAD_REPLICATE}),
-    kernel<velt_graph_tile_params>(named<KERNEL_TILE_GENERIC>, 1, 1, execute_with_views<execute_tile_op>,
+    kernel<velt_graph_tile_params>(named<KERNEL_TILE_GENERIC>, {.min_inputs = 1}, execute_with_views<execute_tile_op>,
                                    deduce_tile_shape),
-    kernel<velt_graph_shuffle_params>(named<KERNEL_SHUFFLE_GENERIC>, 1, 1, execute_with_views<execute_shuffle_op>,
-                                      deduce_shuffle_shape),
-    kernel<velt_graph_band_part_params>(named<KERNEL_MISC_BAND_PART>, 1, 1, execute_with_views<execute_band_part_op>,
-                                        deduce_same_shape),
+    kernel<velt_graph_shuffle_params>(named<KERNEL_SHUFFLE_GENERIC>, {.min_inputs = 1},
+                                      execute_with_views<execute_shuffle_op>, deduce_shuffle_shape),
+    kernel<velt_graph_band_part_params>(named<KERNEL_MISC_BAND_PART>, {.min_inputs = 1},
+                                        execute_with_views<execute_band_part_op>, deduce_same_shape),
 };
 
 }  // namespace

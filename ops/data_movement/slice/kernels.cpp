@@ -318,7 +318,7 @@ int deduce_slice_grad_shape(const ShapeCall& call) {
 // --- Kernel table entries --------------------------------------------------------------------------------------------
 
 constexpr KernelInfo slice_update_kernel(KernelName name) {
-  return kernel<velt_graph_slice_update_params>(name, 1, 2, execute_slice_update_op);
+  return kernel<velt_graph_slice_update_params>(name, {.min_inputs = 2}, execute_slice_update_op);
 }
 
 using index_params = velt_graph_slice_by_index_params;
@@ -334,37 +334,38 @@ constexpr auto deduce_slice_by_size_shape = deduce_slice_shape<size_params>;
 constexpr auto deduce_slice_expr_shape = deduce_slice_shape<expression_params>;
 
 constexpr KernelInfo kernel_table[] = {
-    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, 1, 1, execute_slice_by_index_dynamic_op,
-                         deduce_slice_by_index_shape),
-    alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, 1,
+    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_DYNAMIC>, {.min_inputs = 1},
+                         execute_slice_by_index_dynamic_op, deduce_slice_by_index_shape),
+    alias_kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_ALIAS_DYNAMIC>, {.min_inputs = 1},
                                deduce_slice_alias_shape<index_params>),
-    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, 1, 1, execute_slice_by_size_dynamic_op,
+    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC>, {.min_inputs = 1}, execute_slice_by_size_dynamic_op,
                         deduce_slice_by_size_shape),
-    alias_kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, 1, deduce_slice_alias_shape<size_params>),
-    kernel<expression_params>(named<KERNEL_COPY_SLICE_EXPR>, 1, 1, execute_slice_expr_op, deduce_slice_expr_shape),
-    kernel_without_params(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, 1, 4,
+    alias_kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC>, {.min_inputs = 1},
+                              deduce_slice_alias_shape<size_params>),
+    kernel<expression_params>(named<KERNEL_COPY_SLICE_EXPR>, {.min_inputs = 1}, execute_slice_expr_op,
+                              deduce_slice_expr_shape),
+    kernel_without_params(named<KERNEL_COPY_APPEND_SLICE_KORV_V0>, {.min_inputs = 4},
                           execute_with_views<execute_append_slice_op>, deduce_same_shape),
-    kernel<expression_params>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, 1, 2,
-                              execute_with_views<execute_append_slice_korv_op>,
-                              deduce_same_shape),
+    kernel<expression_params>(named<KERNEL_COPY_APPEND_SLICE_KORV_V1>, {.min_inputs = 2},
+                              execute_with_views<execute_append_slice_korv_op>, deduce_same_shape),
 
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA1>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA2>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_VXA3>),
     slice_update_kernel(named<KERNEL_COPY_SLICE_UPDATE_SME2_0>),
-    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, 1, 2,
+    kernel<velt_graph_slice_update_dynamic_params>(named<KERNEL_COPY_SLICE_UPDATE_DYNAMIC>, {.min_inputs = 2},
                                                    execute_with_views<execute_slice_update_dynamic_op>,
                                                    deduce_same_shape),
-    alias_kernel<velt_graph_slice_update_dynamic_params, true>(named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, 2,
-                                                               deduce_slice_update_alias_shape),
+    alias_kernel<velt_graph_slice_update_dynamic_params, created_view::second_input_of_output>(
+        named<KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC>, {.min_inputs = 2}, deduce_slice_update_alias_shape),
 
-    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, 1, 1,
+    kernel<velt_graph_slice_grad_params>(named<KERNEL_COPY_SLICE_GRAD>, {.min_inputs = 1},
                                          execute_with_views<execute_slice_grad_op>),
-    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, 1, 2, execute_slice_by_index_grad_dynamic_op,
-                         deduce_slice_grad_shape),
-    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, 1, 2, execute_slice_by_size_grad_dynamic_op,
-                        deduce_slice_grad_shape),
+    kernel<index_params>(named<KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC>, {.min_inputs = 2},
+                         execute_slice_by_index_grad_dynamic_op, deduce_slice_grad_shape),
+    kernel<size_params>(named<KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC>, {.min_inputs = 2},
+                        execute_slice_by_size_grad_dynamic_op, deduce_slice_grad_shape),
 };
 
 }  // namespace

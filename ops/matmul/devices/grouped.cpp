@@ -98,16 +98,14 @@ bool is_valid_operation(const matmul_grouped_params&, const Operands& operands) 
 
 namespace {
 
-constexpr uint8_t min_outputs = 1, min_inputs = 2;
-
 constexpr KernelInfo grouped_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
-  return kernel<matmul_grouped_params>(name, min_outputs, min_inputs, execute_grouped_matmul, deduce_shape);
+  return kernel<matmul_grouped_params>(name, {.min_inputs = 2}, execute_grouped_matmul, deduce_shape);
 }
 
 constexpr KernelInfo grouped_kernel_table[] = {
     grouped_kernel(named<KERNEL_MATMUL_VXA3_GRP_INT4_V2>, deduce_int4_v2_shape),
     grouped_kernel(named<KERNEL_MATMUL_VXA2_GRP_INT4>, deduce_int4_shape),
-    kernel<matmul_lut_params>(named<KERNEL_MATMUL_VXA3_DKM_INT3>, min_outputs, min_inputs, execute_grouped_matmul,
+    kernel<matmul_lut_params>(named<KERNEL_MATMUL_VXA3_DKM_INT3>, {.min_inputs = 2}, execute_grouped_matmul,
                               deduce_int3_shape),
     grouped_kernel(named<KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3>, deduce_int4_v2_shape),
 };

@@ -67,7 +67,7 @@ int reset_count(const GraphInternal& context, const IR::SerializedOperationV3& o
 }
 
 constexpr KernelInfo count_runs_kernel() {
-  KernelInfo row = kernel_without_params(named<COUNT_RUNS>, 1, 0, count_runs);
+  KernelInfo row = kernel_without_params(named<COUNT_RUNS>, {.min_inputs = 0}, count_runs);
   row.reset_state = reset_count;
   return row;
 }
@@ -122,15 +122,15 @@ int append_shape(const ShapeCall& call) {
 int exhaust(const OpCall&) { throw std::bad_alloc(); }
 
 constexpr KernelInfo test_kernel_table[] = {
-    kernel_without_params(named<ADD>, 1, 2, add, deduce_broadcast_shape),
-    kernel_without_params(named<FAIL>, 0, 0, fail),
-    kernel_without_params(named<EXHAUST>, 0, 0, exhaust),
-    kernel_without_params(named<SCRATCH_SUM>, 1, 1, scratch_sum),
+    kernel_without_params(named<ADD>, {.min_inputs = 2}, add, deduce_broadcast_shape),
+    kernel_without_params(named<FAIL>, any_operand_count, fail),
+    kernel_without_params(named<EXHAUST>, any_operand_count, exhaust),
+    kernel_without_params(named<SCRATCH_SUM>, {.min_inputs = 1}, scratch_sum),
     count_runs_kernel(),
-    kernel_without_params(named<VALUE_LENGTH>, 1, 1, value_length, value_length_shape),
-    kernel_without_params(named<LESS>, 1, 2, less),
-    kernel_without_params(named<WINDOW_SUM>, 2, 1, window_sum),
-    kernel_without_params(named<APPEND>, 1, 1, append, append_shape),
+    kernel_without_params(named<VALUE_LENGTH>, {.min_inputs = 1}, value_length, value_length_shape),
+    kernel_without_params(named<LESS>, {.min_inputs = 2}, less),
+    kernel_without_params(named<WINDOW_SUM>, {.min_outputs = 2, .min_inputs = 1}, window_sum),
+    kernel_without_params(named<APPEND>, {.min_inputs = 1}, append, append_shape),
 };
 
 }  // namespace
