@@ -58,7 +58,7 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
                               size_t row_count, size_t row_stride, float bias) {
   const bool is_contiguous = row_stride == row_length || row_count == 1;
   if (is_contiguous) {
-    apply_bias_and_activation(type, data, data, activation, row_length * row_count, bias);
+    apply_bias_and_activation(type, data, activation, row_length * row_count, bias);
     return;
   }
   if (is_softmax(activation.function)) {
@@ -67,7 +67,7 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
   }
   for (size_t row = 0; row < row_count; ++row) {
     void* row_start = element_ptr(data, type, row * row_stride);
-    apply_bias_and_activation(type, row_start, row_start, activation, row_length, bias);
+    apply_bias_and_activation(type, row_start, activation, row_length, bias);
   }
 }
 

@@ -130,6 +130,14 @@ constexpr bool activation_backward_needs_input(const VELTActivation& activation,
 // - If `out` or `in` is null, nothing is written. Softmax and log-softmax don't support null.
 void apply_bias_and_activation(VELTDataType, void* out, const void* in, const VELTActivation&, size_t count,
                                float bias);
+// These overloads work in place. The second one is for fp32 values.
+inline void apply_bias_and_activation(VELTDataType type, void* data, const VELTActivation& activation, size_t count,
+                                      float bias = 0) {
+  apply_bias_and_activation(type, data, data, activation, count, bias);
+}
+inline void apply_bias_and_activation(float* values, const VELTActivation& activation, size_t count, float bias = 0) {
+  apply_bias_and_activation(VELTDataTypeFloat32, values, values, activation, count, bias);
+}
 
 // Applies the bias and the activation function in place to rows with a stride of `row_stride` elements. Softmax and
 // log-softmax are computed over the elements of all rows together.

@@ -186,8 +186,7 @@ void tiled_convolution::apply_epilogue(size_t first_channel, size_t channels, si
                          .is_clamped = activation.is_clamped,
                          .max_value = activation.max_value});
     if (!activation.is_supported)
-      apply_bias_and_activation(VELTDataTypeFloat32, chunk_sums, chunk_sums, conv_.activation,
-                                chunk_positions * panel_width, no_bias);
+      apply_bias_and_activation(chunk_sums, conv_.activation, chunk_positions * panel_width, no_bias);
   }
 }
 
@@ -218,7 +217,7 @@ void tiled_convolution::activate_and_write(const output_tile& tile, size_t chann
   const bool has_long_runs = mergeable_row_count(conv_, tile) * tile.width() >= min_run_length;
   const bool is_contiguous_fp32 = conv_.output.type == VELTDataTypeFloat32 && conv_.output.column_stride == 1;
   if (!always_writes || !has_long_runs || !is_contiguous_fp32) {
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, tile.position_count(), bias);
+    apply_bias_and_activation(sums, conv_.activation, tile.position_count(), bias);
     return write_results(tile, channel, sums);
   }
   for_each_output_run(conv_, tile, channel, [&](void* out, size_t first_position, size_t run_length) {

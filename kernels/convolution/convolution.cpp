@@ -107,8 +107,7 @@ void fill_outputs_with_bias(const convolution& conv) {
     const size_t image = plane / channels, channel = plane % channels;
     auto* const row_values = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(row_values, width, channel_initial_sum(conv, channel));
-    apply_bias_and_activation(VELTDataTypeFloat32, row_values, row_values, conv.activation, width,
-                              final_bias(conv, channel));
+    apply_bias_and_activation(row_values, conv.activation, width, final_bias(conv, channel));
     for (size_t y = 0; y < height; ++y)
       conv.output.write_row(from_fp32, row_values, width, output_ptr(conv, image, channel, y));
   });

@@ -251,8 +251,7 @@ class depthwise_convolution {
     for (size_t c = 0; c < chunk.channel_count; ++c)
       for (size_t y = 0; y < static_cast<size_t>(y_axis.out_size); ++y) {
         float* const results = out.row_ptr(c, y);
-        apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, conv_.output_width(),
-                                  no_bias);
+        apply_bias_and_activation(results, conv_.activation, conv_.output_width(), no_bias);
       }
   }
 

@@ -104,7 +104,7 @@ void scatter_input(const convolution& conv) {
     auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
     std::fill_n(sums, width, 0.0f);
     accumulate_output_row(conv, input, image, channel, static_cast<int64_t>(y), sums);
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, width, final_bias(conv, channel));
+    apply_bias_and_activation(sums, conv.activation, width, final_bias(conv, channel));
     void* const out = conv.output.element_ptr(image, channel, y, first_column);
     write_fp32_row(from_fp32, sums, width, out, column_stride);
   });

@@ -377,8 +377,8 @@ class few_outputs_convolution {
     for (size_t i = 0; i < channels.channel_count; ++i) {
       float* const channel_sums = sums + i * channels.channel_stride;
       if (!conv_.has_small_kernel_order)
-        apply_bias_and_activation(VELTDataTypeFloat32, channel_sums, channel_sums, conv_.activation,
-                                  channels.sums_per_channel, final_bias(conv_, first_channel + i));
+        apply_bias_and_activation(channel_sums, conv_.activation, channels.sums_per_channel,
+                                  final_bias(conv_, first_channel + i));
       write_rows(chunk, first_channel + i, channel_sums, staged_x_axis_.phase_length);
     }
     normalize_rows(chunk, first_channel, channels.channel_count);
@@ -587,7 +587,7 @@ class few_outputs_convolution {
       float* const channel_results = results.data + static_cast<ptrdiff_t>(c) * results.channel_stride;
       for_each_row(results.row_stride, height, width, [&](ptrdiff_t offset, size_t row_length) {
         float* const row = channel_results + offset;
-        apply_bias_and_activation(VELTDataTypeFloat32, row, row, conv_.activation, row_length, no_bias);
+        apply_bias_and_activation(row, conv_.activation, row_length, no_bias);
       });
     }
   }

@@ -476,7 +476,7 @@ class phase_channel_convolution {
                    {results, column_phases});
     }
     if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
-    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, value_count, no_bias);
+    apply_bias_and_activation(results, conv_.activation, value_count, no_bias);
     write_phase_rows(chunk, phase, results);
   }
 

@@ -157,7 +157,7 @@ class interleaved_convolution {
     if (activation.is_supported) return;
     for (size_t c = 0; c < channel_count; ++c) {
       float* const plane = output.data + static_cast<ptrdiff_t>(c) * output.stride;
-      apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, windows_.size(), no_bias);
+      apply_bias_and_activation(plane, conv_.activation, windows_.size(), no_bias);
     }
   }
 

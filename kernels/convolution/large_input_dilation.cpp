@@ -176,8 +176,7 @@ class dilated_row_convolution {
     const auto result_count = static_cast<size_t>(end_output - first_output);
     const bool is_left_to_right = conv_.has_transposed_weights;
     float* const results = sums + (is_left_to_right ? first_output - first_position : end_position - end_output);
-    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, result_count,
-                              final_bias(conv_, blocks.channel));
+    apply_bias_and_activation(results, conv_.activation, result_count, final_bias(conv_, blocks.channel));
     const auto output = [&](int64_t column) {
       return conv_.output.element_ptr(blocks.image, blocks.channel, blocks.row, static_cast<size_t>(column));
     };

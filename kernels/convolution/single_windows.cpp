@@ -57,7 +57,7 @@ void convolve_single_windows(const convolution& conv) {
     const size_t channel_count = task_channels.size();
     auto* const results = static_cast<float*>(thread_scratch(channel_count * sizeof(float)));
     for (size_t c = 0; c < channel_count; ++c) results[c] = sum_single_window(conv, image, task_channels.begin + c);
-    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv.activation, channel_count, no_bias);
+    apply_bias_and_activation(results, conv.activation, channel_count, no_bias);
     write_fp32_row(from_fp32, results, channel_count, conv.output.element_ptr(image, task_channels.begin),
                    conv.output.channel_stride);
   });

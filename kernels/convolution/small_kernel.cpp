@@ -145,7 +145,7 @@ void convolve_small_kernel(const small_kernel_args& args) {
   }
   const size_t sum_count = (args.row_count - 1) * args.row_stride + args.conv.output_width();
   if (args.conv.activation.function == VELTActivationFunctionReLU) return apply_relu(args.sums, sum_count);
-  apply_bias_and_activation(VELTDataTypeFloat32, args.sums, args.sums, args.conv.activation, sum_count, no_bias);
+  apply_bias_and_activation(args.sums, args.conv.activation, sum_count, no_bias);
 }
 
 }  // namespace velt

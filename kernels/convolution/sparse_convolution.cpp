@@ -125,8 +125,7 @@ class sparse_convolution {
   // Applies bias and activation to the sums of a channel, and stores the results.
   void write_results(size_t image, size_t channel, size_t first_row, size_t row_count, float* sums,
                      size_t sum_count) const {
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
-                              conv_.bias ? conv_.bias[channel] : 0);
+    apply_bias_and_activation(sums, conv_.activation, sum_count, conv_.bias ? conv_.bias[channel] : 0);
     write_fp32_rows(from_fp32_, sums, staged_row_length_,
                     {.data = conv_.output.element_ptr(image, channel, first_row),
                      .row_stride = conv_.output.row_stride,

@@ -72,7 +72,7 @@ void scatter_input_rows(const convolution& conv) {
     const size_t y = i % height, output_channel = i / height % output_channels, image = i / height / output_channels;
     auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
     sum_output_row(conv, image, output_channel, y, sums);
-    apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv.activation, width, no_bias);
+    apply_bias_and_activation(sums, conv.activation, width, no_bias);
     conv.output.write_row(from_fp32, sums, width, conv.output.element_ptr(image, output_channel, y));
   });
 }

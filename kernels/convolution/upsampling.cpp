@@ -135,8 +135,7 @@ class upsampling_convolution {
     const size_t width = output.row_length;
     compute_phase_rows(channel, row_phase, staged, output, results, static_cast<ptrdiff_t>(width));
     if (!kernel_activation_of(conv_.activation).is_supported)
-      apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, output.row_count * width,
-                                no_bias);
+      apply_bias_and_activation(results, conv_.activation, output.row_count * width, no_bias);
     write_fp32_rows(from_fp32_, results, width, output);
   }
 

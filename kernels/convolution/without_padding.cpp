@@ -58,7 +58,7 @@ void convolve_naively(const convolution& conv) {
     for (size_t y = 0; y < conv.output_height(); ++y)
       for (size_t x = 0; x < conv.output_width(); ++x) {
         float result = sum_without_padding(conv, to_fp32, image, channel, y, x);
-        apply_bias_and_activation(VELTDataTypeFloat32, &result, &result, conv.activation, 1, final_bias(conv, channel));
+        apply_bias_and_activation(&result, conv.activation, 1, final_bias(conv, channel));
         from_fp32.convert(1, &result, output_ptr(conv, image, channel, y, x));
       }
   });

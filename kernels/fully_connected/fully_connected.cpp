@@ -578,8 +578,7 @@ class tile_computation {
       const size_t value_count = std::min(rows_per_call, y_tile_.width() - row) * neuron_count;
       float* row_sums = sums_ + row * sums_stride_;
       kernels_.scale_and_add_bias(row_sums, layer_.sum_scale, bias, value_count);
-      if (!is_softmax(layer_.activation.function))
-        apply_bias_and_activation(VELTDataTypeFloat32, row_sums, row_sums, layer_.activation, value_count, 0);
+      if (!is_softmax(layer_.activation.function)) apply_bias_and_activation(row_sums, layer_.activation, value_count);
       const matrix y = layer_.y.submatrix(y_tile_.rows.begin, y_tile_.columns.begin + row);
       if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, 0, 0, value_count, row_sums);
     }
@@ -602,13 +601,13 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
   for (size_t row = 0; row < layer.input_rows; ++row) {
     char* y = layer.y.element_ptr(0, row);
     if (layer.y.stride[0] == 1) {
-      apply_bias_and_activation(type, y, y, layer.activation, layer.neurons, 0);
+      apply_bias_and_activation(type, y, layer.activation, layer.neurons);
       continue;
     }
     packed_row.resize(layer.neurons * layer.y.element_size);
     for (size_t n = 0; n < layer.neurons; ++n)
       std::memcpy(&packed_row[n * layer.y.element_size], layer.y.element_ptr(n, row), layer.y.element_size);
-    apply_bias_and_activation(type, packed_row.data(), packed_row.data(), layer.activation, layer.neurons, 0);
+    apply_bias_and_activation(type, packed_row.data(), layer.activation, layer.neurons);
     for (size_t n = 0; n < layer.neurons; ++n)
       std::memcpy(layer.y.element_ptr(n, row), &packed_row[n * layer.y.element_size], layer.y.element_size);
   }
@@ -772,7 +771,8 @@ bool check_float_activation(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate &&
       activation.function != VELTActivationFunctionIntegerLinearSaturatePerChannel)
     return true;
-  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);   // this call logs the error
+  float* const no_values = nullptr;
+  apply_bias_and_activation(no_values, activation, 0);  // logs the error
   return false;
 }
 

@@ -235,8 +235,7 @@ class result_writer {
     normalize_runs_args args_without_addend = args;
     args_without_addend.addend = {};
     kernel_(args_without_addend, n);
-    constexpr float no_bias = 0;
-    apply_bias_and_activation(type_, args.out, args.out, activation_, n * args.run_count, no_bias);
+    apply_bias_and_activation(type_, args.out, activation_, n * args.run_count);
     if (args.addend.data) add_addend(args.out, args.addend, n);
   }
   void add_addend(void* out, const normalization_operand& addend, size_t n) const {
@@ -600,9 +599,8 @@ void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t o
     n *= channel_count;
     channel_count = 1;
   }
-  constexpr float no_bias = 0;
   for (size_t i = 0; i < channel_count; ++i) {
-    apply_bias_and_activation(type, x, x, activation, n, no_bias);
+    apply_bias_and_activation(type, x, activation, n);
     x = offset_ptr(x, plane_stride, element_size);
   }
 }

@@ -250,7 +250,7 @@ class panel_worker {
   void store_results(size_t row, float* sums) const {
     if (!layer_.starts_from_bias()) add_bias(sums);
     if (!is_softmax(layer_.activation.function))
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, layer_.activation, output_count(), 0);
+      apply_bias_and_activation(sums, layer_.activation, output_count());
     write_values(layer_.y, panel_.outputs.begin, inputs_.first_row() + row, output_count(), sums);
   }
   void add_bias(float* sums) const {
@@ -321,7 +321,7 @@ bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * output_count];
-    apply_bias_and_activation(VELTDataTypeFloat32, row, row, layer.activation, output_count, 0);
+    apply_bias_and_activation(row, layer.activation, output_count);
     write_values(layer.y, 0, rows.begin + r, output_count, row);
   }
   return true;

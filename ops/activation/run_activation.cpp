@@ -17,7 +17,6 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
     return;
   }
   constexpr size_t block_size = 2048;
-  constexpr float bias = 0;
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   alignas(64) float converted[block_size];
   for (size_t i = 0; i < n; i += block_size) {
@@ -25,7 +24,7 @@ void apply_activation_with_conversion(const VELTActivation& activation, const ac
     const activation_operand out_block = out.offset_by(static_cast<ptrdiff_t>(i));
     const activation_operand in_block = in.offset_by(static_cast<ptrdiff_t>(i));
     convert_descriptor_elements(converted, fp32, in_block.data, *in.conversion_descriptor, count);
-    apply_bias_and_activation(VELTDataTypeFloat32, converted, converted, activation, count, bias);
+    apply_bias_and_activation(converted, activation, count);
     convert_descriptor_elements(out_block.data, *out.conversion_descriptor, converted, fp32, count);
   }
 }

@@ -208,8 +208,7 @@ template <size_t N> class kernel_runner {
     for (size_t i = 1; i < N; ++i) in[i - 1] = get_input(i, first_element, n);
     for (size_t i = N; i < 4; ++i) in[i - 1] = operands_.data[i];
     kernel_.compute_elements[broadcast_mask](out, in, n);
-    constexpr float bias = 0;
-    if (activation_) apply_bias_and_activation(operands_.type[0], out, out, *activation_, n, bias);
+    if (activation_) apply_bias_and_activation(operands_.type[0], out, *activation_, n);
   }
 
   const arithmetic_kernel& kernel_;

@@ -71,8 +71,8 @@ int compute_tile(const feed_forward_block& block, range rows, half* hidden) {
   if (multiply_and_add_bias({hidden, hidden_stride}, in, row_count, block.hidden_layer) != 0) return -1;
   VELTActivation gelu{};
   gelu.function = VELTActivationFunctionGELU;
-  constexpr float no_bias = 0;                         // the hidden rows contain their bias already
-  apply_bias_and_activation(fp16, hidden, hidden, gelu, row_count * hidden_size, no_bias);
+  // The hidden rows contain their bias already.
+  apply_bias_and_activation(fp16, hidden, gelu, row_count * hidden_size);
   return multiply_and_add_bias(block.out.rows_from(rows.begin), {hidden, hidden_stride}, row_count, block.output_layer);
 }
 

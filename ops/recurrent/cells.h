@@ -30,8 +30,7 @@ constexpr size_t activated_gate_slot(size_t gate) { return 2 * gate + 1; }
 struct without_cache { void cache_values(const cell_row&, size_t, const float*) const {} };
 
 inline void activate(float* x, size_t n, const VELTActivation& activation) {
-  constexpr float no_bias = 0;
-  apply_bias_and_activation(VELTDataTypeFloat32, x, x, activation, n, no_bias);
+  apply_bias_and_activation(x, activation, n);
 }
 
 struct rnn_cell {

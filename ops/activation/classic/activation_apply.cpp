@@ -201,9 +201,8 @@ int apply_gumbel(const activation_layer_parameters& layer, const filter_call& ca
 
 // Logs the error that integer functions aren't supported, and returns -1.
 int reject_integer_function(const VELTActivation& activation) {
-  constexpr size_t element_count = 0;
-  constexpr float bias = 0;
-  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, element_count, bias);
+  float* const no_values = nullptr;
+  apply_bias_and_activation(no_values, activation, 0);
   return -1;
 }
 

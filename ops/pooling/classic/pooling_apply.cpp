@@ -217,7 +217,7 @@ class forward_pass {
       constexpr float no_bias = 0;
       apply_activation_to_rows(VELTDataTypeFloat32, row, activation, value_count, row_count, value_count, no_bias);
     } else if (filter_.bias || activation.function != VELTActivationFunctionIdentity) {
-      apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, value_count, find_bias(channel));
+      apply_bias_and_activation(row, activation, value_count, find_bias(channel));
     }
   }
   // Returns the bias of a channel, or 0 if the layer has none. Maxima and unpooling copy elements of the input, so the

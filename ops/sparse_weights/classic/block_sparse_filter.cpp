@@ -159,7 +159,7 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
     if (has_bias)
       for (size_t i = 0; i < output_count; ++i) vectors.output[i] += vectors.bias[i];
     if (is_elementwise_activation(layer.activation))
-      apply_bias_and_activation(VELTDataTypeFloat32, vectors.output, vectors.output, layer.activation, output_count, 0);
+      apply_bias_and_activation(vectors.output, layer.activation, output_count);
     write_column(outputs, first_output, batch_item, output_count, vectors.output);
   }
 }
