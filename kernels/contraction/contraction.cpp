@@ -611,9 +611,9 @@ class tile_computation {
   void write_column_of_results(const matrix& out, size_t column, size_t n, float* sums, float* old_values,
                                bool accumulate) const {
     const float alpha = plan_.params.fp16_sums ? to_float(to_half(plan_.params.alpha)) : plan_.params.alpha;
-    if (accumulate) read_column(out, 0, column, n, old_values);
+    if (accumulate) read_column(out, {.column = column, .length = n}, old_values);
     epilogue_.scale_and_add_bias(sums, alpha, accumulate ? old_values : nullptr, n);
-    write_column(out, 0, column, n, sums);
+    write_column(out, {.column = column, .length = n}, sums);
   }
 
   const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);

@@ -482,9 +482,10 @@ class tile_computation {
     constexpr size_t panel_stride = sizeof scratch_.packed_inputs[0] / sizeof(float);
     for (size_t row = 0; row < y_tile_.width(); ++row) {
       float* out = scratch_.packed_inputs[0] + row * k_block_size + panel_offset_;
-      if (block.leading_count > 0) read_column(x, 0, row, block.leading_count, out - block.leading_count);
+      if (block.leading_count > 0)
+        read_column(x, {.column = row, .length = block.leading_count}, out - block.leading_count);
       if (block.partial_sum_count() == 1) {
-        read_column(x, 0, row, block.size(), out);
+        read_column(x, {.column = row, .length = block.size()}, out);
         continue;
       }
       // A view of the row as a matrix with eight columns, one for each partial sum.
@@ -552,7 +553,7 @@ class tile_computation {
     const auto* x = reinterpret_cast<const float*>(layer_.x.element_ptr(inputs.begin, row));
     if (!layer_.can_read_inputs_in_place()) {
       const matrix readable = make_readable(layer_.x, {.rows = inputs, .columns = {row, row + 1}});
-      read_column(readable, 0, 0, count, scratch_.packed_inputs[0]);
+      read_column(readable, {.length = count}, scratch_.packed_inputs[0]);
       x = scratch_.packed_inputs[0];
     }
     const void* const w = layer_.w.element_ptr(neuron, inputs.begin);
@@ -571,7 +572,7 @@ class tile_computation {
         is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / neuron_count, 1, y_tile_.width()) : 1;
     const float* const bias = layer_.bias.data ? scratch_.bias : nullptr;
     if (bias) {                                      // the bias is repeated for each row of a call
-      read_column(layer_.bias, y_tile_.rows.begin, 0, neuron_count, scratch_.bias);
+      read_column(layer_.bias, {.first_row = y_tile_.rows.begin, .length = neuron_count}, scratch_.bias);
       for (size_t i = 1; i < rows_per_call; ++i) std::copy_n(bias, neuron_count, scratch_.bias + i * neuron_count);
     }
     for (size_t row = 0; row < y_tile_.width(); row += rows_per_call) {
@@ -580,7 +581,7 @@ class tile_computation {
       kernels_.scale_and_add_bias(row_sums, layer_.sum_scale, bias, value_count);
       if (!is_softmax(layer_.activation.function)) apply_bias_and_activation(row_sums, layer_.activation, value_count);
       const matrix y = layer_.y.submatrix(y_tile_.rows.begin, y_tile_.columns.begin + row);
-      if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, 0, 0, value_count, row_sums);
+      if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, {.length = value_count}, row_sums);
     }
   }
 

@@ -34,7 +34,7 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
   const size_t rows = weights.size[0], columns = weights.size[1];
   const matrix x_matrix(x, x.stride[0], 0), y_matrix(y, 1, 0), bias_matrix(bias, bias.stride[0], 0);
   auto& operands = thread_scratch<fp32_gemv_operands>();
-  read_column(x_matrix, 0, 0, columns, operands.x);
+  read_column(x_matrix, {.length = columns}, operands.x);
   const dequantizing_gemv_kernels& kernels = select_kernels_for_cpu(dequantizing_gemv_table);
   const auto multiply_rows = weights.data_type == VELTDataTypeInt8 ? kernels.multiply_int8 : kernels.multiply_uint8;
   for (size_t first_row = 0; first_row < rows; first_row += fp32_gemv_operands::max_rows) {
@@ -49,10 +49,10 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
         .sums = operands.sums};
     multiply_rows(args, scales.starting_at_row(first_row, columns));
     if (bias.data) {
-      read_column(bias_matrix, first_row, 0, row_count, operands.bias);
+      read_column(bias_matrix, {.first_row = first_row, .length = row_count}, operands.bias);
       for (size_t row = 0; row < row_count; ++row) operands.sums[row] += operands.bias[row];
     }
-    write_column(y_matrix, first_row, 0, row_count, operands.sums);
+    write_column(y_matrix, {.first_row = first_row, .length = row_count}, operands.sums);
   }
   return 0;
 }

@@ -71,9 +71,21 @@ struct matrix_tile {
 // input strides are replaced by those of `source`.
 void pack_matrix(const matrix& source, gemm_packing packing);
 
-// read_column reads n elements of a column from `first_row` on as fp32. It may overwrite `values` up to the next
-// multiple of 8. write_column rounds fp32 values to the type of the matrix, and stores them in a column.
+// Some contiguous rows of a column, by default of the first one.
+struct column_part {
+  size_t column = 0, first_row = 0;
+  size_t length;
+};
+// read_column reads elements of a column as fp32. It may overwrite `values` up to the next multiple of 8. write_column
+// rounds fp32 values to the type of the matrix, and stores them in a column. Both are inline, because a struct that is
+// passed in memory takes longer than converting a few elements.
 void read_column(const matrix& source, size_t first_row, size_t column, size_t n, float* values);
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values);
+inline void read_column(const matrix& source, column_part part, float* values) {
+  read_column(source, part.first_row, part.column, part.length, values);
+}
+inline void write_column(const matrix& target, column_part part, const float* values) {
+  write_column(target, part.first_row, part.column, part.length, values);
+}
 
 }  // namespace velt

@@ -135,7 +135,7 @@ class blocked_product {
   // `unpacked_rows` isn't 0, it is a multiple of 8, and B has fewer than 8 columns.
   void compute_product(size_t unpacked_rows) {
     choose_output_buffers();
-    if (gemm_.bias.data) read_column(gemm_.bias, 0, 0, gemm_.m, scratch_.bias);
+    if (gemm_.bias.data) read_column(gemm_.bias, {.length = gemm_.m}, scratch_.bias);
     const auto unpacked_strategy = gemm_.a.stride[0] == 1 ? strategy::outer_products : strategy::dot_products;
     if (unpacked_rows > 0) multiply_rows({0, unpacked_rows}, unpacked_strategy);
     if (unpacked_rows < gemm_.m) multiply_rows({unpacked_rows, gemm_.m}, strategy::packed_panels);
@@ -174,7 +174,8 @@ class blocked_product {
   // Rounds the sums to the type of C, and stores them in C. Does nothing if C is fp32.
   void convert_output() const {
     for (size_t j = 0; j < fp32_c_packing_.columns; ++j)
-      write_column(gemm_.c, 0, j, fp32_c_packing_.rows, fp32_c_packing_.out + j * fp32_c_packing_.out_stride);
+      write_column(gemm_.c, {.column = j, .length = fp32_c_packing_.rows},
+                   fp32_c_packing_.out + j * fp32_c_packing_.out_stride);
   }
 
   // Returns where to store the product of a block of k, from row `first_row` on. The first block multiplies the old
@@ -374,12 +375,12 @@ class fp32_operand {
   void read_products(size_t first_product, size_t product_count) {
     const size_t length = converted_run_length(product_count);
     for (size_t run = 0; run < run_count_; ++run)
-      read_column(contiguous_run(first_product, run), 0, 0, length, values_ + run * length);
+      read_column(contiguous_run(first_product, run), {.length = length}, values_ + run * length);
   }
   void write_products(size_t first_product, size_t product_count) const {
     const size_t length = converted_run_length(product_count);
     for (size_t run = 0; run < run_count_; ++run)
-      write_column(contiguous_run(first_product, run), 0, 0, length, values_ + run * length);
+      write_column(contiguous_run(first_product, run), {.length = length}, values_ + run * length);
   }
 
  private:
@@ -418,7 +419,7 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   fp32_product.b = b.fp32_matrix();
   alignas(64) float bias[max_converted_rows];
   if (gemm.bias.data) {
-    read_column(gemm.bias, 0, 0, gemm.m, bias);
+    read_column(gemm.bias, {.length = gemm.m}, bias);
     fp32_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
   const size_t largest_operand = std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k);

@@ -56,7 +56,7 @@ struct layer_call {
 void write_values(const view& y, size_t output, size_t row, size_t n, const float* values) {
   const matrix out(y, y.stride[0], y.stride[1]);
   const bool is_float = out.type_index < gemm_type_count && is_gemm_float(out.type_index);
-  if (is_float) return write_column(out, output, row, n, values);
+  if (is_float) return write_column(out, {.column = row, .first_row = output, .length = n}, values);
   const quantization unscaled = {}, quantized = {y.data_scale, y.data_bias};
   const size_t run_length = y.stride[0] == 1 ? n : 1;
   for (size_t i = 0; i < n; i += run_length)

@@ -259,7 +259,7 @@ class fused_attention {
   void load_bias() const {
     const ptrdiff_t stride = attention_.bias.stride[attention_.bias.rank - 1];
     const matrix bias_column(attention_.bias, stride, 0);
-    read_column(bias_column, 0, 0, key_count_, bias_);
+    read_column(bias_column, {.length = key_count_}, bias_);
   }
 
   void pack_keys_and_values() const {

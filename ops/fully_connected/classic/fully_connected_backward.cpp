@@ -130,10 +130,9 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
   const size_t n = dy.size[0], row_count = dy.size[1];
   constexpr size_t vector_length = 8;            // `read_column` writes full vectors
   std::vector<float> outputs(round_up(n, vector_length)), output_deltas(outputs.size());
-  constexpr size_t first_element = 0;
   for (size_t row = 0; row < row_count; ++row) {
-    read_column(make_matrix(y), first_element, row, n, outputs.data());
-    read_column(make_matrix(dy), first_element, row, n, output_deltas.data());
+    read_column(make_matrix(y), {.column = row, .length = n}, outputs.data());
+    read_column(make_matrix(dy), {.column = row, .length = n}, output_deltas.data());
     activation_backward_operands operands;
     operands.out = outputs.data();
     operands.out_delta = output_deltas.data();

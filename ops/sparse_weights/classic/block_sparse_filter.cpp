@@ -143,7 +143,8 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
   const task_vectors vectors(weights.columns, output_count);
   const bool has_bias = layer.bias.data != nullptr;
   if (has_bias)
-    read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, vectors.bias);
+    read_column(make_batch_matrix(layer.bias, layer.bias.data, 0), {.first_row = first_output, .length = output_count},
+                vectors.bias);
 
   const block_matrix_kernels& kernels = select_kernels_for_cpu(block_matrix_table);
   const auto multiply_blocks = weights.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
@@ -154,13 +155,13 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
   const matrix inputs = make_batch_matrix(layer.i_desc, call.in, call.in_stride),
                outputs = make_batch_matrix(layer.o_desc, call.out, call.out_stride);
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
-    read_column(inputs, 0, batch_item, weights.columns, vectors.input);
+    read_column(inputs, {.column = batch_item, .length = weights.columns}, vectors.input);
     multiply_blocks(rows, row_count, vectors.input, vectors.output);
     if (has_bias)
       for (size_t i = 0; i < output_count; ++i) vectors.output[i] += vectors.bias[i];
     if (is_elementwise_activation(layer.activation))
       apply_bias_and_activation(vectors.output, layer.activation, output_count);
-    write_column(outputs, first_output, batch_item, output_count, vectors.output);
+    write_column(outputs, {.column = batch_item, .first_row = first_output, .length = output_count}, vectors.output);
   }
 }
 
