@@ -526,7 +526,7 @@ class tile_computation {
           .n = 1,
           .k = part.count,
           .b = buffers_.packed_b,
-          .output = gemm_output::partial_sums(buffers_.sums, 0, are_sums_initialized_)};
+          .output = gemm_output::partial_sums(buffers_.sums, {.accumulate = are_sums_initialized_})};
       const char* const a = element_ptr(a_, part.a_offset + static_cast<ptrdiff_t>(tile_.rows.begin));
       gemm_.element_kernels[a_.type_index].add_outer_products({{block, a, part.a_stride}});
       are_sums_initialized_ = true;
@@ -554,12 +554,12 @@ class tile_computation {
   void multiply_panels() {
     const size_t padded_rows = round_up(tile_.height(), 8);
     if (plan_.is_matrix_product) {
-      const gemm_block block = {
-          .m = padded_rows,
-          .n = tile_.width(),
-          .k = packed_term_count_,
-          .b = buffers_.packed_b,
-          .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, are_sums_initialized_)};
+      const gemm_block block = {.m = padded_rows,
+                                .n = tile_.width(),
+                                .k = packed_term_count_,
+                                .b = buffers_.packed_b,
+                                .output = gemm_output::partial_sums(
+                                    buffers_.sums, {.ldc = tile_buffers::ldc, .accumulate = are_sums_initialized_})};
       gemm_.accumulate_panel_product({block, buffers_.packed_a});
       are_sums_initialized_ = true;
     } else {

@@ -416,7 +416,7 @@ class tile_computation {
         .n = y_tile_.width(),
         .k = input_count,
         .b = inputs,
-        .output = gemm_output::partial_sums(sums, 0, accumulate)};
+        .output = gemm_output::partial_sums(sums, {.accumulate = accumulate})};
     gemm_.element_kernels[w.type_index].add_outer_products({{block, w.data, w.stride[1]}});
   }
 
@@ -434,7 +434,7 @@ class tile_computation {
             .n = y_tile_.width(),
             .k = panel_end - panel_begin,
             .b = scratch_.packed_inputs[i] + panel_begin,
-            .output = gemm_output::partial_sums(sums, sums_stride_, accumulate)};
+            .output = gemm_output::partial_sums(sums, {.ldc = sums_stride_, .accumulate = accumulate})};
         gemm_.accumulate_panel_product({products, weights + panel_begin * micropanel_rows});
       }
     }

@@ -42,8 +42,12 @@ struct gemm_output {
   static gemm_output accumulating(float* sums, size_t ldc = 0) {
     return {.c = sums, .ldc = ldc, .old_c = sums, .old_ldc = ldc};
   }
-  static gemm_output partial_sums(float* sums, size_t ldc, bool accumulate) {
-    return accumulate ? accumulating(sums, ldc) : overwriting(sums, ldc);
+  struct sum_options {
+    size_t ldc = 0;
+    bool accumulate;  // whether `sums` has values to which the new sums are added
+  };
+  static gemm_output partial_sums(float* sums, sum_options options) {
+    return options.accumulate ? accumulating(sums, options.ldc) : overwriting(sums, options.ldc);
   }
 };
 

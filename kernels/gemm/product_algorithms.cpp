@@ -47,7 +47,8 @@ const float* fp32_ptr(const matrix& m) { return reinterpret_cast<const float*>(m
 // Returns the arguments for a kernel that reads fp32 operands in place, without those for A.
 gemm_block make_unpacked_block(const gemm_product& gemm) {
   const auto ldc = static_cast<size_t>(gemm.c.stride[1]);
-  gemm_output output = gemm_output::partial_sums(reinterpret_cast<float*>(gemm.c.data), ldc, gemm.beta != 0);
+  gemm_output output =
+      gemm_output::partial_sums(reinterpret_cast<float*>(gemm.c.data), {.ldc = ldc, .accumulate = gemm.beta != 0});
   output.beta = gemm.beta;
   output.bias = fp32_ptr(gemm.bias);
   return {

@@ -423,7 +423,7 @@ class fused_attention {
         product.b = tile.packed_queries + k_block * tile.query_block_stride;
         product.ldb = tile.query_stride;
         const bool accumulate = k_block > 0;
-        product.output = gemm_output::partial_sums(scores, keys_per_score_block, accumulate);
+        product.output = gemm_output::partial_sums(scores, {.ldc = keys_per_score_block, .accumulate = accumulate});
         if (attention_.bias.data && k_block == last_k_block) product.output.bias = bias_ + first_key;
         gemm_.multiply_panels(product);
       }
@@ -494,8 +494,8 @@ class fused_attention {
       product.n = padded_query_count;
       product.b = weights;
       const bool accumulate = key_block > 0;
-      product.output =
-          gemm_output::partial_sums(tile.sums + queries.begin * tile.sum_stride, tile.sum_stride, accumulate);
+      product.output = gemm_output::partial_sums(tile.sums + queries.begin * tile.sum_stride,
+                                                 {.ldc = tile.sum_stride, .accumulate = accumulate});
       gemm_.multiply_panels(product);
     }
   }

@@ -36,7 +36,8 @@ static void multiply_panel_block(const panel_product& product, size_t first_colu
   block_product.a_micropanel_stride = micropanel_rows;
   block_product.a_k_stride = panel_rows;
   block_product.b = packed_block;
-  block_product.output = gemm_output::partial_sums(product.out + first_column * panel_rows, panel_rows, accumulate);
+  block_product.output =
+      gemm_output::partial_sums(product.out + first_column * panel_rows, {.ldc = panel_rows, .accumulate = accumulate});
   select_kernels_for_cpu(gemm_table).accumulate_panel_product(block_product);
 }
 

@@ -102,7 +102,7 @@ TEST_F(EveryBuild, ThinProducts) {
   for (const size_t type : {0, 1}) {
     const void* const a = type == 0 ? static_cast<const void*>(matrix.data()) : halves.data();
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* sums) {
-      const gemm_output output = gemm_output::partial_sums(sums, 0, true);
+      const gemm_output output = gemm_output::partial_sums(sums, {.accumulate = true});
       gemm.element_kernels[type].add_outer_products(
           {{{.m = m - 3, .n = 2, .k = 7, .b = b.data(), .output = output}, a, m}});
       gemm.add_four_partial_sums(sums, m);
