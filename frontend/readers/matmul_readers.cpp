@@ -81,16 +81,14 @@ struct product_operands {
 // Adds a copy of an operand to a new tensor. `shape` may only differ from the operand's shape in dimensions of size 1.
 Tensor* reshape_operand(const OperationParser<op::matmul>& parser, Tensor* operand, size_list shape,
                         const Tensor* out) {
-  constexpr bool copy_reads_new_tensor = false;
-  return add_reshaped_copy(parser.context.subgraph(), *parser.op, operand, std::move(shape),
-                           operand->name() + "{reshape for matmul: " + out->name() + "}", copy_reads_new_tensor);
+  const std::string name = operand->name() + "{reshape for matmul: " + out->name() + "}";
+  return add_reshaped_copy(parser.context.subgraph(), *parser.op, operand_role::input, operand, std::move(shape), name);
 }
 
 // Returns a new tensor with another shape, and adds a copy from the new tensor to `out`.
 Tensor* reshape_result(const OperationParser<op::matmul>& parser, Tensor* out, size_list shape) {
-  constexpr bool copy_reads_new_tensor = true;
-  return add_reshaped_copy(parser.context.subgraph(), *parser.op, out, std::move(shape),
-                           out->name() + "{reshape for matmul output}", copy_reads_new_tensor);
+  const std::string name = out->name() + "{reshape for matmul output}";
+  return add_reshaped_copy(parser.context.subgraph(), *parser.op, operand_role::output, out, std::move(shape), name);
 }
 
 // Adds the operation `matmul`, which needs matrices. A vector on the left becomes a matrix with one row, and a vector

@@ -34,15 +34,16 @@ Operation* insert_copy(Subgraph& subgraph, const copy_description& description, 
   return subgraph.add_operation(std::move(copy));
 }
 
-Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool new_tensor_is_input) {
+Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, operand_role role, Tensor* tensor, size_list shape,
+                          const std::string& name) {
   Tensor* new_tensor = add_tensor_like(subgraph, *tensor, name);
   new_tensor->set_shape(std::move(shape));
-  Tensor* const input = new_tensor_is_input ? new_tensor : tensor;
-  Tensor* const output = new_tensor_is_input ? tensor : new_tensor;
-  const std::string kind = new_tensor_is_input ? "expand_dims" : "squeeze";
+  const bool is_output = role == operand_role::output;
+  Tensor* const copied = is_output ? new_tensor : tensor;
+  Tensor* const copy = is_output ? tensor : new_tensor;
+  const std::string kind = is_output ? "expand_dims" : "squeeze";
   const copy_description description = {.kind = kind, .type = "internal." + kind, .location = op.location};
-  insert_copy(subgraph, description, input, output)->attributes = op.attributes;
+  insert_copy(subgraph, description, copied, copy)->attributes = op.attributes;
   return new_tensor;
 }
 

@@ -11,11 +11,12 @@ namespace velt::graph_compiler {
 struct copy_description { std::string kind, type, location; };
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output);
 
-// Adds a tensor that has the elements of `tensor` in another shape, and a copy between the two tensors. The shapes may
-// only differ by dimensions of size 1. If `new_tensor_is_input`, the copy reads the new tensor and writes `tensor`.
-// Otherwise it is the other way round. The copy takes no time when the graph runs, since both tensors share memory.
-// Messages name the location of `op` in the model.
-Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, Tensor* tensor, size_list shape,
-                          const std::string& name, bool new_tensor_is_input);
+enum class operand_role { input, output };
+// Replaces an operand of an operation that needs another shape: adds a tensor that has the elements of `tensor` in this
+// shape, and returns it. Also adds a copy, from `tensor` to the new tensor for an input, and from the new tensor to
+// `tensor` for an output. The shapes may only differ by dimensions of size 1. The copy takes no time when the graph
+// runs, since both tensors share memory. Messages name the location of `op` in the model.
+Tensor* add_reshaped_copy(Subgraph& subgraph, const Operation& op, operand_role role, Tensor* tensor, size_list shape,
+                          const std::string& name);
 
 }  // namespace velt::graph_compiler

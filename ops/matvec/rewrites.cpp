@@ -18,7 +18,8 @@ Tensor* add_vector_reshape(Subgraph& subgraph, const Operation& op, Tensor* tens
   const bool is_result = tensor == out;
   const std::string prefix = is_result ? "pre_expand(of:" : "squeeze(of:";
   const std::string name = prefix + tensor->name() + ", for: matvec(" + out->name() + "))";
-  return add_reshaped_copy(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
+  const auto role = is_result ? operand_role::output : operand_role::input;
+  return add_reshaped_copy(subgraph, op, role, tensor, {tensor->num_elements()}, name);
 }
 
 bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).is_host; }
@@ -69,11 +70,10 @@ const affine_dequantize* matvec::int8_weights() const {
 }
 
 // Returns an input or output of a product as a matrix. A vector becomes a matrix with one row.
-enum class operand_role { input, output };
 static Tensor* add_row_dimension(Subgraph& block, const Operation& op, Tensor* tensor, operand_role role) {
   if (tensor->rank() > 1) return tensor;
   const std::string name = "pre_expand(of:" + std::string(tensor->name());
-  return add_reshaped_copy(block, op, tensor, {1, tensor->shape[0]}, name, role == operand_role::output);
+  return add_reshaped_copy(block, op, role, tensor, {1, tensor->shape[0]}, name);
 }
 
 void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {

@@ -264,9 +264,8 @@ bool do_share_repeated_matrices(matmul& op) {
   if (needs_split) {
     if (!match.has_repetition_dimension) {
       const std::string name = "expand_dims(of:" + shared_matrices->name() + ")";
-      constexpr bool new_tensor_is_input = false;
-      shared_matrices = add_reshaped_copy(*op.owner, op, shared_matrices, split_batch(shared_matrices->shape, 1), name,
-                                          new_tensor_is_input);
+      shared_matrices = add_reshaped_copy(*op.owner, op, operand_role::input, shared_matrices,
+                                          split_batch(shared_matrices->shape, 1), name);
     }
     reshape_left_and_output(op, "matmul_repeated", split_batch(op.input("input0")->shape, match.count),
                             split_batch(op.output("output")->shape, match.count));
