@@ -231,8 +231,7 @@ class storage_sharing {
     insert_alias_op(op, target, tensor, view_is_output);
     op.commit_alias(tensor, target, view.get());
     Tensor* const added_view = block.add_tensor(std::move(view));
-    constexpr bool update_outputs = true;
-    block.replace_tensor(tensor, added_view, update_outputs);
+    block.replace_tensor(tensor, added_view);
     return added_view;
   }
 

@@ -174,8 +174,7 @@ class constant_folder {
     std::vector<const Tensor*> constants;
     for (auto& [result, new_constant] : op->constexpr_replace_op()) {
       Tensor* const constant = block_.add_tensor(std::move(new_constant));
-      constexpr bool update_outputs = false;
-      block_.replace_tensor(result, constant, update_outputs);
+      block_.replace_operands(result, constant);
       // The caller reads an output from its own memory, so the constant is copied there.
       if (storage_root(result)->is_function_output)
         insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, result);

@@ -34,8 +34,7 @@ class variable_updates {
       // A branch writes the result of the enclosing conditional: the view is added to the block of the conditional.
       if (!update.block->owns(update.result)) continue;
       Tensor* const view = update.block->add_tensor(TensorView::make_view_of(*update.result, variable_));
-      constexpr bool update_outputs = true;
-      update.block->replace_tensor(update.result, view, update_outputs);
+      update.block->replace_tensor(update.result, view);
       if (update.result == next_value) loop_.body_results[variable_index] = view;
     }
     return true;

@@ -53,9 +53,8 @@ void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
   plan_op->set_output("output", plan_tensor);
   size_t data_count = 0;
   size_t shape_count = 0;
-  constexpr bool include_constants = false;
   // The plan depends on the elements of the data inputs, but only on the sizes of the shape inputs.
-  for (Tensor* tensor : partition.captured_tensors(include_constants)) {
+  for (Tensor* tensor : partition.captured_tensors()) {
     if (shape_inputs.contains(tensor)) {
       plan_op->set_input(op::numbered_name("data_input", data_count), tensor);
       ++data_count;
@@ -336,8 +335,7 @@ class partitioner {
       output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
     }
     size_t input_count = 0;
-    constexpr bool include_constants = false;
-    for (Tensor* input : next_partition->captured_tensors(include_constants)) {
+    for (Tensor* input : next_partition->captured_tensors()) {
       if (next_partition->outputs.contains(input)) continue;
       invocation->set_input(op::numbered_name("input", input_count), input);
       ++input_count;

@@ -245,8 +245,7 @@ class precision_converter {
         constant->num_elements() == 1 && std::ranges::any_of(block.users_of(constant), needs_nonzero_constant);
     set_converted_data(*converted, static_cast<const TensorConstant&>(*constant), avoids_zero);
     Tensor* const added_constant = block.add_tensor(std::move(converted));
-    constexpr bool update_outputs = true;
-    block.replace_tensor(constant, added_constant, update_outputs);
+    block.replace_tensor(constant, added_constant);
     originals_[added_constant] = constant;
   }
 
@@ -294,8 +293,7 @@ class precision_converter {
       try_convert_type(*output);
     }
     const bool is_function_result = function_.outputs.contains(output);
-    constexpr bool update_outputs = true;
-    function_.replace_tensor(output, computed, update_outputs);
+    function_.replace_tensor(output, computed);
     if (is_function_result) {                          // the function itself still returns `output`
       function_.outputs.erase(computed);
       function_.outputs.insert(output);

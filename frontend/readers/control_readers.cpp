@@ -150,8 +150,7 @@ void bind_loop_variable(OperationParser<op::while_loop>& parser, const LoopBlock
   const std::string output_name(parser.qef_op.GetOutputs()[index].GetName());
   Tensor* variable = condition.context.hand_tensor_to_parent(condition.inputs[index], output_name);
   parser->set_output(op::numbered_name("output", index), variable);
-  constexpr bool also_replaces_outputs = true;
-  body.subgraph().replace_tensor(body.inputs[index], variable, also_replaces_outputs);
+  body.subgraph().replace_tensor(body.inputs[index], variable);
   parser->body_results.push_back(
       body.context.rename_tensor(body.results[index], "{body output for while_loop:" + variable->name() + "}"));
 }

@@ -159,11 +159,17 @@ void Subgraph::replace_uses(const Tensor* old, Tensor* replacement) {
   });
 }
 
-void Subgraph::replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs) {
+void Subgraph::replace_operands(Tensor* old, Tensor* replacement) {
   replace_uses(old, replacement);
   for_each_subgraph_using(old, [&](Subgraph& subgraph) {
     for (Operation* producer : subgraph.producers_of(old).to_vector()) producer->rebind_outputs(old, replacement);
-    if (update_outputs && subgraph.outputs.erase(old)) subgraph.outputs.insert(replacement);
+  });
+}
+
+void Subgraph::replace_tensor(Tensor* old, Tensor* replacement) {
+  replace_operands(old, replacement);
+  for_each_subgraph_using(old, [&](Subgraph& subgraph) {
+    if (subgraph.outputs.erase(old)) subgraph.outputs.insert(replacement);
   });
 }
 
@@ -282,11 +288,10 @@ bool Subgraph::has_dynamic_shapes() const {
   return found_dynamic_shape;
 }
 
-TensorSet Subgraph::captured_tensors(bool include_constants) const {
+TensorSet Subgraph::captured_tensors() const {
   TensorSet captured;
   const auto add_if_captured = [&](Tensor* tensor) {
-    const bool is_relevant = include_constants || !tensor->is_constant();
-    if (is_relevant && !owns(tensor)) captured.insert(tensor);
+    if (!tensor->is_constant() && !owns(tensor)) captured.insert(tensor);
   };
   visit_operations([&](const Operation* op) {
     for (const auto& [name, tensor] : op->inputs()) add_if_captured(tensor);

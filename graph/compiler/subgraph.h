@@ -71,10 +71,11 @@ class Subgraph : public arena_allocated {
   void take_over_output(Tensor* tensor, Operation* op, std::string_view output_name);
   // Replace a tensor in this subgraph and in all subgraphs nested in it:
   // - `replace_uses` replaces the tensor where it is an input of an operation.
-  // - `replace_tensor` also replaces it where it is an output of an operation. With `update_outputs`, it also replaces
-  //   outputs of subgraphs.
+  // - `replace_operands` also replaces it where it is an output of an operation.
+  // - `replace_tensor` also replaces it where it is an output of a subgraph.
   void replace_uses(const Tensor* old, Tensor* replacement);
-  void replace_tensor(Tensor* old, Tensor* replacement, bool update_outputs);
+  void replace_operands(Tensor* old, Tensor* replacement);
+  void replace_tensor(Tensor* old, Tensor* replacement);
   void move_operations(const OperationSet& ops);                  // moves the operations from the parent to this
                                                                   // subgraph
   void adopt_subgraph(Subgraph* subgraph);                        // moves a subgraph from its parent to this one
@@ -104,7 +105,9 @@ class Subgraph : public arena_allocated {
   std::vector<Tensor*> tensors_sorted_by_id() const;
   size_t total_tensor_count() const;
   bool has_dynamic_shapes() const;
-  TensorSet captured_tensors(bool include_constants) const;
+  // Returns the tensors of other subgraphs that operations of this subgraph read, except constants, or that are outputs
+  // of this subgraph.
+  TensorSet captured_tensors() const;
   // The tensors and the scratch memory that the scheduled operations of a subgraph and its nested subgraphs need.
   struct StorageSummary {
     std::vector<Tensor*> constants;                // in the order of their first use

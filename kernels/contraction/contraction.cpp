@@ -554,12 +554,10 @@ class tile_computation {
   void multiply_panels() {
     const size_t padded_rows = round_up(tile_.height(), 8);
     if (plan_.is_matrix_product) {
-      const gemm_block block = {.m = padded_rows,
-                                .n = tile_.width(),
-                                .k = packed_term_count_,
-                                .b = buffers_.packed_b,
-                                .output = gemm_output::partial_sums(
-                                    buffers_.sums, {.ldc = tile_buffers::ldc, .accumulate = are_sums_initialized_})};
+      const auto output = gemm_output::partial_sums(buffers_.sums, {.ldc = tile_buffers::ldc,
+                                                                    .accumulate = are_sums_initialized_});
+      const gemm_block block = {
+          .m = padded_rows, .n = tile_.width(), .k = packed_term_count_, .b = buffers_.packed_b, .output = output};
       gemm_.accumulate_panel_product({block, buffers_.packed_a});
       are_sums_initialized_ = true;
     } else {

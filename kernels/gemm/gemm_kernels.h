@@ -44,7 +44,7 @@ struct gemm_output {
   }
   struct sum_options {
     size_t ldc = 0;
-    bool accumulate;  // whether `sums` has values to which the new sums are added
+    bool accumulate;                         // whether `sums` has values to which the new sums are added
   };
   static gemm_output partial_sums(float* sums, sum_options options) {
     return options.accumulate ? accumulating(sums, options.ldc) : overwriting(sums, options.ldc);

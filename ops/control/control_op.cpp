@@ -277,10 +277,9 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
   // If a block reads the initial value of a loop variable, this tensor is also bound as a captured tensor, because a
   // cast may replace the operand "loop_var".
-  constexpr bool include_constants = false;
   TensorSet bound_tensors;
   for (const Subgraph* block : blocks) {
-    for (Tensor* tensor : block->captured_tensors(include_constants)) {
+    for (Tensor* tensor : block->captured_tensors()) {
       const bool is_loop_variable = op.writes(tensor);
       if (is_loop_variable || bound_tensors.contains(tensor)) continue;
       op.set_input(numbered_name("input", bound_tensors.size()), tensor);

@@ -22,7 +22,7 @@ TEST(Graph, IndexFollowsEveryBinding) {
 
   add->set_input("input0", y);   // "input1" is still x
   EXPECT_THAT(g.function->users_of(x), ElementsAre(add));
-  g.function->replace_tensor(x, y, false);
+  g.function->replace_operands(x, y);
   EXPECT_EQ(add->input("input1"), y);
   EXPECT_TRUE(g.function->users_of(x).empty());
 
@@ -64,10 +64,10 @@ TEST(Graph, ReplacingReachesNestedBlocks) {
   Subgraph *inner = g.block(g.block()), *sibling = g.block();
   Operation *reader = g.op_in(*inner, g.tensor("r", {4}, VELTDataTypeFloat32, inner), {x}, "reader");
   Operation *other = g.op_in(*sibling, g.tensor("s", {4}, VELTDataTypeFloat32, sibling), {x}, "other");
-  inner->parent->replace_tensor(x, y, true);
+  inner->parent->replace_tensor(x, y);
   EXPECT_EQ(reader->input("input0"), y);
   EXPECT_EQ(other->input("input0"), x);      // it is not inside inner->parent
-  g.function->replace_tensor(x, y, true);
+  g.function->replace_tensor(x, y);
   EXPECT_EQ(other->input("input0"), y);
 }
 
