@@ -17,6 +17,10 @@
 
 namespace velt {
 
+// Codes that stand for no or an unknown type, and for bytes of any meaning. Strings have a code of their own,
+// QEF::string_data_type.
+inline constexpr VELTDataType no_data_type = 0, untyped_bytes = 1;
+
 struct half { uint16_t bits; };      // IEEE binary16
 struct bf16 { uint16_t bits; };      // the upper half of a float
 struct boolean { uint8_t value; };   // any nonzero byte is true
@@ -87,11 +91,11 @@ constexpr bool is_indexed(VELTDataType code) {
   return is_one_of(code, {VELTDataTypeIndexed1, VELTDataTypeIndexed2, VELTDataTypeIndexed4, VELTDataTypeIndexed8});
 }
 
-// Returns the size of an element in bits. Type code 1 stands for opaque bytes.
-constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
+// Returns the size of an element in bits.
+constexpr unsigned element_bits(VELTDataType code) { return code == untyped_bytes ? 8 : code & 0xfff; }
 
 // Returns the size of an element in bytes, or 0 for types of less than 8 bits.
-constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
+constexpr size_t element_bytes(VELTDataType code) { return code == untyped_bytes ? 1 : (code >> 3) & 0xfff; }
 
 // Returns a pointer to element i, for types of at least 8 bits. The pointer isn't const even if `data` is: the caller
 // has to know whether the memory may be written.

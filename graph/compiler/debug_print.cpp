@@ -1,6 +1,8 @@
 // Prints the intermediate representation as indented text, for debugging the compiler.
 #include "graph/compiler/subgraph.h"
 
+#include <velt/qef/types.h>
+
 #include <cinttypes>
 
 namespace velt::graph_compiler {
@@ -45,9 +47,9 @@ template <class Tensors> void print_tensors(std::FILE* file, int indent, const c
 }  // namespace
 
 const char* data_type_name(VELTDataType type) {
-  if (type == 0) return "UNKNOWN";
-  if (type == 1) return "OPAQUE";
-  if (type == 2) return "STRING";
+  if (type == no_data_type) return "UNKNOWN";
+  if (type == untyped_bytes) return "OPAQUE";
+  if (type == QEF::string_data_type) return "STRING";
   return element_name(type).data();
 }
 

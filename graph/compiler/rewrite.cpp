@@ -116,12 +116,11 @@ Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string
   // The elements of a buffer or state may be interleaved or padded. Those of the new tensor are contiguous.
   if (prototype.is_buffer() || prototype.as_state()) clone->set_shape(clone->shape);
   if (!name.empty()) clone->set_name(std::move(name));
-  if (type != 0) clone->data_type = type;
+  if (type != no_data_type) clone->data_type = type;
   return subgraph.add_tensor(std::move(clone));
 }
 
 Tensor* add_scratch_tensor(Subgraph& subgraph, const std::string& name, int64_t bytes) {
-  constexpr VELTDataType untyped_bytes = 1;
   auto scratch = std::make_unique<Tensor>(name);
   scratch->data_type = untyped_bytes;
   scratch->set_shape({bytes});

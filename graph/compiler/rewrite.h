@@ -64,7 +64,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
 
 // Adds an intermediate tensor with the shape, name and type of `prototype`. `name` and `type` override those of
 // `prototype` if they are set.
-Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name = {}, VELTDataType type = 0);
+Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name = {},
+                        VELTDataType type = no_data_type);
 
 // Adds a tensor of `bytes` untyped bytes, as scratch memory for an operation. A negative size is dynamic.
 Tensor* add_scratch_tensor(Subgraph& subgraph, const std::string& name, int64_t bytes);

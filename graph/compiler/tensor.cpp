@@ -6,6 +6,8 @@
 #include "graph/ir/access.h"
 #include "platform/log.h"
 
+#include <velt/qef/types.h>
+
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -89,7 +91,7 @@ uint32_t Tensor::required_alignment(bool minimize_size) const {
   if (!minimize_size) return default_alignment;
   const bool is_repacked_for_vxa = alignment_hint == 1;
   if (is_repacked_for_vxa) return vxa_alignment;
-  const bool is_untyped = data_type <= 2;              // unknown, opaque bytes, or a string
+  const bool is_untyped = data_type == no_data_type || data_type == untyped_bytes || data_type == QEF::string_data_type;
   if (is_untyped) return untyped_alignment;
   return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
 }

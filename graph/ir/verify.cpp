@@ -320,9 +320,8 @@ class Verifier {
 
   static bool has_valid_data_type(const IR::SerializedTensor& tensor, const TensorShape& shape) {
     // Callers of the library need the data type to compute the size of an argument.
-    constexpr VELTDataType unknown_type = 0, untyped_bytes = 1;
     const Storage storage = tensor.id.storage();
-    if (shape.data_type == unknown_type) return !is_argument(storage);
+    if (shape.data_type == no_data_type) return !is_argument(storage);
     return storage == Storage::no_data || shape.data_type == untyped_bytes || find_element_info(shape.data_type);
   }
 

@@ -278,8 +278,7 @@ class ArgumentBinder {
   // could exceed the data. Integers and booleans of the same size are interchangeable. uint16 is accepted for fp16 and
   // bf16, because C++ and numpy store these types as uint16.
   static bool is_compatible_type(VELTDataType type, VELTDataType expected_type) {
-    const bool is_type_missing = type == 0;
-    if (type == expected_type || is_type_missing) return true;
+    if (type == expected_type || type == no_data_type) return true;
     if (is_fp16_or_bf16(expected_type)) return type == VELTDataTypeUInt16;
     if (is_floating(expected_type) || is_floating(type)) return false;
     return element_bits(type) == element_bits(expected_type);

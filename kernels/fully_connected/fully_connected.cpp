@@ -90,7 +90,7 @@ struct layer_args {
     const size_t min_long_sum = shares_transposed_weights ? 24 + 4 * input_rows : 16;
     return input_count < min_long_sum && input_rows <= max_outer_product_columns;
   }
-  bool is_integer() const { return integer_type != 0; }
+  bool is_integer() const { return integer_type != no_data_type; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
   // Sums add their products in groups of 8. Returns how many products are added before the first full group. For int16,
   // the last K % 8 products are added after the last full group instead.

@@ -19,7 +19,7 @@ constexpr uint64_t max_list_size = std::numeric_limits<uint16_t>::max();
 // --- Layers that encodings support ------------------------------------------------------------------
 
 bool has_fp32_bias(const sparse_convolution_traits& layer) {
-  return layer.bias_type == 0 || layer.bias_type == VELTDataTypeFloat32;
+  return layer.bias_type == no_data_type || layer.bias_type == VELTDataTypeFloat32;
 }
 
 bool is_fp16_layer(const sparse_convolution_traits& layer) {

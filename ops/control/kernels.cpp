@@ -40,12 +40,10 @@ bool try_claim_body(const Operands& operands, uint32_t subgraph) {
   return try_claim_subgraph(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
-constexpr VELTDataType byte_type = 1;
-
 // Whether the tensor can be the memory for the nested blocks of an operation: a vector of bytes in the workspace of
 // `subgraph`.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
-  return operands.type_of(tensor) == byte_type && tensor.id.storage() == IR::Storage::workspace &&
+  return operands.type_of(tensor) == untyped_bytes && tensor.id.storage() == IR::Storage::workspace &&
          tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 

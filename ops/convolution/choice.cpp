@@ -16,7 +16,7 @@ namespace velt {
 
 filter_parameters conv_settings::to_filter_parameters() const {
   filter_parameters parameters{};
-  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
+  if (compute_type == no_data_type || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
   parameters.thread_count = single_thread;
   return parameters;
 }

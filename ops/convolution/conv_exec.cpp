@@ -283,9 +283,8 @@ int execute_conv_trans_vector_op(const OpCall& call) {
 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   dump_layer_if_enabled(call, layer, read_settings(params));
-  constexpr VELTDataType not_rounded = 0;
-  const packed_floats packed_input(in, not_rounded, params.single_thread),
-      packed_weights(weights, not_rounded, params.single_thread), packed_bias(bias, not_rounded, params.single_thread);
+  const packed_floats packed_input(in, params.single_thread), packed_weights(weights, params.single_thread),
+      packed_bias(bias, params.single_thread);
   const int64_t height = height_of(in), left_padding = static_cast<int64_t>(pads_of(layer)[0]);
   const window_axis y_axis{.in_size = height, .out_size = height};
   const window_axis x_axis{.in_size = width_of(in),

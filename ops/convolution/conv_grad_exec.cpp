@@ -79,8 +79,7 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
 
 // The following functions compute gradients. They return 0 on success, and -1 on failure.
 int write_input_gradient(const convolution_shape& shape, const view& deltas, const view& w, const view& dx) {
-  constexpr VELTDataType not_rounded = 0;
-  const packed_floats weights(w, not_rounded, shape.threads == 1);
+  const packed_floats weights(w, shape.threads == 1);
   convolution conv = plan_transposed_convolution(shape);
   conv.input = make_image_planes(deltas);
   conv.output = make_image_planes(dx);
@@ -146,12 +145,11 @@ struct gradient_operands {
 
 // Computes the requested gradients. The others have no elements.
 int write_gradients(const convolution_shape& shape, const gradient_operands& operands, bool single_thread) {
-  constexpr VELTDataType not_rounded = 0;
-  const packed_floats deltas(operands.dy, not_rounded, single_thread);
+  const packed_floats deltas(operands.dy, single_thread);
   const bool needs_dx = element_count(operands.dx) != 0;
   if (needs_dx && write_input_gradient(shape, deltas.packed_view(), operands.w, operands.dx)) return -1;
   const auto compute_dw = [&](float* dw) {
-    const packed_floats input(operands.x, not_rounded, single_thread);
+    const packed_floats input(operands.x, single_thread);
     return compute_weight_gradient(shape, input.data(), deltas.data(), dw);
   };
   if (compute_and_store(operands.dw, single_thread, compute_dw)) return -1;

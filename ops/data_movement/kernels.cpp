@@ -104,7 +104,7 @@ static bool is_valid_operation(const concat_dynamic_params& params, const Operan
 
 int execute_copy_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_copy_params>(call);
-  const bool is_cast = params.dest_type != 0;
+  const bool is_cast = params.dest_type != no_data_type;
   const input_copy plan = {.nest = make_copy_nest(params),
                            .out_type = is_cast ? params.dest_type : params.type,
                            .in_type = params.type};

@@ -20,9 +20,9 @@ static void round_to_type(std::span<float> values, VELTDataType type) {
   }
 }
 
-packed_floats::packed_floats(const view& source, VELTDataType rounding_type, bool single_thread)
+packed_floats::packed_floats(const view& source, bool single_thread, VELTDataType rounding_type)
     : packed_view_(source) {
-  const bool must_round = rounding_type != 0 && rounding_type != source.data_type;
+  const bool must_round = rounding_type != no_data_type && rounding_type != source.data_type;
   if (source.data_type == VELTDataTypeFloat32 && is_packed(source) && !must_round) return;
   const size_t value_count = element_count(source);
   packed_copy_.reset(new float[value_count]);

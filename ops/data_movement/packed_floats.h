@@ -15,9 +15,9 @@ namespace velt {
 // contiguous fp32 already, or if the values have to be rounded.
 class packed_floats {
  public:
-  // Converts the tensor `source` to contiguous fp32 values. If `rounding_type` is fp16 or bf16 instead of 0, the values
-  // are also rounded to this type. Throws std::bad_alloc.
-  packed_floats(const view& source, VELTDataType rounding_type, bool single_thread);
+  // Converts the tensor `source` to contiguous fp32 values. If `rounding_type` is fp16 or bf16, the values are also
+  // rounded to this type. Throws std::bad_alloc.
+  packed_floats(const view& source, bool single_thread, VELTDataType rounding_type = no_data_type);
   float* data() const { return static_cast<float*>(packed_view_.data); }
   const view& packed_view() const { return packed_view_; }
 
@@ -39,9 +39,8 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
     sorted_view.size[k] = tensor.size[axis_order[k]];
     sorted_view.stride[k] = tensor.stride[axis_order[k]];
   }
-  constexpr VELTDataType no_rounding = 0;
   constexpr bool single_thread = true;
-  const packed_floats sums(sorted_view, no_rounding, single_thread);
+  const packed_floats sums(sorted_view, single_thread);
   view fp32_view = sums.packed_view();
   permute_view_axes(fp32_view, axis_order);
   accumulate(fp32_view);

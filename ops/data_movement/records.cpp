@@ -40,12 +40,12 @@ void set_chunk_sizes(velt_graph_copy_params& params, bool single_thread) {
   params.elements_per_block = split.run_chunk_length;
 }
 
-bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(type); }
+bool is_valid_type(VELTDataType type) { return type == untyped_bytes || find_element_info(type); }
 
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
-  constexpr VELTDataType no_cast = 0;
+  constexpr VELTDataType no_cast = no_data_type;
   velt_graph_copy_params params = encode_copy_nest(nest, type, no_cast);
   // Elements of less than 8 bits are copied as one block of bytes, which isn't split into chunks for threads.
   if (element_bytes(type) != 0) set_chunk_sizes(params, single_thread);
@@ -86,7 +86,7 @@ static bool is_valid_copy(const velt_graph_copy_params& params, VELTDataType des
 }
 
 bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands) {
-  return is_valid_copy(params, params.dest_type == 0 ? params.type : params.dest_type,
+  return is_valid_copy(params, params.dest_type == no_data_type ? params.type : params.dest_type,
                        operands.bytes_to_storage_end(operands.output()),
                        operands.bytes_to_storage_end(operands.input()));
 }

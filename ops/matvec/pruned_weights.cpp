@@ -46,7 +46,7 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   if (dense_values.empty()) return {};
   const VELTNDArrayDescriptor matrix = describe_weights(weights, transpose, dense_values.data());
   filter_parameters parameters{};
-  const bool keeps_16_bit_weights = compute_type == 0 || is_fp16_or_bf16(compute_type);
+  const bool keeps_16_bit_weights = compute_type == no_data_type || is_fp16_or_bf16(compute_type);
   if (keeps_16_bit_weights) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(estimate_row_count(weights, *output("output")));
   const sparsify_settings settings{.batch_size = rows, .parameters = &parameters, .is_trial = true};

@@ -33,7 +33,7 @@ constexpr uint32_t kernel_for_scheme(uint32_t first_kernel, quantization_scheme 
 constexpr uint32_t select_quantizing_kernel(const quantization_kernel_query& query) {
   if (!is_floating(query.input_type) || query.blocks == quantization_kernel_query::along_several_axes) return 0;
   const VELTDataType expected_zero_point_type = query.kbit_style ? query.input_type : query.output_type;
-  if (query.zero_point_type != 0 && query.zero_point_type != expected_zero_point_type) return 0;
+  if (query.zero_point_type != no_data_type && query.zero_point_type != expected_zero_point_type) return 0;
   if (query.kbit_style) {
     if (!is_4_bit_integer(query.output_type)) return 0;
     return kernel_for_scheme(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, query.scheme);
@@ -63,7 +63,7 @@ constexpr uint32_t select_dequantizing_kernel(const quantization_kernel_query& q
   const bool has_4_bits = is_4_bit_integer(query.input_type), has_8_bits = is_8_bit_integer(query.input_type);
   if (!is_floating(query.output_type)) return 0;
   if (!has_4_bits && !has_8_bits && !is_floating(query.input_type)) return 0;
-  const bool has_zero_point = query.zero_point_type != 0;
+  const bool has_zero_point = query.zero_point_type != no_data_type;
   const bool supports_quantized_zero_point = !has_zero_point || query.zero_point_type == query.input_type;
   const bool supports_float_zero_point = !has_zero_point || query.zero_point_type == query.output_type;
   if (!supports_quantized_zero_point && !supports_float_zero_point) return 0;

@@ -96,7 +96,7 @@ uint32_t quantize::select_kernel() const {
                                      .scheme = scheme,
                                      .input_type = is_dequantize ? quantized_type() : float_type,
                                      .output_type = is_dequantize ? float_type : quantized_type(),
-                                     .zero_point_type = zero_point ? zero_point->data_type : VELTDataType{0},
+                                     .zero_point_type = zero_point ? zero_point->data_type : no_data_type,
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
                                      .blocks = blocks,
                                      .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});

@@ -205,7 +205,7 @@ int prefix_sum::validate() {
   const VELTDataType type = input("input")->data_type;
   if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32 && type != VELTDataTypeInt32)
     return reject(*this, MessageLevel::error, "prefix_sum only supports INT32, FP16 and FP32 operands");
-  const bool has_default_compute_type = compute_type == 0 || compute_type == type;
+  const bool has_default_compute_type = compute_type == no_data_type || compute_type == type;
   const bool sums_fp16_in_fp32 = type == VELTDataTypeFloat16 && compute_type == VELTDataTypeFloat32;
   if (!has_default_compute_type && !sums_fp16_in_fp32)
     return reject(*this, MessageLevel::error,

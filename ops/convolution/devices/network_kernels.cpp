@@ -173,7 +173,7 @@ operand_types operand_types_of(const conv_layer_parameters& layer, const conv_se
   const bool has_same_bias_type = !settings.has_bias || layer.bias.data_type == type;
   if (layer.o_desc.data_type != type || !has_same_bias_type) return operand_types::other;
   if (type == VELTDataTypeFloat16) {
-    const bool allows_fp16_sums = settings.compute_type == 0 || settings.compute_type == type;
+    const bool allows_fp16_sums = settings.compute_type == no_data_type || settings.compute_type == type;
     if (!allows_fp16_sums) return operand_types::other;
     if (weight_type == VELTDataTypeFloat16) return operand_types::fp16;
     return weight_type == VELTDataTypeUInt4 ? operand_types::uint4 : operand_types::other;

@@ -118,15 +118,14 @@ int deduce_transposed_shape(const ShapeCall& call) {
 
 // --- Executors -------------------------------------------------------------------------------------------------------
 
-// Returns the 16-bit type that operands are rounded to before the computation, or 0 if they aren't rounded. Sums are
-// fp32.
+// Returns the 16-bit type that operands are rounded to before the computation, or `no_data_type` if they aren't
+// rounded. Sums are fp32.
 VELTDataType find_rounding_type(const velt_graph_conv3d_params& params, VELTDataType weight_type,
                                 VELTDataType output_type) {
-  constexpr VELTDataType not_rounded = 0;
   const VELTDataType type = params.compute_type;
-  if (!is_fp16_or_bf16(type)) return not_rounded;
+  if (!is_fp16_or_bf16(type)) return no_data_type;
   const bool has_fp32_output_only = output_type == VELTDataTypeFloat32 && weight_type == type;
-  return output_type == type || has_fp32_output_only ? type : not_rounded;
+  return output_type == type || has_fp32_output_only ? type : no_data_type;
 }
 
 struct conv_3d_call {
@@ -202,16 +201,16 @@ int execute_conv_3d_op(const OpCall& call) {
     return call.fail(unsupported, channels_differ_error);
 
   const VELTDataType rounding_type = find_rounding_type(params, conv_call.weights.data_type, output.data_type);
-  const packed_floats weights(conv_call.weights, rounding_type, conv_call.single_thread);
+  const packed_floats weights(conv_call.weights, conv_call.single_thread, rounding_type);
   convolution conv = conv_call.make_convolution_with_weights(weights.data());
   conv.accumulation = accumulation_order::channel_row_column;
   conv.skips_padding = true;
   if (params.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.z_axis, &conv.y_axis, &conv.x_axis})
       axis->padding_before = compute_same_padding(*axis, params.pad_type).before;
-  const bool needs_rounded_input = rounding_type != 0 && rounding_type != input.data_type;
+  const bool needs_rounded_input = rounding_type != no_data_type && rounding_type != input.data_type;
   if (!needs_rounded_input) return convolve(conv);
-  const packed_floats rounded_input(input, rounding_type, conv_call.single_thread);
+  const packed_floats rounded_input(input, conv_call.single_thread, rounding_type);
   conv.input = make_image_planes(rounded_input.packed_view());
   return convolve(conv);
 }
@@ -222,8 +221,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (!conv_call.has_data()) return -1;
   if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.params.groups))
     return call.fail(unsupported, channels_differ_error);
-  constexpr VELTDataType not_rounded = 0;
-  const packed_floats weights(conv_call.weights, not_rounded, conv_call.single_thread);
+  const packed_floats weights(conv_call.weights, conv_call.single_thread);
   return convolve_transposed_by_taps(conv_call.make_convolution_with_weights(weights.data()));
 }
 

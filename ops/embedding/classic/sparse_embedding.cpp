@@ -70,7 +70,7 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
   if (embedding.table.data_type != VELTDataTypeFloat32)
     return reject("Dictionary must be of type VELTDataTypeFloat32");
   if (!hyperparameters) return reject("optimizer fields must not be NULL");
-  if (options.accumulator_data_type != 0 && options.accumulator_data_type != VELTDataTypeFloat32)
+  if (options.accumulator_data_type != no_data_type && options.accumulator_data_type != VELTDataTypeFloat32)
     return reject("accumulators must be of type VELTDataTypeFloat32");
   void* const memory = filter_alloc(&options.base, sizeof(sparse_embedding_filter));
   if (!memory) return nullptr;

@@ -32,7 +32,7 @@ struct layer_properties {
   VELTActivationFunction activation = 0;
 
   bool is_linear() const { return activation == VELTActivationFunctionIdentity; }
-  bool has_bias_of_other_type(VELTDataType type) const { return bias_type != 0 && bias_type != type; }
+  bool has_bias_of_other_type(VELTDataType type) const { return bias_type != no_data_type && bias_type != type; }
 };
 
 // The functions below return sizes in bytes: the sum of the buffers that a layer once needed to convert its operands.

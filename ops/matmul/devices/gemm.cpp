@@ -201,7 +201,7 @@ int write_workspace_size(const arm_workspace_rule& kernel, const gemm_arguments&
 // Chooses the kernel for the types of a product, and stores the size of its workspace. The kernel packs its operands in
 // blocks, whose depth depends on k.
 int write_arm_workspace_size(const gemm_arguments& args) {
-  const VELTDataType bias_type = args.bias_data.data ? args.bias_type : 0;
+  const VELTDataType bias_type = args.bias_data.data ? args.bias_type : no_data_type;
   const auto have_all_type = [&](VELTDataType type) {
     return args.a.data_type == type && args.b.data_type == type && args.c_type == type &&
            (!bias_type || bias_type == type);
@@ -323,7 +323,7 @@ static uint64_t sum_buffer_bytes(product_back_end generation, const gemm_problem
 // Returns the size in bytes of the buffer for a bias that must be converted. Only the first generation needs it.
 static uint64_t bias_buffer_bytes(product_back_end generation, const gemm_arguments& args, VELTDataType packed_type) {
   const bool needs_converted_bias =
-      generation == product_back_end::vxa1 && args.bias_type != 0 && args.bias_type != packed_type;
+      generation == product_back_end::vxa1 && args.bias_type != no_data_type && args.bias_type != packed_type;
   if (!needs_converted_bias) return 0;
   const uint64_t alignment = args.bias_type == float32 ? 128 : 64;
   return align_up(args.m * sizeof(float), alignment);

@@ -73,7 +73,6 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
 // The constant keeps all sizes of the weights except for the last one, which is `bytes` divided by all other sizes, and
 // rounded up.
 std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes) {
-  constexpr VELTDataType byte_type = 1;
   size_list shape = op.input("input1")->shape;
   if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
   uint64_t last_size = bytes;
@@ -82,7 +81,7 @@ std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Ten
 
   auto packed = std::make_unique<TensorConstant>(source);
   packed->set_name(source.name() + "{repacked_for: " + op.output("output")->name() + "}");
-  packed->data_type = byte_type;
+  packed->data_type = untyped_bytes;
   packed->set_shape(std::move(shape));
   return packed;
 }

@@ -256,7 +256,7 @@ namespace {
 // Returns true if a gradient has the type and the sizes of the layer's tensor. Otherwise logs an error and returns
 // false. A gradient with type 0 has the type of the tensor.
 bool check_delta(const view& delta, const view& tensor, const char* delta_name, const char* tensor_name) {
-  if (delta.data_type != 0 && delta.data_type != tensor.data_type)
+  if (delta.data_type != no_data_type && delta.data_type != tensor.data_type)
     return log_error("VELT Resize: %s_delta must have the data type of %s\n", delta_name, tensor_name);
   if (delta.rank != tensor.rank)
     return log_error("VELT Resize: %s_delta has %zu dimensions but must match %s that has %zu\n", delta_name,

@@ -145,8 +145,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   if (!in.data || !test_view.data || !result.data)
     return report_failure_with_errno("VELT InTopK: all tensors must have data");
   const size_t column_length = in.size[axis];
-  constexpr VELTDataType no_index_type = 0;      // the positions aren't stored
-  if (!can_hold_top_k_positions(column_length, no_index_type))
+  if (!can_hold_top_k_positions(column_length, no_data_type))  // the positions aren't stored
     return report_failure_with_errno("VELT InTopK: %s\n", index_type_too_small);
 
   // A search needs at least one element and one result, even if it isn't used.

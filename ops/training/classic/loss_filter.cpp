@@ -1,5 +1,6 @@
 #include "ops/training/classic/loss_filter.h"
 
+#include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "ops/training/classic/descriptors.h"
@@ -166,7 +167,7 @@ bool check_gradient_descriptor(const char* prefix, const char* name, const char*
                                const VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& in_descriptor) {
   if (validate_ndarray_descriptor(delta) != 0)
     return log_error("%s: Error %s descriptor is %s", prefix, name, invalid_text);
-  if (delta.data_type != 0 && delta.data_type != in_descriptor.data_type)
+  if (delta.data_type != no_data_type && delta.data_type != in_descriptor.data_type)
     return log_error("%s: Error %s must have the type of the input", prefix, name);
   const bool describes_batch_item =
       delta.layout == in_descriptor.layout &&

@@ -88,12 +88,12 @@ TEST(Plan, BranchesLieInTheWorkspaceOfTheirConditional) {
   // A conditional whose first branch contains another conditional.
   auto* flag = graph.input("flag", VELTDataTypeBoolean, {});
   auto* before = graph.intermediate(bytes, {512});
-  auto* outer = graph.intermediate(1, {0});
+  auto* outer = graph.intermediate(untyped_bytes, {0});
   graph.call(0x7fff, {before}, {});
   graph.call(KERNEL_SUBGRAPH_COND, cond_params{1, 4}, {outer}, {flag});
   graph.call(0x7fff, {}, {before});
   IR::gen::Subgraph* then_branch = builder.current_subgraph = add_block(top, 1);
-  auto *in_then = graph.intermediate(bytes, {256}), *inner = graph.intermediate(1, {0});
+  auto *in_then = graph.intermediate(bytes, {256}), *inner = graph.intermediate(untyped_bytes, {0});
   graph.call(0x7fff, {in_then}, {});
   graph.call(KERNEL_SUBGRAPH_COND, cond_params{2, 3}, {inner}, {flag});
   graph.call(0x7fff, {}, {in_then});

@@ -15,14 +15,14 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr VELTDataType boolean_type = VELTDataTypeBoolean, raw_bytes = 1;
+constexpr VELTDataType boolean_type = VELTDataTypeBoolean;
 
 TEST(ControlFlow, AConditionalRunsOneBranch) {
   HandMadeGraph graph;
   auto* z = graph.output("z", fp32, {2});
   auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}),
        *one = graph.constant<float>({1}, {1});
-  auto* workspace = graph.intermediate(raw_bytes, {0});
+  auto* workspace = graph.intermediate(untyped_bytes, {0});
   cond_params params;
   params.then_branch = graph.begin_block();
   auto* t = graph.intermediate(fp32, {2});
@@ -56,7 +56,7 @@ struct LoopGraph : HandMadeGraph {
                         .single_thread = 0,
                         .padding = {}};
     if (is_dynamic) params.own_subgraph = begin_block(false);
-    auto* workspace = intermediate(raw_bytes, {0});
+    auto* workspace = intermediate(untyped_bytes, {0});
     params.cond_block = begin_block();
     auto* flag = intermediate(boolean_type, {1});
     call(LESS, {flag}, {x, limit});
@@ -217,7 +217,7 @@ TEST(ControlFlow, BlocksAreNoParts) {
   for (const auto& [size, is_block] : {std::pair(-1, false), {-1, true}, {2, false}}) {
     HandMadeGraph graph;
     auto *z = graph.output("z", fp32, {size}), *x = graph.input("x", fp32, {size});
-    auto* plan = graph.intermediate(raw_bytes, {1});
+    auto* plan = graph.intermediate(untyped_bytes, {1});
     const uint32_t part = graph.begin_block(is_block);
     graph.call(ADD, {z}, {x, x});
     graph.end_block();
@@ -248,7 +248,7 @@ TEST(ControlFlow, AVersionGrowsWithItsTensor) {
 TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   HandMadeGraph graph;                                 // the length of z is a value of the input
   auto* z = graph.output("z", VELTDataTypeInt32, {-1});
-  auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(raw_bytes, {1});
+  auto *length = graph.input("length", VELTDataTypeInt32, {1}), *plan = graph.intermediate(untyped_bytes, {1});
   const uint32_t part = graph.begin_block(false);
   auto* lengths = graph.intermediate(VELTDataTypeInt32, {-1});
   z->owner = graph.builder.current_subgraph;

@@ -20,7 +20,7 @@ void build_graph(HandMadeGraph& graph) {
   auto *x = graph.input("x", fp32, {-1, 3}), *pred = graph.input("pred", VELTDataTypeBoolean, {1});
   auto *length = graph.input("length", VELTDataTypeInt32, {1}), *one = graph.constant<float>({1}, {1});
   auto *a = graph.intermediate(fp32, {-1, 3}), *b = graph.intermediate(fp32, {-1, 3}),
-       *workspace = graph.intermediate(1, {0});
+       *workspace = graph.intermediate(untyped_bytes, {0});
   graph.call(ADD, {a}, {x, one});
   cond_params params;
   params.then_branch = graph.begin_block();
@@ -39,7 +39,7 @@ void build_graph(HandMadeGraph& graph) {
   last->owner = graph.builder.current_subgraph;
   graph.call(VALUE_LENGTH, {last}, {length});
   graph.end_block();
-  auto* plan = graph.intermediate(1, {1});
+  auto* plan = graph.intermediate(untyped_bytes, {1});
   graph.call(KERNEL_SUBGRAPH_DYNAMIC_PLANNING, subgraph_params{part}, {plan}, {length});
   graph.call(KERNEL_SUBGRAPH_IN_ORDER, subgraph_params{part}, {last}, {plan, length});
 

@@ -148,7 +148,7 @@ TEST(FullyConnected, RandomLayers) {
         {random() % 1100, 1 + random() % 90, pick_one(1u, 1u, 2u, 3u, 4u, 5u, 6u, 17u), random() % 2 == 1,
          is_integer ? integer_type : pick_one(fp32, fp32, fp16, bf16),
          is_integer ? integer_type : pick_one(fp32, fp32, fp16, bf16), pick_one(fp32, fp32, fp16, bf16),
-         pick_one(VELTDataType{0}, VELTDataType{fp32}, VELTDataType{fp16}), random() % 3, pick_one(1, 1, 2)});
+         pick_one(no_data_type, VELTDataType{fp32}, VELTDataType{fp16}), random() % 3, pick_one(1, 1, 2)});
   }
 }
 

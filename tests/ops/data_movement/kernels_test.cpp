@@ -158,7 +158,7 @@ TEST(Kernels, UpdateThatIsAView) {
 TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {-1, 2}), *x = graph.input("x", int32, {1});
-  auto* plan = graph.intermediate(VELTDataType{1}, {1});
+  auto* plan = graph.intermediate(untyped_bytes, {1});
   const uint32_t partition = graph.begin_block(false);
   auto* later = graph.intermediate(int32, {-1, 2});
   z->owner = graph.builder.current_subgraph;
@@ -176,7 +176,7 @@ TEST(Kernels, NonZeroOfWhatIsNotThereYet) {
 TEST(Kernels, FillAfterTooLargeSizes) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {2}), *sizes = graph.input("sizes", int32, {2});
-  auto* plan = graph.intermediate(VELTDataType{1}, {1});
+  auto* plan = graph.intermediate(untyped_bytes, {1});
   const uint32_t partition = graph.begin_block(false);
   velt_graph_fill_params fill{};
   fill.shape_from_input = 1, fill.value_type = fp32;

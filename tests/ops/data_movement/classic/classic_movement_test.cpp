@@ -74,7 +74,7 @@ TEST(ClassicMovement, TilesAndTheirGradient) {
 
 // Palette indices and opaque bytes are copied without conversion.
 TEST(ClassicMovement, TilesWhateverBytesMean) {
-  for (const VELTDataType type : {VELTDataType{VELTDataTypeIndexed8}, VELTDataType{1}}) {
+  for (const VELTDataType type : {VELTDataType{VELTDataTypeIndexed8}, untyped_bytes}) {
     std::vector<uint8_t> x{1, 2}, y(4);
     auto in = describe(x, vector_layout, {2}), out = describe(y, vector_layout, {4});
     in.data_type = out.data_type = type;
