@@ -38,7 +38,7 @@ struct gemm_arguments {
   uint64_t ldc = 0;                          // in elements
   VELTDataType bias_type = 0;
   gemm_buffer bias_data = {};                // no bias if the size is 0
-  uint32_t accumulation = 0;                 // 3 allows back ends to sum 16-bit products in fp16
+  bool allows_fp16_sums = false;             // allows back ends to sum the products of fp16 matrices in fp16
   uint64_t* workspace_size = nullptr;        // if not null, only the size of the workspace in bytes is stored there
   gemm_buffer workspace = {};                // buffer of workspace_size bytes; internal_gemm doesn't use it
 };

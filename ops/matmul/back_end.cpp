@@ -28,9 +28,6 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
                               StorageInfo right, StorageInfo left, const product_types& types) {
   if (params.right_row_stride) right.row_bytes = params.right_row_stride * get_data_size(right.data_type);
   if (params.left_row_stride) left.row_bytes = params.left_row_stride * get_data_size(left.data_type);
-  // Values of `gemm_arguments::accumulation`.
-  constexpr uint32_t accumulate_in_fp32 = 0, accumulate_in_c_type = 3;
-  const bool has_fp16_sums = params.compute_type == VELTDataTypeFloat16;
   const bool depends_on_bias = back_end == product_back_end::vxa1;
   // The arguments describe a column-major product. For row-major data, its left operand `a` is the right matrix.
   return gemm_workspace_size(back_end, {.target = target,
@@ -44,7 +41,7 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
                                         .c_type = types.out,
                                         .ldc = params.out_row_stride,
                                         .bias_type = depends_on_bias ? types.bias : 0,
-                                        .accumulation = has_fp16_sums ? accumulate_in_c_type : accumulate_in_fp32});
+                                        .allows_fp16_sums = params.compute_type == VELTDataTypeFloat16});
 }
 
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,

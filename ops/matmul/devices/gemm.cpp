@@ -20,7 +20,6 @@ constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloa
 constexpr uint64_t max_operand_bytes = 0x500000, max_packed_bytes = 0x800000;
 // Sizes in elements of the blocks that a product is split into.
 constexpr uint64_t min_block_size = 32, max_block_m = 512, max_block_n = 4096, max_block_k = 4096;
-constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
 constexpr bool is_16_bit_float(VELTDataType type) { return type == float16 || type == bfloat16; }
 constexpr uint64_t half_rounded_up(uint64_t x) { return x / 2 + x % 2; }
@@ -208,7 +207,7 @@ int write_arm_workspace_size(const gemm_arguments& args) {
   };
   const uint64_t depth = args.k > 512 ? 384 : 64;
   const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::half_arithmetic;
-  if (have_all_type(float16) && args.accumulation == accumulate_in_c_type && has_fp16_arithmetic)
+  if (have_all_type(float16) && args.allows_fp16_sums && has_fp16_arithmetic)
     return write_workspace_size(float16_kernel, args, depth);
   if (have_all_type(float32)) return write_workspace_size(float32_kernel, args, depth);
   const bool has_deep_blocks = args.c_type != float32 && args.k >= 2 * depth;
@@ -232,8 +231,7 @@ int write_max_slice_workspace_size(gemm_arguments args, uint64_t gemm_arguments:
 
 // Returns the type in which the VXA sums products.
 VELTDataType choose_accumulation_type(const gemm_arguments& args) {
-  const bool may_accumulate_in_fp16 = args.c_type == float16 && args.accumulation == accumulate_in_c_type;
-  return may_accumulate_in_fp16 ? float16 : float32;
+  return args.c_type == float16 && args.allows_fp16_sums ? float16 : float32;
 }
 
 }  // namespace
