@@ -20,9 +20,9 @@ void compare_with_gemm(benchmark::State& state, double mac_count, size_t n, bool
   double gemm_time = 1e9, best_time = 1e9;
   for (auto _ : state) {
     gemm_time = std::min(gemm_time, measure_seconds([&] {
-        if (single_thread) gemm(square_matrix(a), square_matrix(b), square_matrix(c), {}, 1, 0);
-        else gemm_batch(square_matrix(a), square_matrix(b), square_matrix(c), {}, 1, 0, {});
-      }));
+                           gemm(square_matrix(a), square_matrix(b), square_matrix(c),
+                                {.threads = single_thread ? size_t{1} : 0});
+                         }));
     const double time = measure_seconds(f);
     best_time = std::min(best_time, time);
     state.SetIterationTime(time);

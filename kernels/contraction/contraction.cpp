@@ -636,9 +636,9 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
        b_matrix = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
   const view output_matrix =
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
-  static constexpr view no_bias;
   const bool is_single_product = params.sum_nest.run_count() == 1 && plan.accumulation_nest.run_count() == 1;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && is_single_product) {
+    static constexpr view no_bias;
     const VELTActivation no_activation = {};
     return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch,
                                  threads);
@@ -649,7 +649,8 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
     b_matrix.data = element_ptr(b, params.b_type, b_offset);
     const float beta = accumulate ? 1 : 0;
     accumulate = true;
-    return gemm_batch(a_matrix, b_matrix, output_matrix, no_bias, params.alpha, beta, plan.batch, threads);
+    return gemm(a_matrix, b_matrix, output_matrix,
+                {.alpha = params.alpha, .beta = beta, .batch = &plan.batch, .threads = threads});
   };
   int status = 0;
   for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest), [&](const operand_offsets& outer, size_t) {

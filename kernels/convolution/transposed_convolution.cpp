@@ -116,11 +116,7 @@ class gemm_col2im {
                                      static_cast<ptrdiff_t>(product_columns), 1);
     const view products = matrix_view(product_data, VELTDataTypeFloat32, position_count, product_columns, 1,
                                       static_cast<ptrdiff_t>(plane_size_));
-    const view no_matrix_bias{};
-    const loop_nest<3> single_product{};
-    constexpr float alpha = 1, beta = 0;
-    if (gemm_batch(input, weights, products, no_matrix_bias, alpha, beta, single_product, conv_.threads))
-      throw std::bad_alloc();
+    if (gemm(input, weights, products, {.threads = conv_.threads}) != 0) throw std::bad_alloc();
   }
 
   // Adds the products of an input slice to the sums of an output channel, tap by tap.

@@ -139,25 +139,20 @@ bool are_types_supported(const gemm_product& gemm) {
 
 }  // namespace
 
-int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta) {
+int gemm(const view& a, const view& b, const view& c, const gemm_options& options) {
   static constexpr loop_nest<3> single_product;
-  return gemm_batch(a, b, c, bias, alpha, beta, single_product, 1);
-}
-
-int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
-               const loop_nest<3>& batch, size_t threads) {
+  const loop_nest<3>& batch = options.batch ? *options.batch : single_product;
   const size_t product_count = batch.run_count();
   if (c.size[0] == 0 || c.size[1] == 0 || product_count == 0) return 0;
-  gemm_product gemm{
-      .a = to_matrix(a),
-      .b = to_matrix(b),
-      .c = to_matrix(c),
-      .bias = to_matrix(bias),
-      .m = c.size[0],
-      .n = c.size[1],
-      .k = a.size[1],
-      .alpha = alpha,
-      .beta = beta};
+  gemm_product gemm{.a = to_matrix(a),
+                    .b = to_matrix(b),
+                    .c = to_matrix(c),
+                    .bias = options.bias ? to_matrix(*options.bias) : matrix(),
+                    .m = c.size[0],
+                    .n = c.size[1],
+                    .k = a.size[1],
+                    .alpha = options.alpha,
+                    .beta = options.beta};
   if (!are_types_supported(gemm) || c.stride[0] != 1) return -1;
   loop_nest<3> nest = batch;
   if (nest.rank > 1) {
@@ -167,7 +162,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
   // An algorithm computes the products along the innermost dimension of the batch in one call.
   for (size_t i = 0; i < 3; ++i) gemm.batch_stride[i] = nest.stride[i][0];
 
-  threads = resolve_thread_count(threads);
+  const size_t threads = resolve_thread_count(options.threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition partition(gemm, algorithm, product_count, threads);
   try {

@@ -14,8 +14,18 @@
 
 namespace velt {
 
-// Computes c = alpha * a * b + beta * c + bias on the calling thread.
-// - bias: m values, which are added to each column of c. A view without data omits the bias.
+struct gemm_options {
+  float alpha = 1, beta = 0;
+  // m values, which are added to each column of c. There is no bias if this is null, or a view without data.
+  const view* bias = nullptr;
+  // Computes a product for each position of `batch`, or a single one if this is null. The strides of `batch` are the
+  // offsets, in elements, from one c, a and b to the next, in this order. Its run length has to be 1. The matrices c
+  // must not overlap.
+  const loop_nest<3>* batch = nullptr;
+  size_t threads = 0;                            // maximum number of threads, or 0 for all cores
+};
+
+// Computes c = alpha * a * b + beta * c + bias.
 // - Each matrix may have fp32, fp16 or bf16 elements. Sums are fp32, and are rounded once to the type of c.
 // - If beta is 0, the old values of c aren't read.
 // - If k is 0, c is set to 0 if beta is 0, and otherwise keeps its values, without being multiplied by beta. Then the
@@ -23,13 +33,7 @@ namespace velt {
 //
 // Returns 0 on success. Returns -1 without writing c if an element type isn't supported, if c isn't column-major, or if
 // memory is exhausted.
-int gemm(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta);
-
-// Computes a product like `gemm` for each position of `batch`. The strides of `batch` are the offsets, in elements,
-// from one c, a and b to the next, in this order. Its run length has to be 1. The matrices c must not overlap. Uses at
-// most `threads` threads, or all cores if that is 0.
-int gemm_batch(const view& a, const view& b, const view& c, const view& bias, float alpha, float beta,
-               const loop_nest<3>& batch, size_t threads = 0);
+int gemm(const view& a, const view& b, const view& c, const gemm_options& options = {});
 
 // Returns the dot product of two strided vectors of n elements. As in BLAS, a vector with a negative increment is read
 // from its last element to its first.

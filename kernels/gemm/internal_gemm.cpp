@@ -59,7 +59,7 @@ int internal_gemm(const gemm_arguments& args) {
   const view c = matrix_view(args.c_data.data, fp32, args.m, args.n, 1, static_cast<ptrdiff_t>(args.ldc));
   view bias;
   if (args.bias_data.size != 0) bias = matrix_view(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
-  return gemm(a, b, c, bias, args.alpha, args.beta);
+  return gemm(a, b, c, {.alpha = args.alpha, .beta = args.beta, .bias = &bias, .threads = 1});
 }
 
 }  // namespace velt

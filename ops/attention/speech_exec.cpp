@@ -67,9 +67,9 @@ struct head_attention {
     const view head_keys = keys.head_matrix(head, head_dim, key_count);
     const view head_values = values.head_matrix(head, head_dim, key_count);
     const view head_out = out.head_matrix(head, head_dim, query_count);
-    if (multiply(transposed(head_keys), head_queries, make_score_matrix(scores, VELTDataTypeFloat32)) != 0) return -1;
+    if (gemm(transposed(head_keys), head_queries, make_score_matrix(scores, VELTDataTypeFloat32)) != 0) return -1;
     apply_softmax(scores, weights);
-    return multiply(head_values, make_score_matrix(weights, fp16), head_out);
+    return gemm(head_values, make_score_matrix(weights, fp16), head_out);
   }
 
   // Stores the softmax of the scores in `weights`. Keys that a query doesn't attend to, and the padding, have weight 0.
@@ -81,12 +81,6 @@ struct head_attention {
       const bool has_weights = softmax_row(weights + offset, scores + offset, attended_keys, scale);
       if (!has_weights) platform::log("VELT MHA: softmax result is 0.0f");
     }
-  }
-
-  static int multiply(const view& a, const view& b, const view& product) {
-    constexpr float alpha = 1, beta = 0;
-    const view no_bias;
-    return gemm_batch(a, b, product, no_bias, alpha, beta, {});
   }
 };
 

@@ -83,8 +83,8 @@ int run_product(velt_graph_matmul_params params, const view& out, const view& ri
   if (element_count(out) == 0) return 0;
   merge_batch_into_rows(params);
   const auto [a, b, c] = as_column_major(params, out, right, left);
-  constexpr float alpha = 1;
-  return gemm_batch(a, b, c, bias, alpha, beta, batch_nest(params), thread_limit(params.single_thread));
+  const loop_nest<3> batch = batch_nest(params);
+  return gemm(a, b, c, {.beta = beta, .bias = &bias, .batch = &batch, .threads = thread_limit(params.single_thread)});
 }
 
 int run_as_fully_connected(const velt_graph_matmul_params& params, const view& out, const view& right, const view& left,

@@ -29,8 +29,8 @@ void merge_batch_into_rows(velt_graph_matmul_params& product);
 // Returns a loop nest over the batch, with the strides of the output, the right matrix and the left matrix.
 loop_nest<3> batch_nest(const velt_graph_matmul_params& product);
 
-// Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm_batch`, which
-// computes the product.
+// Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm`, which computes
+// the product.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
 // Computes out = left * right + bias. Adds the terms of each sum in the same order as a fully connected layer.

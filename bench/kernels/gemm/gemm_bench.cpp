@@ -75,8 +75,8 @@ void run_velt(benchmark::State& state, const shape& s, size_t threads) {
     loop_nest<3> batch;
     batch.add_dimension(s.batch_size, {static_cast<ptrdiff_t>(s.m * s.n), static_cast<ptrdiff_t>(s.m * s.k),
                                        static_cast<ptrdiff_t>(s.k * s.n)});
-    gemm_batch(make_matrix(a, s.m, s.k, s.is_transposed), make_matrix(b, s.k, s.n), make_matrix(c, s.m, s.n), {}, 1, 0,
-               batch, threads);
+    gemm(make_matrix(a, s.m, s.k, s.is_transposed), make_matrix(b, s.k, s.n), make_matrix(c, s.m, s.n),
+         {.batch = &batch, .threads = threads});
   });
 }
 

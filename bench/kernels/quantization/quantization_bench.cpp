@@ -84,8 +84,7 @@ void multiply_floats(benchmark::State& state) {
     return result;
   };
   const view a = make_matrix_view(w, rows, false), b = make_matrix_view(x, m, true), c = make_matrix_view(y, m, true);
-  loop_nest<3> no_batch;
-  for (auto _ : state) gemm_batch(a, b, c, {}, 1, 0, no_batch, threads);
+  for (auto _ : state) gemm(a, b, c, {.threads = threads});
 }
 void set_sizes(benchmark::internal::Benchmark* bench) {
   bench->ArgNames({"rows", "threads"})->UseRealTime();

@@ -1,5 +1,5 @@
 // Fused operations in fp16 on all threads: rotary embeddings, compared with a copy of as many bytes, and attention,
-// compared with its two matrix products by `gemm_batch`.
+// compared with its two matrix products by `gemm`.
 #include "bench/support/beside_copy.h"
 #include "foundation/config.h"
 #include "kernels/gemm/gemm.h"
@@ -53,10 +53,11 @@ void attend(benchmark::State& state) {
   value_batch.add_dimension(static_cast<size_t>(heads), {n * width, n * width, n * n});
   double gemm_time = 1e9, best = 1e9;
   for (auto _ : state) {
-    gemm_time = std::min(gemm_time, bench::measure_seconds([&] {
-      gemm_batch(make_matrix(k, n, width), make_matrix(in, width, n), make_matrix(scores, n, n), {}, 1, 0, score_batch);
-      gemm_batch(make_matrix(k, width, n), make_matrix(scores, n, n), make_matrix(in, width, n), {}, 1, 0, value_batch);
-    }));
+    gemm_time = std::min(
+        gemm_time, bench::measure_seconds([&] {
+          gemm(make_matrix(k, n, width), make_matrix(in, width, n), make_matrix(scores, n, n), {.batch = &score_batch});
+          gemm(make_matrix(k, width, n), make_matrix(scores, n, n), make_matrix(in, width, n), {.batch = &value_batch});
+        }));
     const double time = bench::measure_seconds([&] { context.run({test::bytes_of(out), test::bytes_of(in)}); });
     best = std::min(best, time);
     state.SetIterationTime(time);

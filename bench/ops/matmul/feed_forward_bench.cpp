@@ -37,7 +37,7 @@ void feed_forward(benchmark::State& state) {
              c = make_matrix(hidden_values, size_t(hidden), size_t(rows));
   double gemm_time = 1e9, best = 1e9;
   for (auto _ : state) {
-    gemm_time = std::min(gemm_time, bench::measure_seconds([&] { gemm_batch(a, b, c, {}, 1, 0, {}); }));
+    gemm_time = std::min(gemm_time, bench::measure_seconds([&] { gemm(a, b, c); }));
     const double time = bench::measure_seconds([&] { context.run({test::bytes_of(out), test::bytes_of(in)}); });
     best = std::min(best, time);
     state.SetIterationTime(time);

@@ -1,5 +1,5 @@
-// Matrix products in models, compared with `gemm_batch` for the same matrices and threads. `of_gemm` is the minimum
-// time of `gemm_batch` divided by that of the model. The difference to 1 is the overhead of executing a graph.
+// Matrix products in models, compared with `gemm` for the same matrices and threads. `of_gemm` is the minimum
+// time of `gemm` divided by that of the model. The difference to 1 is the overhead of executing a graph.
 #include "bench/support/beside_copy.h"
 #include "bench/support/model.h"
 #include "kernels/gemm/gemm.h"
@@ -37,8 +37,8 @@ void measure_product(benchmark::State& state, const product& p) {
   const int64_t rows = p.is_y_shared ? p.batch * p.m : p.m;
   if (!p.is_y_shared) batch.add_dimension(size_t(p.batch), {p.m * p.n, p.k * p.n, p.m * p.k});
   const auto multiply = [&] {
-    gemm_batch(make_matrix(y, p.n, p.k), make_matrix(x, p.k, rows), make_matrix(z, p.n, rows), {}, 1, 0, batch,
-               p.single_thread);
+    gemm(make_matrix(y, p.n, p.k), make_matrix(x, p.k, rows), make_matrix(z, p.n, rows),
+         {.batch = &batch, .threads = p.single_thread ? size_t{1} : 0});
   };
   double gemm_time = 1e9, best = 1e9;
   for (auto _ : state) {

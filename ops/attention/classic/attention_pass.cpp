@@ -79,9 +79,9 @@ int multiply_matrices(const view& a, const view& b, const view& c, const matrix_
   if (has_contiguous_columns) {
     view column_major_c = c;
     column_major_c.stride[0] = 1;
-    const view no_bias;
     const float beta = options.accumulate ? 1 : 0;
-    return gemm_batch(a, b, column_major_c, no_bias, options.alpha, beta, batch, options.threads);
+    return gemm(a, b, column_major_c,
+                {.alpha = options.alpha, .beta = beta, .batch = &batch, .threads = options.threads});
   }
   const bool has_contiguous_rows = c.stride[1] == 1 || c.size[1] == 1;
   if (has_contiguous_rows) {

@@ -440,10 +440,7 @@ class lstm_gradient_computation {
 
   // Adds the product of a and b to c. Returns 0, or -1 if the product fails.
   int add_matrix_product(const view& a, const view& b, const view& c) const {
-    constexpr view no_bias{};
-    constexpr float alpha = 1, beta = 1;
-    constexpr loop_nest<3> single_product{};
-    return gemm_batch(a, b, c, no_bias, alpha, beta, single_product, call_.threads);
+    return gemm(a, b, c, {.beta = 1, .threads = call_.threads});
   }
 
   void store_input_gradient() const {

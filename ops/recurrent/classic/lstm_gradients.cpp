@@ -50,11 +50,7 @@ int compute_gradient_product(const lstm_call& call, const float* deltas, const i
       fp32_columns(inputs.data + rows.begin * inputs.stride, input_count, row_count, inputs.stride);
   const view delta_columns =
       fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, row_count, call.gates_stride());
-  constexpr view no_bias{};
-  constexpr float alpha = 1, beta = 0;           // overwrites the gradient
-  constexpr loop_nest<3> single_product{};
-  return gemm_batch(input_columns, transposed(delta_columns), gradient, no_bias, alpha, beta, single_product,
-                    call.threads);
+  return gemm(input_columns, transposed(delta_columns), gradient, {.threads = call.threads});
 }
 
 void clear_integer_gradient(const lstm_matrix& gradient) {

@@ -312,7 +312,7 @@ TEST(FullyConnected, ReadsCodesLikeTheirValues) {
           ASSERT_EQ(fully_connected(x.v, w.v, scales, {}, y.v, {}), 0);
           EXPECT_EQ(y.bytes, expected.bytes) << k << " to " << neurons << ", type " << type;
           const bool has_whole_vectors = k % 8 == 0 && neurons % 8 == 0;
-          ASSERT_EQ(gemm(transposed(decoded.v), x.v, expected.v, bias.v, 1, 0), 0);
+          ASSERT_EQ(gemm(transposed(decoded.v), x.v, expected.v, {.bias = &bias.v, .threads = 1}), 0);
           ASSERT_EQ(dequantizing_gemv(transposed(w.v), scales, x.v, y.v, bias.v), has_whole_vectors ? 0 : -1);
           EXPECT_EQ(y.bytes == expected.bytes, has_whole_vectors) << k << " by " << neurons << ", type " << type;
           scale[0] = 0x1p-15f;                       // products with this scale may underflow in fp16

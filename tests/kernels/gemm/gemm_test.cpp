@@ -68,8 +68,8 @@ void expect_reference_result(const product_case& t) {
   if (t.beta == 0) for (size_t j = 0; j < t.n; ++j) for (size_t i = 0; i < t.m; ++i) c.set(i, j, NAN);
   const tensor initial = c;
   const test::OperandAtPageEnd a_end(a.v), b_end(b.v), bias_end(bias.v);
-  view no_bias;
-  ASSERT_EQ(gemm(a.v, b.v, c.v, t.bias ? bias.v : no_bias, t.alpha, t.beta), 0);
+  ASSERT_EQ(gemm(a.v, b.v, c.v, {.alpha = t.alpha, .beta = t.beta, .bias = t.bias ? &bias.v : nullptr, .threads = 1}),
+            0);
   const double unit_roundoff = t.c == VELTDataTypeFloat16 ? 0x1p-11 : t.c == VELTDataTypeBFloat16 ? 0x1p-8 : 0x1p-24;
   for (size_t j = 0; j < t.n; ++j) {
     for (size_t i = 0; i < t.m; ++i) {
@@ -294,11 +294,10 @@ TEST(Gemm, SumsInTheStatedOrder) {
                                {9, 9, 16},
                                {16, 8, 20000}}) {
     std::mt19937 random(3);
-    const view none;
     tensor a(VELTDataTypeFloat32, m, k), b(VELTDataTypeFloat32, k, n), c(VELTDataTypeFloat32, m, n);
     a.fill(random);
     b.fill(random);
-    ASSERT_EQ(gemm(a.v, b.v, c.v, none, 1, 0), 0);
+    ASSERT_EQ(gemm(a.v, b.v, c.v, {.threads = 1}), 0);
     for (size_t j = 0; j < n; ++j)
       for (size_t i = 0; i < m; ++i)
         ASSERT_EQ(c.get(i, j), reference_sum(a, b, i, j, m, n, k)) << m << "x" << n << " " << i << ", " << j;
@@ -311,7 +310,7 @@ TEST(Gemm, SumsInTheStatedOrder) {
             for (size_t i = 0; i < m; ++i) a_copy.set(i, p, a.get(i, p));
             for (size_t j = 0; j < n; ++j) b_copy.set(p, j, b.get(p, j));
           }
-          ASSERT_EQ(gemm_batch(a_copy.v, b_copy.v, result.v, none, 1, 0, {}, threads), 0);
+          ASSERT_EQ(gemm(a_copy.v, b_copy.v, result.v, {.threads = threads}), 0);
           ASSERT_EQ(result.bytes, c.bytes) << m << "x" << n << a_transposed << b_transposed << threads;
         }
   }
@@ -330,14 +329,14 @@ void check_batch(size_t m, size_t n, size_t k, VELTDataType type, bool shares_a)
   loop_nest<3> batch;
   batch.add_dimension(2, {c_step, a_step, b_step});
   batch.add_dimension(count / 2, {2 * c_step, 2 * a_step, 2 * b_step});
-  ASSERT_EQ(gemm_batch(a0, b0, c0, {}, 1, 0, batch), 0);
+  ASSERT_EQ(gemm(a0, b0, c0, {.batch = &batch}), 0);
   for (size_t item = 0; item < count; ++item) {
     tensor expected(type, m, n);
     const auto item_view = [&](view operand, ptrdiff_t step) {
       operand.data = static_cast<char*>(operand.data) + item * static_cast<size_t>(step) * element_bytes(type);
       return operand;
     };
-    ASSERT_EQ(gemm(item_view(a0, a_step), item_view(b0, b_step), expected.v, {}, 1, 0), 0);
+    ASSERT_EQ(gemm(item_view(a0, a_step), item_view(b0, b_step), expected.v, {.threads = 1}), 0);
     ASSERT_EQ(std::memcmp(expected.v.data, item_view(c0, c_step).data, m * n * element_bytes(type)), 0) << item;
   }
 }
