@@ -140,7 +140,8 @@ TEST(FilterCalls, WrappersRunTheFilterInside) {
 TEST(FilterCalls, PaddedConvolutionsRunBothFiltersInBothDirections) {
   const VELTNDArrayDescriptor one = make_descriptor({1}), three = make_descriptor({3});
   padded_convolution_filter filter{{filter_type::padded_convolution}};
-  filter.padding = create_copysum_filter("repeat", "x", "i", "y", "i", &one, 1, 0, &three, nullptr);
+  filter.padding = create_copysum_filter("repeat", {.name = "x", .indices = "i", .descriptor = &one},
+                                         {.name = "y", .indices = "i", .descriptor = &three});
   filter.convolution = static_cast<filter_record*>(create_fully_connected(3, weights));
   filter.padded_item = three;
   filter.padded_stride = 3;

@@ -179,10 +179,10 @@ int gradient_sum::store_result() const {
   source.data = tensor_.data;
   std::copy_n(tensor_.size, tensor_.rank, source.size);
   const text<64> title("%s_copy_out", name_), source_name("%s_shadow", name_);
-  constexpr float alpha = 1;
   const float beta = is_accumulated_gradient(&descriptor_) ? 1 : 0;
-  copysum_filter* const copy = create_copysum_filter(title.c_str(), source_name.c_str(), "*", name_, "*", &source,
-                                                     alpha, beta, &descriptor_, &memory_.parameters);
+  copysum_filter* const copy = create_copysum_filter(
+      title.c_str(), {.name = source_name.c_str(), .indices = "*", .descriptor = &source},
+      {.name = name_, .indices = "*", .descriptor = &descriptor_}, {.beta = beta, .parameters = &memory_.parameters});
   if (!copy) return -1;
   const int status =
       apply_copysum_filter(*copy, batch_size_, source.data, item_stride_, descriptor_.data, descriptor_stride_);

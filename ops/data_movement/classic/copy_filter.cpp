@@ -352,31 +352,29 @@ void zero_batch_output(view tensor, size_t batch_size, size_t batch_stride, void
 
 }  // namespace
 
-copysum_filter* create_copysum_filter(const char* name, const char* input_name, const char* input_indices,
-                                      const char* output_name, const char* output_indices,
-                                      const VELTNDArrayDescriptor* input, float alpha, float beta,
-                                      const VELTNDArrayDescriptor* output, const filter_parameters* parameters,
-                                      void* storage) {
-  if (!input) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
-  if (!output) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
-  void* const filter_memory = storage ? storage : filter_alloc(parameters, sizeof(copysum_filter));
+copysum_filter* create_copysum_filter(const char* name, const copysum_operand& input, const copysum_operand& output,
+                                      const copysum_options& options) {
+  if (!input.descriptor) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
+  if (!output.descriptor) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
+  const filter_parameters* const parameters = options.parameters;
+  void* const filter_memory = options.storage ? options.storage : filter_alloc(parameters, sizeof(copysum_filter));
   if (!filter_memory) return nullptr;
   auto* const filter = new (filter_memory) copysum_filter{};
   filter->type = filter_type::copysum;
-  filter->alpha = alpha;
-  filter->beta = beta;
+  filter->alpha = options.alpha;
+  filter->beta = options.beta;
   if (parameters) filter->parameters = *parameters;
   std::strncpy(filter->name, name, sizeof filter->name - 1);
-  std::strncpy(filter->input_indices, input_indices, sizeof filter->input_indices - 1);
-  std::strncpy(filter->output_indices, output_indices, sizeof filter->output_indices - 1);
+  std::strncpy(filter->input_indices, input.indices, sizeof filter->input_indices - 1);
+  std::strncpy(filter->output_indices, output.indices, sizeof filter->output_indices - 1);
 
-  operand in_operand = {.index_string = input_indices};
-  operand out_operand = {.index_string = output_indices};
-  const bool is_valid = ndarray_to_canonical(*input, in_operand.tensor) == 0 &&
-                        ndarray_to_canonical(*output, out_operand.tensor) == 0 &&
-                        initialize_filter(*filter, input_name, output_name, in_operand, out_operand);
+  operand in_operand = {.index_string = input.indices};
+  operand out_operand = {.index_string = output.indices};
+  const bool is_valid = ndarray_to_canonical(*input.descriptor, in_operand.tensor) == 0 &&
+                        ndarray_to_canonical(*output.descriptor, out_operand.tensor) == 0 &&
+                        initialize_filter(*filter, input.name, output.name, in_operand, out_operand);
   if (is_valid) return filter;
-  if (!storage) filter_free(parameters, filter_memory);
+  if (!options.storage) filter_free(parameters, filter_memory);
   return nullptr;
 }
 
@@ -415,9 +413,10 @@ int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, cons
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   alignas(copysum_filter) std::byte filter_storage[sizeof(copysum_filter)];
   const float beta = is_accumulated_gradient(in_delta) ? 1.0f : 0.0f;
-  const copysum_filter* const gradient_filter =
-      create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta,
-                            filter.alpha, beta, in_delta, &filter.parameters, filter_storage);
+  const copysum_filter* const gradient_filter = create_copysum_filter(
+      "internal bwd copysum", {.name = "a", .indices = filter.output_indices, .descriptor = out_delta},
+      {.name = "c", .indices = filter.input_indices, .descriptor = in_delta},
+      {.alpha = filter.alpha, .beta = beta, .parameters = &filter.parameters, .storage = filter_storage});
   if (!gradient_filter) return 1;
   return apply_copysum_filter(*gradient_filter, batch_size, out_delta->data, out_delta_stride, in_delta->data,
                               in_delta_stride);

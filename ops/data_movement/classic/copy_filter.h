@@ -36,20 +36,25 @@ static_assert(sizeof(copysum_filter) == 1000);
 
 extern const filter_functions copysum_family;
 
-// Creates a copy filter. An index string has one character for each dimension of a tensor, in the order of its view
-// (see `ndarray_to_canonical`). This is also the order of the descriptor, except for a row-major matrix. Dimensions of
-// input and output with the same character correspond. '*' as the first or last character represents all dimensions
-// without a character. `beta` is 1 to add results to the output, and 0 to overwrite it. `name`, `input_name` and
-// `output_name` are only used in messages.
-//
-// If `storage` is null, the filter is allocated with the allocator in `parameters`. Otherwise, it is created in
-// `storage`, which must have the size of a filter and is owned by the caller. Logs an error and returns null if the
-// tensors don't match.
-copysum_filter* create_copysum_filter(const char* name, const char* input_name, const char* input_indices,
-                                      const char* output_name, const char* output_indices,
-                                      const VELTNDArrayDescriptor* input, float alpha, float beta,
-                                      const VELTNDArrayDescriptor* output, const filter_parameters* parameters,
-                                      void* storage = nullptr);
+struct copysum_operand {
+  const char* name;                                // only used in messages
+  // One character for each dimension of the tensor, in the order of its view (see `ndarray_to_canonical`). This is also
+  // the order of the descriptor, except for a row-major matrix. Dimensions of input and output with the same character
+  // correspond. '*' as the first or last character represents all dimensions without a character.
+  const char* indices;
+  const VELTNDArrayDescriptor* descriptor;
+};
+struct copysum_options {
+  float alpha = 1;                                 // factor for the copied elements
+  float beta = 0;                                  // 1 to add results to the output, 0 to overwrite it
+  const filter_parameters* parameters = nullptr;
+  // Memory of the caller, with the size of a filter. If this is null, the allocator in `parameters` allocates the
+  // filter.
+  void* storage = nullptr;
+};
+// Creates a copy filter. `name` is only used in messages. Logs an error and returns null if the tensors don't match.
+copysum_filter* create_copysum_filter(const char* name, const copysum_operand& input, const copysum_operand& output,
+                                      const copysum_options& options = {});
 
 // Copies a batch of tensors. `in_stride` and `out_stride` are the distances between batch items, in elements. Returns 0
 // on success. If a data pointer is null, logs an error, returns -1 and writes nothing, except that an empty output

@@ -75,11 +75,11 @@ void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescr
 // on success, -2 if the tensors don't match, and -3 if a tensor has no data.
 int copy_with_filter(const char* name, const char* output_indices, const VELTNDArrayDescriptor& dest,
                      const char* input_indices, const VELTNDArrayDescriptor& src, const filter_parameters* parameters) {
-  constexpr float factor = 1, old_output_factor = 0;
   alignas(copysum_filter) std::byte filter_storage[sizeof(copysum_filter)];
   const copysum_filter* const filter =
-      create_copysum_filter(name, "x", input_indices, "y", output_indices, &src, factor, old_output_factor, &dest,
-                            parameters, filter_storage);
+      create_copysum_filter(name, {.name = "x", .indices = input_indices, .descriptor = &src},
+                            {.name = "y", .indices = output_indices, .descriptor = &dest},
+                            {.parameters = parameters, .storage = filter_storage});
   if (!filter) return -2;
   constexpr size_t batch_size = 1, batch_stride = 0;
   const int status = apply_copysum_filter(*filter, batch_size, src.data, batch_stride, dest.data, batch_stride);

@@ -53,9 +53,9 @@ copysum_filter* permute_filter_create(const permute_layer_parameters* layer, con
     out_indices.append("%zu", size_t{layer->permutation[i]});
   }
   const text<48> name("in_%s -> out_%s", in_indices.c_str(), out_indices.c_str());
-  constexpr float factor = 1, old_output_factor = 0;
-  return create_copysum_filter(name.c_str(), "in", in_indices.c_str(), "out", out_indices.c_str(), &layer->i_desc,
-                               factor, old_output_factor, &layer->o_desc, parameters);
+  return create_copysum_filter(
+      name.c_str(), {.name = "in", .indices = in_indices.c_str(), .descriptor = &layer->i_desc},
+      {.name = "out", .indices = out_indices.c_str(), .descriptor = &layer->o_desc}, {.parameters = parameters});
 }
 
 }  // namespace velt

@@ -433,8 +433,10 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   parsed_expression parsed;
   if (!parse_expression(operation, parsed)) return nullptr;
   if (parsed.has_one_input)
-    return create_copysum_filter(operation, parsed.a.name.c_str(), parsed.a.indices.c_str(), parsed.output.name.c_str(),
-                                 parsed.output.indices.c_str(), a, alpha, beta, output, parameters);
+    return create_copysum_filter(
+        operation, {.name = parsed.a.name.c_str(), .indices = parsed.a.indices.c_str(), .descriptor = a},
+        {.name = parsed.output.name.c_str(), .indices = parsed.output.indices.c_str(), .descriptor = output},
+        {.alpha = alpha, .beta = beta, .parameters = parameters});
   if (parsed.a.name == "w" && parsed.b.name == "w")
     return report_failure_with_errno<nullptr>(
         "VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"", operation);

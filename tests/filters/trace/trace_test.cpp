@@ -104,7 +104,8 @@ TEST_F(Trace, ContractionsAndTheirIntervalsCloseWhenTheyAreRefused) {
 
 TEST_F(Trace, Copysum) {
   const VELTNDArrayDescriptor a = make_descriptor(3, 0);
-  filter = create_copysum_filter("copy", "x", "i", "y", "i", &a, 1, 0, &a, nullptr);
+  filter = create_copysum_filter("copy", {.name = "x", .indices = "i", .descriptor = &a},
+                                 {.name = "y", .indices = "i", .descriptor = &a});
   VELTFilterApply(filter, x, x);
   EXPECT_THAT(log.take(),
               ::testing::StartsWith("VELT COPYSUM { .opstr = \"copy\", .zero_output = F, .alpha = 1.000000, "

@@ -126,8 +126,10 @@ bool matches_reference(std::mt19937& random, const tensor& in, const tensor& out
   filter_parameters parameters{};
   parameters.thread_count = s.threads;
   test::LogCapture log;
-  copysum_filter* const filter = create_copysum_filter("random", "x", in.indices.c_str(), "y", out.indices.c_str(),
-                                                       &input, s.alpha, s.accumulate, &output, &parameters);
+  copysum_filter* const filter =
+      create_copysum_filter("random", {.name = "x", .indices = in.indices.c_str(), .descriptor = &input},
+                            {.name = "y", .indices = out.indices.c_str(), .descriptor = &output},
+                            {.alpha = s.alpha, .beta = s.accumulate ? 1.0f : 0, .parameters = &parameters});
   if (!filter) {
     EXPECT_NE(log.take().find("Unsupported data type"), std::string::npos);
     return false;
@@ -235,11 +237,12 @@ double compute_element(copy_kind kind, VELTDataType from, const std::vector<doub
   input.data_bias = bias;
   filter_parameters parameters{};
   parameters.flags = flags;
-  copysum_filter* const filter = create_copysum_filter("f", "x", kind == copy_kind::tile ? "ab" : "a", "y",
-                                                       kind == copy_kind::tile      ? "ba"
-                                                       : kind == copy_kind::dropped ? ""
-                                                                                    : "a",
-                                                       &input, alpha, old != nullptr, &output, &parameters);
+  const char* const in_indices = kind == copy_kind::tile ? "ab" : "a";
+  const char* const out_indices = kind == copy_kind::tile ? "ba" : kind == copy_kind::dropped ? "" : "a";
+  copysum_filter* const filter =
+      create_copysum_filter("f", {.name = "x", .indices = in_indices, .descriptor = &input},
+                            {.name = "y", .indices = out_indices, .descriptor = &output},
+                            {.alpha = alpha, .beta = old ? 1.0f : 0, .parameters = &parameters});
   if (!filter) return -12345;
   EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
   destroy_copysum_filter(filter);
@@ -329,7 +332,9 @@ TEST(CopyFilter, Refusals) {
     test::LogCapture log;
     const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, c.in, nullptr),
                                 out = descriptor(VELTDataTypeFloat32, c.out, nullptr);
-    EXPECT_EQ(create_copysum_filter("f", "x", c.in_indices, "y", c.out_indices, &in, 1, 0, &out, nullptr), nullptr);
+    EXPECT_EQ(create_copysum_filter("f", {.name = "x", .indices = c.in_indices, .descriptor = &in},
+                                    {.name = "y", .indices = c.out_indices, .descriptor = &out}),
+              nullptr);
     const std::string message = log.take();
     EXPECT_NE(message.find(c.message), std::string::npos) << message;
   }
@@ -341,7 +346,8 @@ TEST(CopyFilter, WildcardsPairFromTheWrittenIndicesOutwards) {
   const auto result = [&](const char* in_indices, const char* out_indices, const std::vector<size_t>& sizes) {
     const VELTNDArrayDescriptor x = descriptor(VELTDataTypeFloat32, {2, 3, 4}, nullptr),
                                 y = descriptor(VELTDataTypeFloat32, sizes, nullptr);
-    copysum_filter* const filter = create_copysum_filter("f", "x", in_indices, "y", out_indices, &x, 1, 0, &y, nullptr);
+    copysum_filter* const filter = create_copysum_filter("f", {.name = "x", .indices = in_indices, .descriptor = &x},
+                                                         {.name = "y", .indices = out_indices, .descriptor = &y});
     EXPECT_EQ(apply_copysum_filter(*filter, 1, in.data(), 0, out.data(), 0), 0);
     destroy_copysum_filter(filter);
     return out[1];
@@ -358,7 +364,9 @@ TEST(CopyFilter, LongSumsOfABatchAreExact) {
   const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {2, length}, nullptr),
                               out = descriptor(VELTDataTypeFloat32, {2, 1}, nullptr);
   for (const float beta : {0.0f, 1.0f}) {
-    copysum_filter* const filter = create_copysum_filter("f", "x", "*", "y", "*", &in, 2, beta, &out, nullptr);
+    copysum_filter* const filter =
+        create_copysum_filter("f", {.name = "x", .indices = "*", .descriptor = &in},
+                              {.name = "y", .indices = "*", .descriptor = &out}, {.alpha = 2, .beta = beta});
     ASSERT_EQ(apply_copysum_filter(*filter, batch, x.data(), 2 * length, sums.data(), 0), 0);
     for (const float sum : sums) EXPECT_NEAR(sum / (0.2f * batch * length), 1 + beta, 5e-5f);
     destroy_copysum_filter(filter);
@@ -372,7 +380,8 @@ TEST(CopyFilter, GradientOfABroadcastSums) {
   std::iota(dy.begin(), dy.end(), 1.0f);
   const VELTNDArrayDescriptor in = descriptor(VELTDataTypeFloat32, {1, 3}, x.data()),
                               out = descriptor(VELTDataTypeFloat32, {4, 3}, y.data());
-  copysum_filter* const filter = create_copysum_filter("f", "x", "*", "y", "*", &in, 2, 0, &out, nullptr);
+  copysum_filter* const filter = create_copysum_filter("f", {.name = "x", .indices = "*", .descriptor = &in},
+                                                       {.name = "y", .indices = "*", .descriptor = &out}, {.alpha = 2});
   VELTNDArrayDescriptor in_delta = in, out_delta = out;
   in_delta.data = dx.data();
   out_delta.data = dy.data();
