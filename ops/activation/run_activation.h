@@ -22,7 +22,8 @@ nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivation
   // Cheap functions are planned as if there were a single thread.
   const bool is_single_chunk = single_thread || !is_transcendental(function);
   nest_plan<N> plan =
-      plan_elementwise<N>(operands, axis_merge_order::any, is_transcendental(function), is_single_chunk);
+      plan_elementwise<N>(operands, axis_merge_order::any,
+                          {.is_transcendental = is_transcendental(function), .single_thread = is_single_chunk});
   plan.split.single_thread = single_thread;
   return plan;
 }

@@ -100,8 +100,7 @@ template <size_t N>
 bool plan_exact_operation(const OpCall& call, bool single_thread, const char* message_prefix, nest_plan<N>& new_plan) {
   std::array<view, N> operands;
   if (!load_broadcast_shapes(call, operands, message_prefix)) return false;
-  constexpr bool is_transcendental = false;
-  new_plan = plan_elementwise<N>(operands, axis_merge_order::any, is_transcendental, single_thread);
+  new_plan = plan_elementwise<N>(operands, axis_merge_order::any, {.single_thread = single_thread});
   return true;
 }
 
@@ -182,8 +181,8 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands, arithmetic_prefix)) return false;
   const bool is_transcendental = is_transcendental_arithmetic_function(params.function);
-  new_plan =
-      plan_elementwise<3>(operands, axis_merge_order::last_axis_first, is_transcendental, params.single_thread);
+  new_plan = plan_elementwise<3>(operands, axis_merge_order::last_axis_first,
+                                 {.is_transcendental = is_transcendental, .single_thread = params.single_thread != 0});
   if (new_plan.nest.run_length == 0) return true;
 
   const TargetUnit unit = target_unit_of_dynamic_kernel(call.op.kernel_id);
@@ -263,8 +262,9 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool is_transcendental = is_transcendental_arithmetic_function(params.function);
-    new_plan =
-        plan_elementwise<2>(operands, axis_merge_order::last_axis_first, is_transcendental, params.single_thread);
+    const bool single_thread = params.single_thread != 0;
+    new_plan = plan_elementwise<2>(operands, axis_merge_order::last_axis_first,
+                                   {.is_transcendental = is_transcendental, .single_thread = single_thread});
     return true;
   });
   return plan ? execute_unary(call, params, *plan) : -1;

@@ -102,9 +102,9 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& i
     call.set_parameters(dynamic_params);
   } else {
     const std::array operands = {view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1"))};
-    const nest_plan<3> plan =
-        plan_elementwise<3>(operands, axis_merge_order::any, is_transcendental_arithmetic_function(function),
-                            has_single_thread_option(*this));
+    const nest_plan<3> plan = plan_elementwise<3>(operands, axis_merge_order::any,
+                                                  {.is_transcendental = is_transcendental_arithmetic_function(function),
+                                                   .single_thread = has_single_thread_option(*this)});
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit != TargetUnit::Default)
       call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);

@@ -69,12 +69,17 @@ loop_nest<N> make_elementwise_nest(std::span<const view, N> operands, axis_merge
   return nest;
 }
 
+// These properties determine how the work is split for threads in graphs. All other callers of `plan_elementwise` leave
+// them out, and set `split` themselves.
+struct elementwise_threading {
+  bool is_transcendental = false;
+  bool single_thread = true;
+};
+
 // Plans an elementwise operation. The first operand is the output. All others are inputs that can be broadcast to it.
-// `transcendental` and `single_thread` determine how the work is split for threads in graphs. All other callers set
-// `split` themselves.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_order merge_order,
-                              bool transcendental = false, bool single_thread = true) {
+                              elementwise_threading threading = {}) {
   nest_plan<N> plan{.nest = make_elementwise_nest(operands, merge_order), .is_broadcast = {}, .split = {}};
   loop_nest<N>& nest = plan.nest;
   if (nest.run_count() == 0) {
@@ -103,8 +108,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
   }
   plan.split = split_elementwise_work({.run_count = nest.run_count(),
                                        .run_length = nest.run_length,
-                                       .is_transcendental = transcendental,
-                                       .single_thread = single_thread});
+                                       .is_transcendental = threading.is_transcendental,
+                                       .single_thread = threading.single_thread});
   return plan;
 }
 

@@ -125,8 +125,9 @@ int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
     call.set_parameters(params);
   } else {
     const std::array operands = {view_of(*output("output")), view_of(*input("input"))};
-    const nest_plan<2> plan = plan_elementwise<2>(
-        operands, axis_merge_order::any, is_transcendental_arithmetic_function(function), params.single_thread);
+    const nest_plan<2> plan = plan_elementwise<2>(operands, axis_merge_order::any,
+                                                  {.is_transcendental = is_transcendental_arithmetic_function(function),
+                                                   .single_thread = params.single_thread != 0});
     if (plan.nest.run_length == 0) log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
     call.set_parameters(velt_graph_arithmetic_unary_params{
         .data_type = params.data_type,
@@ -184,9 +185,7 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
   } else {
     const std::array operands = {view_of(*output("output")), view_of(*input("input0")), view_of(*input("input1")),
                                  view_of(*input("input2"))};
-    constexpr bool is_transcendental = false;
-    const nest_plan<4> plan =
-        plan_elementwise<4>(operands, axis_merge_order::any, is_transcendental, single_thread);
+    const nest_plan<4> plan = plan_elementwise<4>(operands, axis_merge_order::any, {.single_thread = single_thread});
     velt_graph_arithmetic_ternary_params params{};
     params.data_type = type;
     params.function = function;

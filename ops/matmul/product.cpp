@@ -127,9 +127,7 @@ static void multiply_elements(const arithmetic_kernel& multiply_add, const contr
   const auto& [out_strides, a_strides, b_strides] = params.output_nest.stride;
   const std::array<view, 4> operands{make_view(out, out_strides), make_view(a, a_strides), make_view(b, b_strides),
                                      addend};
-  constexpr bool is_transcendental = false;
-  const bool single_thread = threads == 1;
-  const auto plan = plan_elementwise<4>(operands, axis_merge_order::any, is_transcendental, single_thread);
+  const auto plan = plan_elementwise<4>(operands, axis_merge_order::any, {.single_thread = threads == 1});
   run_kernel(multiply_add, plan, kernel_operands<4>(operands), threads);
 }
 

@@ -16,7 +16,7 @@ constexpr VELTDataType fp32 = VELTDataTypeFloat32;
 void run_add(benchmark::State& state, bool single_thread) {
   const array<float> a(in_memory, -1, 1), b(in_memory, -1, 1), y(in_memory, 0, 0);
   const std::array<view, 3> tensors{vector_view(y), vector_view(a), vector_view(b)};
-  const nest_plan<3> plan = plan_elementwise<3>(tensors, axis_merge_order::any, false, single_thread);
+  const nest_plan<3> plan = plan_elementwise<3>(tensors, axis_merge_order::any, {.single_thread = single_thread});
   const arithmetic_kernel& kernel = *get_binary_arithmetic_kernel(fp32, VELTArithmeticAdd);
   for (auto _ : state) run_kernel(kernel, plan, kernel_operands<3>(tensors));
   report_throughput(state, in_memory, 12);

@@ -27,7 +27,9 @@ void threads(benchmark::State& state, uint32_t function) {
   tensors[0].data = y.data();
   tensors[1].data = x.data();
   const auto run_function = [&](bool single_thread) {
-    run_kernel(kernel, plan_elementwise<2>(tensors, axis_merge_order::any, true, single_thread),
+    run_kernel(kernel,
+               plan_elementwise<2>(tensors, axis_merge_order::any,
+                                   {.is_transcendental = true, .single_thread = single_thread}),
                kernel_operands<2>(tensors));
   };
   constexpr size_t steps = 1 << 20, chunks = 128;

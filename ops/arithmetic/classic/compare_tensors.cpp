@@ -78,8 +78,7 @@ int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescripto
   if (is_convolution_weights_layout(in0->layout))
     return report_failure_with_errno("VELT Compare: Unsupported I/O tensor layout.");
 
-  constexpr bool is_transcendental = false, single_thread = false;
-  const nest_plan<3> plan = plan_elementwise<3>(tensors, axis_merge_order::any, is_transcendental, single_thread);
+  const nest_plan<3> plan = plan_elementwise<3>(tensors, axis_merge_order::any, {.single_thread = false});
   run_kernel(*kernel, plan, kernel_operands<3>(tensors));
   return 0;
 }
