@@ -203,7 +203,7 @@ int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType bias_type = args.bias_data.data ? args.bias_type : no_data_type;
   const auto have_all_type = [&](VELTDataType type) {
     return args.a.data_type == type && args.b.data_type == type && args.c_type == type &&
-           (!bias_type || bias_type == type);
+           (bias_type == no_data_type || bias_type == type);
   };
   const uint64_t depth = args.k > 512 ? 384 : 64;
   const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::half_arithmetic;
