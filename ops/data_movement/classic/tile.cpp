@@ -54,27 +54,29 @@ template <class T> struct gradient_row {
 constexpr size_t max_gradient_row = 256;           // the sums of a row stay in L1
 
 // Computes the gradients of a row: the sums of the gradients of all copies. `repeat_nest` has the offsets of the copies
-// from the first one. If `accumulate` is set, adds the sums to the old gradients.
-template <class T>
+// from the first one. If `accumulate` is set, adds the sums to the old gradients. `HasLongSums` tells that there are
+// more than `max_fp32_terms` copies. It is a template parameter because `accumulate_sums` would delay short rows.
+template <class T, bool HasLongSums>
 void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_nest, bool accumulate) {
   std::array<float, max_gradient_row> sums;
   const auto in_element = [&](size_t i) -> T& { return row.in_delta[static_cast<ptrdiff_t>(i) * row.in_stride]; };
   const auto add_copies_in_range = [&](range copies) {
     const bool is_first_range = copies.begin == 0;
-    if (is_first_range && accumulate)
-      for (size_t i = 0; i < row.size; ++i) sums[i] = to_float(in_element(i));
+    if (is_first_range)
+      for (size_t i = 0; i < row.size; ++i) sums[i] = accumulate ? to_float(in_element(i)) : 0;
     for_each_run(repeat_nest, copies, [&](const auto& repeat_offsets, size_t) {
       const T* const copy = row.out_delta + repeat_offsets[0];
       for (size_t i = 0; i < row.size; ++i) sums[i] += to_float(copy[static_cast<ptrdiff_t>(i) * row.out_stride]);
     });
   };
-  accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
+  if constexpr (HasLongSums)
+    accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
+  else add_copies_in_range(all_runs(repeat_nest));
   for (size_t i = 0; i < row.size; ++i) in_element(i) = from_float<T>(sums[i]);
 }
 
-// Computes the gradient of a tile operation's input: the gradient of each element is the sum of the gradients of all
-// its copies.
-template <class T> int compute_tile_gradient(const tile_operands& tensors, bool accumulate) {
+// Computes the gradients of all input elements, row by row.
+template <class T, bool HasLongSums> void sum_all_rows_of_copies(const tile_operands& tensors, bool accumulate) {
   const view &in = tensors.in, &out = tensors.out;
   loop_nest<2> row_nest;                           // visits the input's elements and their first copies
   loop_nest<1> repeat_nest;
@@ -99,9 +101,18 @@ template <class T> int compute_tile_gradient(const tile_operands& tensors, bool 
           .size = elements.size(),
           .in_stride = in_stride,
           .out_stride = out_stride};
-      sum_row_of_copies(row, repeat_nest, accumulate);
+      sum_row_of_copies<T, HasLongSums>(row, repeat_nest, accumulate);
     });
   });
+}
+
+// Computes the gradient of a tile operation's input: the gradient of each element is the sum of the gradients of all
+// its copies.
+template <class T> int compute_tile_gradient(const tile_operands& tensors, bool accumulate) {
+  int64_t copy_count = 1;
+  for (size_t k = 0; k < tensors.in.rank; ++k) copy_count *= tensors.repeat_counts[k];
+  if (copy_count > int64_t{max_fp32_terms}) sum_all_rows_of_copies<T, true>(tensors, accumulate);
+  else sum_all_rows_of_copies<T, false>(tensors, accumulate);
   return 0;
 }
 
