@@ -187,6 +187,28 @@ template <size_t ElementSize> struct block_prefetcher {
   }
 };
 
+// A transposed block in the buffer. Its rows are parts of destination rows, which several blocks fill from left to
+// right.
+struct buffered_block {
+  const std::byte* data;
+  size_t row_count, row_bytes;
+  bool is_first_part, is_last_part;
+};
+
+// Writes the rows of a block to the destination. `pending_lines` has an element for each row, see `stream_row_part`.
+template <bool Streaming>
+[[gnu::always_inline]] inline void write_block(const buffered_block& block, std::byte* destination,
+                                               size_t destination_stride, std::byte (*pending_lines)[cache_line]) {
+  for (size_t i = 0; i < block.row_count; ++i, destination += destination_stride) {
+    const std::byte* const row = block.data + i * buffer_stride;
+    if constexpr (Streaming)
+      stream_row_part(destination, row, block.row_bytes, pending_lines[i], block.is_first_part, block.is_last_part);
+    else if (block.row_bytes == block_row_bytes)
+      std::memcpy(destination, row, block_row_bytes);      // faster, since the size is a constant
+    else std::memcpy(destination, row, block.row_bytes);
+  }
+}
+
 // Transposes a large matrix in blocks: first each block to a buffer, and then the rows of the buffer to the
 // destination.
 // - Without the buffer, destination cache lines whose stride is a power of two would evict each other before they are
@@ -210,18 +232,13 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
             .block = block, .block_height = block_height, .source_stride = source_stride};
         transpose_in_register_blocks<ElementSize>(block_width, block_height, block, source_stride, buffer,
                                                   buffer_stride, prefetch_rows);
-        const size_t row_bytes = block_height * ElementSize;
-        std::byte* destination_row = destination + x * destination_stride + y * ElementSize;
-        for (size_t i = 0; i < block_width; ++i, destination_row += destination_stride) {
-          const std::byte* const buffer_row = buffer + i * buffer_stride;
-          const bool is_first = y == 0, is_last = y + block_height == height;
-          if constexpr (Streaming)
-            stream_row_part(destination_row, buffer_row, row_bytes, pending_lines[x + i - tile_begin], is_first,
-                            is_last);
-          else if (row_bytes == block_row_bytes)
-            std::memcpy(destination_row, buffer_row, block_row_bytes);   // faster, since the size is a constant
-          else std::memcpy(destination_row, buffer_row, row_bytes);
-        }
+        const buffered_block transposed_block = {.data = buffer,
+                                                 .row_count = block_width,
+                                                 .row_bytes = block_height * ElementSize,
+                                                 .is_first_part = y == 0,
+                                                 .is_last_part = y + block_height == height};
+        write_block<Streaming>(transposed_block, destination + x * destination_stride + y * ElementSize,
+                               destination_stride, pending_lines + (Streaming ? x - tile_begin : 0));
       }
   }
   if constexpr (Streaming) _mm_sfence();

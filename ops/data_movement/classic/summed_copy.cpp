@@ -26,6 +26,9 @@ VELTDataType choose_sum_type(VELTDataType out_type, VELTDataType in_type, bool h
 // Computes rows of output elements. Each output element is a sum of input elements, the terms. `term_nest` has the
 // offsets of the terms from the first one. If `sums_start_from_output`, a sum starts with the old value of the output
 // element, each term is multiplied by the factor, and the sum is stored without conversion.
+//
+// For example, if the rows of a matrix are added up, the output is a single row. It has a sum for each column, and
+// `term_nest` is a loop over the rows of the matrix.
 class row_accumulator {
  public:
   static constexpr size_t capacity = 1024;         // maximum number of output elements that are computed at once
