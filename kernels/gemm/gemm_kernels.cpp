@@ -617,18 +617,20 @@ template <size_t K> class small_k_rows {
   partial_block<float> a[K ? K : max_small_k];
 };
 
-// For the most frequent values of k, the loops over k are unrolled.
+// Computes all products of a batch. K is the template argument of `small_k_rows`. Aligned to a cache line, because the
+// time of the short loops depends on their address by up to 30 %.
+template <size_t K> [[gnu::noinline, gnu::aligned(64)]] void multiply_small_k_batch(gemm_small_k& batch) {
+  for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
+    for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<K>(batch_item, i).compute_rows();
+  });
+}
+
 void multiply_small_k(gemm_small_k batch) {
-  const auto compute_rows = [&]<size_t Depth>(std::integral_constant<size_t, Depth>) {
-    for_each_batch_item(batch, [](const gemm_small_k& batch_item) {
-      for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<Depth>(batch_item, i).compute_rows();
-    });
-  };
-  switch (batch.k) {
-    case 2: return compute_rows(std::integral_constant<size_t, 2>{});
-    case 3: return compute_rows(std::integral_constant<size_t, 3>{});
-    case 4: return compute_rows(std::integral_constant<size_t, 4>{});
-    default: return compute_rows(std::integral_constant<size_t, 0>{});
+  switch (batch.k) {                                 // the loops over the most frequent values of k are unrolled
+    case 2: return multiply_small_k_batch<2>(batch);
+    case 3: return multiply_small_k_batch<3>(batch);
+    case 4: return multiply_small_k_batch<4>(batch);
+    default: return multiply_small_k_batch<0>(batch);
   }
 }
 
