@@ -175,8 +175,8 @@ void Subgraph::replace_tensor(Tensor* old, Tensor* replacement) {
 
 void Subgraph::move_operations(const OperationSet& ops) {
   for (Operation* op : ops) {
-    // The results move, too. Outputs of the parent, and tensors that don't belong to it, are also used elsewhere, so they
-    // become outputs of this subgraph.
+    // The results move, too. Outputs of the parent, and tensors that don't belong to it, are also used elsewhere, so
+    // they become outputs of this subgraph.
     for (const auto& [name, tensor] : op->outputs()) {
       if (owns(tensor)) continue;
       const bool is_owned_by_parent = parent->owns(static_cast<Tensor*>(tensor));

@@ -22,8 +22,8 @@ constexpr uint64_t planning_failed = IR::none;
 // The value of `planning_mode` for which all tensors of the outermost subgraph get their own memory.
 constexpr uint32_t mode_without_sharing = 0;
 
-// Time is measured in steps. Each operation of a subgraph has two of them: the step in which it is executed, and the step
-// after it. An output that is only in use after the operation can reuse the memory of an input that isn't.
+// Time is measured in steps. Each operation of a subgraph has two of them: the step in which it is executed, and the
+// step after it. An output that is only in use after the operation can reuse the memory of an input that isn't.
 constexpr uint64_t execution_step(size_t operation_index) { return 2 * operation_index + 1; }
 constexpr uint64_t step_after(size_t operation_index) { return execution_step(operation_index) + 1; }
 
@@ -393,7 +393,8 @@ class workspace_planner {
     alignment = std::max(alignment, subgraph.alignment);
   }
 
-  // Adds a tensor to the list of tensors that get memory. Returns false if its size overflows.
+  // Adds a tensor to the list of tensors that get memory. Returns false if its size overflows. A result that is elided,
+  // because its operation will be fused, only gets the memory that `elide_results` has determined.
   bool add_tensor(planned_subgraph& subgraph, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
     const auto elided_result = elided_result_bytes_.find(index);
@@ -430,8 +431,8 @@ class workspace_planner {
 
   interval& lifetime_of(uint64_t tensor_index) { return lifetimes_[tensor_index - first_tensor_]; }
 
-  // Extends the lifetimes of the workspace tensors that operation `op_index` of the subgraph uses, as far as they belong
-  // to this subgraph. Adds tensors without a lifetime to `used_tensors`.
+  // Extends the lifetimes of the workspace tensors that operation `op_index` of the subgraph uses, as far as they
+  // belong to this subgraph. Adds tensors without a lifetime to `used_tensors`.
   void extend_operand_lifetimes(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph,
                                 std::vector<uint64_t>& used_tensors) {
     const size_t operand_count = get_op_operands(graph_, op).size();

@@ -515,6 +515,7 @@ class Verifier {
 
     // Visit callers before their callees. The depth of a function includes that of all enclosing calls.
     std::vector<uint32_t> depths(graph_.functions.size());
+    // How often each function is executed if all functions are called once from outside.
     std::vector<uint32_t> execution_counts(graph_.functions.size(), 1);
     for (const uint32_t function : callees_first | std::views::reverse) {
       for (const FunctionCall& call : find_calls_to(function)) {

@@ -127,6 +127,8 @@ class ConstantWriter {
     return builder_.deduplication_mode != 0;
   }
 
+  // Writes the data of a constant after that of the previous one, or reuses equal data. Without `weights_`, only adds
+  // the size of the data. Returns false if the data can't be read, or the size is too large.
   bool write_constant(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     if (deduplicates_by_source()) {

@@ -621,7 +621,8 @@ int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_v
 int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperationV3& op) {
   // Operations that execute subgraphs don't write outputs themselves.
   if (uses_subgraphs(op.kernel_id)) return 0;
-  // An output that fusion was expected to elide has no memory, even if its size is static.
+  // If fusion was expected to elide an output, so that it isn't written to memory, the output has no memory, even if
+  // its size is static.
   const bool may_be_elided = context.state->elides_results;
   if (!op_has_dynamic_outputs(context, op) && !may_be_elided) return 0;
   for (const IR::TensorId id : get_op_outputs(context, op)) {

@@ -80,8 +80,9 @@ void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
   context.subgraph_outputs = allocator.allocate<MemoryBlock>(subgraph_count);
 }
 
-// Sets the pointers of the context to arrays in `block`, and returns the required size of the block in bytes. Callers
-// can query this size and allocate the block themselves, so the order and the sizes of the arrays must not change.
+// Sets the pointers of the context to arrays in `block`, and returns the required size of the block in bytes. If
+// `block` is null, only computes the size. Callers can query this size and allocate the block themselves, so the order
+// and the sizes of the arrays must not change.
 uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   BumpAllocator allocator(block);
   allocator.allocate<GraphInternal>(1);            // the context itself

@@ -32,6 +32,7 @@ void HelperThreadChoice::record_execution(time duration, bool requested_helper_t
   ++execution_count_;
   min_time_ = std::min(min_time_, duration);
 
+  // In a trial, a few executions use one thread instead of several, or vice versa. Abort it if it is much slower.
   const bool is_trial = stage_ == stage::trial;
   const bool is_too_slow =
       is_trial && total_time_ > executions_per_trial * max_slowdown * estimated_alternative_time_;

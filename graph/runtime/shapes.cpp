@@ -617,11 +617,14 @@ static size_t deduce_and_count_elided_results(GraphInternal& context,
   return 0;
 }
 
-// Deduces the output shapes of the first operation. If its results are too large or unknown, but will be elided because
-// the operation is fused with the following ones, returns 0, and sets `elided_count` to the number of operations whose
-// results are elided.
+// Deduces the output shapes of the first operation. Returns 0 if its results are elided: they are too large or unknown,
+// but need no memory, because the operation will be fused with the following ones.
+//
+// `elided_count` is how many operations, from the first one on, are known to have elided results. If it is 0, sets it
+// to the number that this function finds.
 static int deduce_shapes_unless_elided(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                                        bool is_speculative, size_t& elided_count) {
+  if (elided_count != 0) return 0;
   const int result = deduce_op_shapes(
       {.context = context, .op = operations[0], .is_executing = false, .is_speculative = is_speculative});
   if (result <= 0 || !is_speculative) return result;
@@ -633,8 +636,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   DeductionResult combined_result;
   const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
-  // How many of the next operations have results that need no memory, because the operations will be fused.
-  size_t elided_count = 0;
+  size_t elided_count = 0;          // how many of the next operations are fused, and won't write their results
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
     const bool reads_estimates = reads_estimated_tensors(context, op);
@@ -642,26 +644,22 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outer_outputs_without_values(context, op);
 
-    int op_result = 0;                // positive if the shapes or values of the results aren't final
-    if (elided_count == 0) {
-      const auto remaining_operations = context.operations.subspan(i, end - i);
-      op_result = deduce_shapes_unless_elided(context, remaining_operations, is_speculative, elided_count);
-      if (op_result < 0) return {.result = op_result, .failed_op = i};
-    }
+    const auto remaining_operations = context.operations.subspan(i, end - i);
+    const int shape_result = deduce_shapes_unless_elided(context, remaining_operations, is_speculative, elided_count);
+    if (shape_result < 0) return {.result = shape_result, .failed_op = i};
     if (elided_count != 0) {
       context.state->elided_operations.push_back(i);
       --elided_count;
     }
-    if (op.shape_pass) {
-      const int result = execute_during_deduction(context, op, reads_estimates, is_speculative);
-      if (result < 0) return {.result = result, .failed_op = i, .failed_in_execution = true};
-      op_result = std::max(op_result, result);
-    }
 
-    const bool is_incomplete = op_result > 0;
+    int value_result = 0;
+    if (op.shape_pass) value_result = execute_during_deduction(context, op, reads_estimates, is_speculative);
+    if (value_result < 0) return {.result = value_result, .failed_op = i, .failed_in_execution = true};
+
+    const bool is_incomplete = shape_result > 0 || value_result > 0;
     mark_estimated_outputs(context, op, is_incomplete || reads_estimates);
     record_outer_outputs_without_values(context, op);
-    combined_result.result = std::max(combined_result.result, op_result);
+    combined_result.result = std::max({combined_result.result, shape_result, value_result});
     if (is_incomplete && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER) combined_result.is_incomplete = true;
   }
   return combined_result;
