@@ -96,6 +96,19 @@ class memory_packer {
  private:
   // The time steps at which a part of the memory is in use, as a list of intervals. Adjacent intervals are merged.
   class reservation_list {
+    // `first` is the first time step of the reservation. `starts_in_earlier_chunk` is whether the tensor that uses the
+    // memory in the last step starts in an earlier chunk.
+    struct reservation { uint64_t first; bool starts_in_earlier_chunk; };
+    // The key is the last step of the reservation, because most reservations grow at their beginning: tensors of equal
+    // size are added in descending order of their index.
+    std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>> reservations_;
+
+    // Returns an iterator to the first reservation that ends after `lifetime` has begun.
+    static auto find_next(auto& reservations, const interval& lifetime) {
+      const bool comes_first = reservations.empty() || lifetime.last < reservations.begin()->second.first;
+      return comes_first ? reservations.begin() : reservations.lower_bound(lifetime.first);
+    }
+
    public:
     // Whether the memory is free during `lifetime`.
     //
@@ -103,49 +116,43 @@ class memory_packer {
     // earlier chunk, its memory isn't free yet in the first step after the tensor's lifetime.
     // `all_start_in_earlier_chunk` treats all reservations like this.
     bool is_free_during(const interval& lifetime, bool all_start_in_earlier_chunk = false) const {
-      if (reservations_.empty() || lifetime.last < reservations_.begin()->first) return true;
-      // the last reservation that begins before the lifetime ends
-      const reservation& previous = std::prev(reservations_.upper_bound(lifetime.last))->second;
+      const auto next = find_next(reservations_, lifetime);
+      const bool overlaps_next = next != reservations_.end() && next->second.first <= lifetime.last;
+      if (overlaps_next) return false;
+      if (next == reservations_.begin()) return true;
+      const auto& [previous_last, previous] = *std::prev(next);
       const bool starts_in_earlier_chunk = previous.starts_in_earlier_chunk || all_start_in_earlier_chunk;
-      const uint64_t first_free_step = previous.last + (starts_in_earlier_chunk ? 2 : 1);
+      const uint64_t first_free_step = previous_last + (starts_in_earlier_chunk ? 2 : 1);
       return lifetime.first >= first_free_step;
     }
 
-    // Reserves the memory for a tensor. `starts_in_earlier_chunk` is true if the tensor begins in an earlier chunk of
-    // the group, and extends into this one.
-    void add_reservation(interval lifetime, bool starts_in_earlier_chunk) {
-      // Tensors of equal size are added in descending order of their index, so most reservations are inserted at the
-      // front.
-      const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
-      auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
-      // Merge the new reservation with adjacent ones. The result ends like the last of them.
-      reservation merged_reservation = {.last = lifetime.last, .starts_in_earlier_chunk = starts_in_earlier_chunk};
-      const bool is_adjacent_to_next = next != reservations_.end() && next->first == lifetime.last + 1;
+    // Reserves the memory for a tensor, and merges the reservation with adjacent ones. `starts_in_earlier_chunk` is
+    // true if the tensor begins in an earlier chunk of the group, and extends into this one.
+    void add_reservation(const interval& lifetime, bool starts_in_earlier_chunk) {
+      auto merged = find_next(reservations_, lifetime);
+      const bool is_adjacent_to_next = merged != reservations_.end() && merged->second.first == lifetime.last + 1;
       if (is_adjacent_to_next) {
-        merged_reservation = next->second;
-        next = reservations_.erase(next);
-      }
-      const bool is_adjacent_to_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
-      if (is_adjacent_to_previous) {
-        const auto previous = std::prev(next);
-        lifetime.first = previous->first;
-        previous->second = merged_reservation;
+        merged->second.first = lifetime.first;
       } else {
-        reservations_.emplace_hint(next, lifetime.first, merged_reservation);
+        const reservation added = {.first = lifetime.first, .starts_in_earlier_chunk = starts_in_earlier_chunk};
+        merged = reservations_.emplace_hint(merged, lifetime.last, added);
       }
-      lifetime.last = merged_reservation.last;
-      if (lifetime.length() >= longest_reserved_interval_.length()) longest_reserved_interval_ = lifetime;
+      if (merged != reservations_.begin()) {
+        const auto previous = std::prev(merged);
+        const bool is_adjacent_to_previous = previous->first + 1 == lifetime.first;
+        if (is_adjacent_to_previous) {
+          merged->second.first = previous->second.first;
+          reservations_.erase(previous);
+        }
+      }
+      const interval merged_interval = {.first = merged->second.first, .last = merged->first};
+      if (merged_interval.length() >= longest_reserved_interval_.length()) longest_reserved_interval_ = merged_interval;
     }
 
     // returns the longest interval without a gap, or `never` if nothing is reserved
     const interval& longest_reserved_interval() const { return longest_reserved_interval_; }
 
    private:
-    // `last` is the last time step of the reservation. `starts_in_earlier_chunk` is whether the tensor that uses the
-    // memory at that time starts in an earlier chunk.
-    struct reservation { uint64_t last; bool starts_in_earlier_chunk; };
-    std::map<uint64_t, reservation, std::less<>, arena_allocator<std::pair<const uint64_t, reservation>>>
-        reservations_;  // the key is the first step of the reservation
     interval longest_reserved_interval_ = never;
   };
   struct chunk {
