@@ -89,19 +89,19 @@ void compute_sample_positions(crop_alignment alignment, crop_interval interval, 
   };
   const bool is_single = positions.size() == 1;
   switch (alignment) {
-    case crop_alignment::aligned:
+    case crop_alignment::aligned:                            // the first and last position are the ends of the box
       if (is_single) return fill([=](double) { return (start + end) * 0.5; });
       return fill([=](double i) { return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1); });
-    case crop_alignment::strictly_aligned:
+    case crop_alignment::strictly_aligned:                   // the same, except for a single position
       if (is_single) return fill([=](double) { return start; });
       return fill([=](double i) { return (start * (crop_size - 1 - i) + end * i) / (crop_size - 1); });
     case crop_alignment::whole_image:                        // ignores the box
       return fill([=](double i) { return ((2 * i + 1) * image_size - crop_size) / (2 * crop_size); });
-    case crop_alignment::offset: {
+    case crop_alignment::offset: {                           // the centres of equal parts of the box
       const double length = std::max(end - start, 1.0);
       return fill([=](double i) { return (2 * start * crop_size + (2 * i + 1) * length) / (2 * crop_size); });
     }
-    default:                                                 // the pixel at `end` belongs to the box
+    default:                                                 // the starts of equal parts; `end` belongs to the box
       if (is_single) return fill([=](double) { return start; });
       return fill([=](double i) { return (start * crop_size + i * (end - start + 1)) / crop_size; });
   }

@@ -219,7 +219,7 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
-// Returns how coordinates along an axis of an image are converted to positions.
+// Returns how coordinates along an axis of an image are converted to positions: (coordinate + offset) * scale + shift.
 coordinate_transform make_coordinate_transform(const sampling_rules& rules, size_t axis_size) {
   coordinate_transform transform;
   transform.shift = rules.align_corners ? 0 : -0.5f;
