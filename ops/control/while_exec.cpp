@@ -33,6 +33,17 @@ bool have_same_type_and_sizes(const TensorShape& a, const TensorShape& b) {
   return a.data_type == b.data_type && std::ranges::equal(std::span(a.sizes, a.rank), std::span(b.sizes, b.rank));
 }
 
+// Returns a call that repeats a copy of contiguous elements as long as addresses and shapes stay the same.
+CachedCall cache_copy(const GraphInternal& context, const IR::SerializedTensor& destination, void* destination_data,
+                      const void* source_data, int64_t byte_size) {
+  const bool has_static_size = destination.rank == 0 || context.tensor_capacities.empty();
+  return {.run = copy_bytes,
+          .operand_data = {destination_data, const_cast<void*>(source_data)},
+          .n = static_cast<size_t>(byte_size),
+          .address_version = context.state->address_version,
+          .shape_version = has_static_size ? PlanCacheEntry::any_shape_version : context.state->shape_version};
+}
+
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
 // that repeats the copy in later iterations, without looking up shapes and addresses. Copies nothing if both operands
 // have the same memory, because the body updates the variable in place. Returns 0 on success.
@@ -74,13 +85,7 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
                     source_shape.data_type);
   }
 
-  const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
-  cached_call = {
-      .run = copy_bytes,
-      .operand_data = {destination_data, const_cast<void*>(source_data)},
-      .n = static_cast<size_t>(byte_size),
-      .address_version = context.state->address_version,
-      .shape_version = has_static_size ? PlanCacheEntry::any_shape_version : context.state->shape_version};
+  cached_call = cache_copy(context, destination_tensor, destination_data, source_data, byte_size);
   copy_bytes(destination_data, &source_data, cached_call.n);
   return 0;
 }
