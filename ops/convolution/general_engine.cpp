@@ -121,14 +121,28 @@ uint64_t aligned_buffer_size(std::initializer_list<uint64_t> factors) {
   return bytes == UINT64_MAX ? bytes : bytes / alignment * alignment;
 }
 
+constexpr uint64_t fp16_size = 2, fp32_size = 4;
+
+// Returns the size in bytes of the copy that devices make of the weights: in panels of 32 output channels, unless the
+// weights already are in panels, and as fp32 if kernels don't support their type. Returns 0 if there is no copy.
+uint64_t copied_weight_bytes(const VELTNDArrayDescriptor& weights, uint64_t groups, bool is_fp16) {
+  const uint64_t* const size = weights.size;               // columns, rows, input channels, output channels
+  const uint64_t weights_per_output = saturating_product({size[0], size[1], size[2]}), output_channels = size[3];
+  const uint64_t given_panel_width = weights_pack_width(&weights);           // 0: not packed
+  const bool needs_panels = given_panel_width == 0 && output_channels != 1;
+  const bool needs_fp32 = !is_fp16 && weights.data_type != VELTDataTypeFloat32;
+  if (!needs_panels && !needs_fp32) return 0;
+  const uint64_t panel_width = needs_panels ? 32 : std::max<uint64_t>(1, given_panel_width),
+                 panel_count = (output_channels + panel_width - 1) / panel_width;
+  return aligned_buffer_size({is_fp16 ? fp16_size : fp32_size, groups, weights_per_output, panel_width, panel_count});
+}
+
 // Returns the scratch size in bytes of the general convolution algorithm, or UINT64_MAX on overflow. Devices copy the
-// input with its padding, and pack the weights in panels of 32 output channels. They also have fp32 copies of the
-// output, the weights and the bias if kernels don't support the types of these.
+// input with its padding. They also have fp32 copies of the output and the bias if kernels don't support their types.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
-  constexpr uint64_t fp16_size = 2, fp32_size = 4;
   const uint64_t element_size = is_fp16 ? fp16_size : fp32_size, groups = std::max<uint64_t>(1, layer.groups);
 
   const auto [left, right, top, bottom] = pads_of(layer);
@@ -140,25 +154,12 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
   const uint64_t fp32_output =
       converts_output ? aligned_buffer_size({fp32_size, groups, output_size[2], output_size[0], output_size[1]}) : 0;
 
-  const uint64_t* const weight_size = layer.w_desc.size;           // columns, rows, input channels, output channels
-  const uint64_t weights_per_output = saturating_product({weight_size[0], weight_size[1], weight_size[2]}),
-                 output_channels = weight_size[3];
-  const uint64_t given_panel_width = weights_pack_width(&layer.w_desc);      // 0: not packed
-  const bool packs_weights = given_panel_width == 0 && output_channels != 1;
-  const bool converts_weights = !is_fp16 && !is_float(layer.w_desc);
-  const uint64_t panel_width = packs_weights ? 32 : std::max<uint64_t>(1, given_panel_width),
-                 panel_count = (output_channels + panel_width - 1) / panel_width;
-  const uint64_t copied_weights =
-      packs_weights || converts_weights
-          ? aligned_buffer_size({element_size, groups, weights_per_output, panel_width, panel_count})
-          : 0;
-
   // The fp16 engine only reads an fp16 bias if the activation is ReLU or none.
   const bool reads_fp16_bias = is_fp16 && layer.bias.data_type == VELTDataTypeFloat16 &&
                                layer.activation.function <= VELTActivationFunctionReLU;
   const bool converts_bias = (layer.bias.data || has_bias) && !is_float(layer.bias) && !reads_fp16_bias;
   const uint64_t fp32_bias = converts_bias ? aligned_buffer_size({fp32_size, groups, output_size[2]}) : 0;
-  return saturating_sum({padded_input, fp32_output, copied_weights, fp32_bias});
+  return saturating_sum({padded_input, fp32_output, copied_weight_bytes(layer.w_desc, groups, is_fp16), fp32_bias});
 }
 
 }  // namespace

@@ -218,6 +218,16 @@ struct sliced_convolution {
   std::array<int64_t, 2> strides{};
 };
 
+// The input elements along an axis that some windows cover. Those outside of the input are padding.
+struct covered_elements { int64_t begin, end; };
+
+covered_elements find_covered_elements(const conv& op, size_t axis, const selected_elements& windows) {
+  const int64_t stride = op.strides[axis], pad_before = op.pads[2 * axis];
+  const int64_t window_extent = (op.window[axis] - 1) * op.dilations[axis];
+  return {.begin = windows.first * stride - pad_before,
+          .end = last_index(windows) * stride - pad_before + window_extent + 1};
+}
+
 // Returns the convolution that only computes `slice_op`, a slice of the output of `op`, or nullopt if there is none.
 std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const slice& slice_op) {
   const Tensor &x = *op.input("input"), &y = *op.output("output");
@@ -239,16 +249,13 @@ std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const 
     const auto windows = find_sliced_elements(slice_op, k, y.shape[k]);
     if (!windows) return std::nullopt;
     const size_t axis = k - 2 + first_axis;
-    const int64_t window_extent = (op.window[axis] - 1) * op.dilations[axis], pad_before = op.pads[2 * axis];
-    // The input elements that the windows cover. Those outside of the input are padding.
-    const int64_t covered_begin = windows->first * op.strides[axis] - pad_before,
-                  covered_end = last_index(*windows) * op.strides[axis] - pad_before + window_extent + 1;
-    const int64_t input_begin = std::max<int64_t>(covered_begin, 0), input_end = std::min(covered_end, input_size);
+    const covered_elements covered = find_covered_elements(op, axis, *windows);
+    const int64_t input_begin = std::max<int64_t>(covered.begin, 0), input_end = std::min(covered.end, input_size);
     const bool covers_only_padding = input_begin >= input_end;
     if (covers_only_padding) return std::nullopt;
     sliced.input_ranges[k] = {input_begin, input_end};
-    sliced.pads[2 * axis] = std::max<int64_t>(-covered_begin, 0);
-    sliced.pads[2 * axis + 1] = std::max<int64_t>(covered_end - input_size, 0);
+    sliced.pads[2 * axis] = std::max<int64_t>(-covered.begin, 0);
+    sliced.pads[2 * axis + 1] = std::max<int64_t>(covered.end - input_size, 0);
     sliced.strides[axis] *= windows->step;
   }
   return sliced;

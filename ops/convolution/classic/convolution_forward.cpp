@@ -126,24 +126,33 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
       with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
+// Sets the input of a convolution to the images of a call. If `needs_fp32` is set, these are contiguous fp32 images.
+// The result owns them, so it must exist until the convolution is computed.
+contiguous_fp32 set_input(convolution& conv, const VELTNDArrayDescriptor& image, const filter_call& call,
+                          bool needs_fp32) {
+  if (!call.in) {                        // windows only cover padding
+    conv.input = make_image_planes(image, call.out, call.in_stride);     // any address: no element is read
+    conv.y_axis.in_size = 0;
+    conv.x_axis.in_size = 0;
+    return {};
+  }
+  if (!needs_fp32) {
+    conv.input = make_image_planes(image, call.in, call.in_stride);
+    return {};
+  }
+  contiguous_fp32 images = images_as_fp32(image, call.in, call.in_stride, call.batch_size, conv.threads);
+  conv.input = make_contiguous_planes(images.data, image.size[2], image.size[1], image.size[0]);
+  return images;
+}
+
 // Computes the convolution, and then the activation if it depends on several elements.
 int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
   if (!is_transposed) transpose_if_column(layer);
-  const VELTNDArrayDescriptor& in = layer.i_desc;
   convolution conv = plan_forward_convolution(filter, call.batch_size);
-  contiguous_fp32 fp32_images;
-  if (!call.in) {                        // windows only cover padding
-    conv.input = make_image_planes(in, call.out, call.in_stride);        // any address: no element is read
-    conv.y_axis.in_size = 0;
-    conv.x_axis.in_size = 0;
-  } else if (is_transposed || !is_floating(in.data_type)) {
-    fp32_images = images_as_fp32(in, call.in, call.in_stride, call.batch_size, conv.threads);
-    conv.input = make_contiguous_planes(fp32_images.data, in.size[2], in.size[1], in.size[0]);
-  } else {
-    conv.input = make_image_planes(in, call.in, call.in_stride);
-  }
+  const bool needs_fp32_images = is_transposed || !is_floating(layer.i_desc.data_type);
+  const contiguous_fp32 fp32_images = set_input(conv, layer.i_desc, call, needs_fp32_images);
   const output_writer output(layer.o_desc, call, layer, filter.parameters);
   conv.output = output.planes();
   conv.weights = constants.weights.data;
