@@ -15,11 +15,12 @@ namespace {
 
 // --- Boxes -----------------------------------------------------------------------------------------------------------
 
-// Returns the rows or columns that a box covers. Depending on the coordinate mode, the two values are the start and the
+// Returns the rows or columns that a box covers. Depending on the format of boxes, the two values are the start and the
 // end of the box along this axis, or its centre and size.
 crop_interval make_crop_interval(const crop_resize_parameters& crop, float first_value, float second_value,
                                  int64_t axis_size) {
-  const bool is_centre_and_size = crop.box_coordinate_mode >= 2;
+  const auto format = box_format{crop.box_coordinate_mode};
+  const bool is_centre_and_size = format == box_format::centre_y_first || format == box_format::centre_x_first;
   crop_interval interval{first_value, second_value};
   if (is_centre_and_size) {
     interval.start = first_value - second_value * 0.5f;
@@ -30,9 +31,10 @@ crop_interval make_crop_interval(const crop_resize_parameters& crop, float first
   return {interval.start * scale, interval.end * scale};
 }
 
-// The values alternate between the axes: (y, x, y, x), or (x, y, x, y) in the modes 1 and 3.
+// The values alternate between the axes: (y, x, y, x) or (x, y, x, y).
 crop_box make_crop_box(const crop_resize_parameters& crop, const float* values, int64_t height, int64_t width) {
-  const bool is_x_first = crop.box_coordinate_mode % 2 == 1;
+  const auto format = box_format{crop.box_coordinate_mode};
+  const bool is_x_first = format == box_format::corners_x_first || format == box_format::centre_x_first;
   const size_t y = is_x_first ? 1 : 0;
   const size_t x = is_x_first ? 0 : 1;
   return {.rows = make_crop_interval(crop, values[y], values[y + 2], height),
@@ -372,8 +374,7 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
   // Only the part of the images that boxes cover is added in fp32 and rounded.
   const range rows = find_covered_range(alignment, boxes, height, crop_height, &crop_box::rows);
   const range columns = find_covered_range(alignment, boxes, width, crop_width, &crop_box::columns);
-  const size_t covered_pixels =
-      in_delta.size[image_axis::batch] * rows.size() * columns.size();
+  const size_t covered_pixels = in_delta.size[image_axis::batch] * rows.size() * columns.size();
   const view covered_in = select_range(select_range(in_delta, image_axis::row, rows), image_axis::column, columns);
 
   for_each_subrange(all_channels, choose_channels_per_group(in_delta, covered_pixels), [&](range channels) {

@@ -13,6 +13,10 @@ namespace velt {
 // `crop_resize_parameters::sampling_mode`.
 enum class crop_alignment : uint32_t { standard, aligned, whole_image, strictly_aligned, offset, count };
 
+// What the four values of a box are: its corners (y1, x1, y2, x2), or its centre and size (y, x, height, width). If x
+// comes first, both pairs are swapped. These are the values of `crop_resize_parameters::box_coordinate_mode`.
+enum class box_format : uint32_t { corners_y_first, corners_x_first, centre_y_first, centre_x_first, count };
+
 // The first and last row, or the first and last column, of a box, in pixels.
 struct crop_interval { float start, end; };
 

@@ -67,8 +67,8 @@ static bool is_valid_operation(const velt_graph_resize_params& params, const Ope
 }
 
 static bool is_valid_operation(const velt_graph_resample_params& params, const Operands& operands) {
-  const bool are_parameters_valid = (params.coordinates_format == 0 || params.coordinates_format == 1) &&
-                                    (params.coordinates_type == 0 || params.coordinates_type == 1) &&
+  const bool are_parameters_valid = is_enumerator(params.coordinates_format, coordinate_order::y_first) &&
+                                    is_enumerator(params.coordinates_type, coordinate_origin::output_pixel) &&
                                     are_valid_rules(params.rules);
   const IR::SerializedTensor& coordinates = operands.input(coordinates_input);
   const VELTDataType type = operands.type_of(coordinates);
@@ -101,8 +101,9 @@ static bool are_valid_boxes(const Operands& operands) {
 }
 
 static bool is_valid_operation(const velt_graph_crop_resize_params& params, const Operands& operands) {
-  const bool are_parameters_valid = params.box_coordinate_mode < 4 &&
-                                    is_enumerator(params.sampling_mode, crop_alignment::offset) && params.method == 1;
+  const bool are_parameters_valid = is_enumerator(params.box_coordinate_mode, box_format::centre_x_first) &&
+                                    is_enumerator(params.sampling_mode, crop_alignment::offset) &&
+                                    resize_interpolation{params.method} == resize_interpolation::linear;
   const bool are_images_valid = have_same_type(operands, fp32_or_fp16) && operands.input().rank == 4;
   if (!are_parameters_valid || !are_images_valid || !are_valid_boxes(operands)) return false;
   if (operands.input_count() <= box_indices_input) return true;
@@ -334,7 +335,8 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
   if (coordinates.size[0] != out.size[image_axis::batch] || coordinates.size[1] != out.size[image_axis::row] ||
       coordinates.size[2] != out.size[image_axis::column] || coordinates.size[3] != 2)
     return -1;
-  const bool is_y_first = params.coordinates_format == 1, is_relative = params.coordinates_type == 1;
+  const bool is_y_first = coordinate_order{params.coordinates_format} == coordinate_order::y_first;
+  const bool is_relative = coordinate_origin{params.coordinates_type} == coordinate_origin::output_pixel;
   sample_images(out, in, params.rules, [&](size_t image, size_t row, float* xs, float* ys) {
     const ptrdiff_t row_offset = offset_along(coordinates, 0, image) + offset_along(coordinates, 1, row);
     if (is_y_first) read_coordinate_pairs(coordinates, row_offset, ys, xs);

@@ -18,6 +18,8 @@ enum : uint32_t {
 enum class resize_interpolation : uint32_t { nearest, linear };
 enum class sampling_interpolation : int32_t { linear, nearest };
 enum class coordinate_range : int32_t { pixels, minus_one_to_one, zero_to_one };
+enum class coordinate_order : int32_t { x_first, y_first };
+enum class coordinate_origin : int32_t { image, output_pixel };    // coordinates may be relative to the output pixel
 
 struct velt_graph_resize_params {
   uint32_t interpolation_mode;           // a `resize_interpolation`
@@ -39,8 +41,8 @@ struct sampling_rules {
 };
 
 struct velt_graph_resample_params {
-  int32_t coordinates_format;            // 0: (x, y), 1: (y, x)
-  int32_t coordinates_type;              // 0: absolute, 1: relative to the position of the output pixel
+  int32_t coordinates_format;            // a `coordinate_order`
+  int32_t coordinates_type;              // a `coordinate_origin`
   sampling_rules rules;
 };
 static_assert(sizeof(velt_graph_resample_params) == 28);

@@ -11,7 +11,7 @@ class resize : public Operation {
  public:
   enum resize_modes : uint32_t { upsample_nearest, upsample_bilinear, resize_nearest, resize_bilinear, by_shape };
   uint32_t resize_mode;                  // by_shape: the model hasn't specified an interpolation yet
-  uint32_t sampling_mode = 3;            // a `resize_alignment`
+  uint32_t sampling_mode = 3;            // a `resize_alignment`: standard
   double scale_factor_height = 0, scale_factor_width = 0;
   int32_t target_size_height = 0, target_size_width = 0;
   uint32_t resized_dims = 0;
@@ -34,7 +34,9 @@ class resample : public Operation {
   std::string to_string() const override;
   int validate() override;
   // nearest-neighbour sampling copies elements
-  bool forwards_elements() const override { return params.rules.sampling_mode == 1; }
+  bool forwards_elements() const override {
+    return sampling_interpolation{params.rules.sampling_mode} == sampling_interpolation::nearest;
+  }
   bool can_partition() const override { return false; }
   bool requires_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
@@ -63,7 +65,12 @@ class affine : public Operation {
 // - [N, 1, 5, 1, 1]: each box is cropped from one image, whose index is the first of the five values.
 class crop_resize : public Operation {
  public:
-  crop_resize_parameters crop{0, 1, 0, 0, 0, 1};
+  crop_resize_parameters crop{.normalized_coordinates = 0,
+                              .spatial_scale = 1,
+                              .pad_value = 0,
+                              .sampling_mode = 0,
+                              .box_coordinate_mode = 0,
+                              .method = 1};                // linear interpolation
   int32_t target_height = 0, target_width = 0;
 
   std::string to_string() const override;

@@ -57,9 +57,11 @@ bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArra
     return log_error("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
   if (!has_valid_output_size(views))
     return log_error("VELT Crop Resize: size of output is not [N, B, C, OH, OW] or [N, 1, C, OH, OW]");
-  if (crop.method != 1) return log_error("VELT Crop Resize: only linear method is supported now");
+  constexpr uint32_t linear_method = 1;
+  if (crop.method != linear_method) return log_error("VELT Crop Resize: only linear method is supported now");
   if (!is_floating(in.data_type)) return log_error("VELT Crop Resize: Unsupported data type\n");
-  if (crop.box_coordinate_mode > 3) return log_error("VELT Crop Resize: box coordinate mode not supported");
+  if (crop.box_coordinate_mode >= static_cast<uint32_t>(box_format::count))
+    return log_error("VELT Crop Resize: box coordinate mode not supported");
   if (!views.in.data || !views.regions.data || !views.out.data)
     return log_error("VELT Crop Resize: a tensor has no data");
   return true;
@@ -142,7 +144,8 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
     return descriptor.data_type == VELTDataTypeFloat32 && descriptor.data;
   };
   const auto is_supported_size = [](size_t size) { return size >= 1 && size <= max_image_size; };
-  if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
+  constexpr int32_t from_minus_one_to_one = 1, linear_with_repeated_border = 1;
+  if (sampling.grid_mode != from_minus_one_to_one || sampling.sample_mode != linear_with_repeated_border)
     return report_failure_with_errno("VELT Affine Resize: layer parameter is not supported\n");
   if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !is_supported_size(in.size[2]) ||
       !is_supported_size(in.size[3]))

@@ -36,7 +36,8 @@ bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
         "VELT Resize: resize must be in same direction for all direction (request %d downsample and %d upsample)\n",
         shrunk_dimensions, grown_dimensions);
   filter.direction = grown_dimensions - shrunk_dimensions;
-  if (layer.method != 0 && layer.method != 1)
+  const bool is_nearest_or_linear = layer.method == 0 || layer.method == 1;
+  if (!is_nearest_or_linear)
     return log_error("VELT Resize: Unsupported interpolation method %d\n", int(layer.method));
   const int resized_dimensions = grown_dimensions + shrunk_dimensions;
   if (!filter.is_nearest() && resized_dimensions > 2)
