@@ -94,6 +94,16 @@ bool has_exact_8_bit_sums(const conv_layer_parameters& layer) {
          (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate);
 }
 
+// Returns the type that logs report for a layer that a classic engine computes.
+filter_type find_reported_type(classic_engine engine, const conv_layer_parameters& layer,
+                               const filter_parameters* parameters) {
+  const bool has_low_memory_flag = parameters && (parameters->flags & low_memory) != 0;
+  if (has_low_memory_flag) return filter_type::variant_convolution;
+  if (engine == classic_engine::winograd) return filter_type::winograd_convolution;
+  if (engine == classic_engine::single_channel) return filter_type::specialized_convolution;
+  return is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution;
+}
+
 // Returns the engine for a layer that doesn't require the general engine, or that this engine doesn't support. Returns
 // nullopt and logs an error if there is none. `group_layer` is a single group of the layer.
 std::optional<convolution_engine> choose_common_engine(const conv_layer_parameters& layer,
@@ -108,22 +118,15 @@ std::optional<convolution_engine> choose_common_engine(const conv_layer_paramete
     return std::nullopt;
   }
 
-  const bool has_low_memory_flag = parameters && (parameters->flags & low_memory) != 0;
-  const auto reported_type_or_variant = [&](filter_type default_type) {
-    return has_low_memory_flag ? filter_type::variant_convolution : default_type;
-  };
   const classic_engine engine = choose_classic_engine(VELTTargetSystemLocal, group_layer, layer.groups, engine_use);
+  const filter_type reported_type = find_reported_type(engine, layer, parameters);
   if (engine == classic_engine::winograd)
-    return convolution_engine{.uses_winograd = true,
-                              .reported_type = reported_type_or_variant(filter_type::winograd_convolution)};
+    return convolution_engine{.uses_winograd = true, .reported_type = reported_type};
   if (engine == classic_engine::single_channel)
-    return convolution_engine{.has_small_kernel_order = true,
-                              .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
-
-  const filter_type reported_type = reported_type_or_variant(
-      is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution);
-  if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
-      is_floating(layer.o_desc.data_type))
+    return convolution_engine{.has_small_kernel_order = true, .reported_type = reported_type};
+  const bool has_floating_types = is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
+                                  is_floating(layer.o_desc.data_type);
+  if (has_floating_types)
     return convolution_engine{.accumulation = {.order = accumulation_order::by_position},
                               .reported_type = reported_type};
   if (has_exact_8_bit_sums(layer))

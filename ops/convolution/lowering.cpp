@@ -115,6 +115,23 @@ Tensor* add_input_dilation(conv& conv_op, Tensor* x) {
       });
 }
 
+struct axis_padding { int64_t before, after; };
+
+// Returns the padding of the ordinary convolution that replaces a transposed one: the size of the dilated window - 1,
+// minus the padding of the transposed one. It's negative if the input must be cropped. For example, a window of 3
+// elements and a padding of 1 need a padding of 3 - 1 - 1 = 1. The sizes are those of the dilated input and the output.
+axis_padding find_ordinary_padding(const conv& transposed_conv, size_t axis, int64_t input_size, int64_t output_size) {
+  const size_t before = 2 * axis, after = before + 1;
+  const auto& pads = transposed_conv.pads;
+  const int64_t window_extent = (transposed_conv.window[axis] - 1) * transposed_conv.dilations[axis];
+  const bool has_static_size = input_size >= 0 && output_size >= 0;
+  // If the output size is known, it also tells how many elements the model adds at the end of the output.
+  const int64_t pad_after = has_static_size
+                                ? output_size - input_size + pads[before]
+                                : window_extent - pads[after] + transposed_conv.excess_end_pads[after];
+  return {.before = window_extent - pads[before], .after = pad_after};
+}
+
 }  // namespace
 
 // A transposed convolution is an ordinary one with a dilated input and flipped windows.
@@ -122,24 +139,17 @@ void conv::convert_to_ordinary_convolution() {
   Tensor *x = input("input"), *const y = output("output");
   if (strides != std::array<int64_t, 2>{1, 1}) x = add_input_dilation(*this, x);
 
-  // The padding of the ordinary convolution is the size of the dilated window - 1, minus the padding of the transposed
-  // one. If this is negative, the input is cropped.
   const size_t rank = x->rank(), first_axis = 4 - rank;    // 1D layers use only the last axis
   std::array<int64_t, 4> new_pads{};
   std::vector<operation_builder::slice_range> input_ranges(rank);
   bool needs_crop = false;
   for (size_t k = 2; k < rank; ++k) {
-    const size_t axis = k - 2 + first_axis, before = 2 * axis, after = before + 1;
-    const int64_t window_extent = (window[axis] - 1) * dilations[axis];
-    const int64_t pad_before = window_extent - pads[before];
-    const bool has_static_size = x->shape[k] >= 0 && y->shape[k] >= 0;
-    // If the output size is known, it also tells how many elements the model adds at the end of the output.
-    const int64_t pad_after = has_static_size ? y->shape[k] - x->shape[k] + pads[before]
-                                              : window_extent - pads[after] + excess_end_pads[after];
-    new_pads[before] = std::max<int64_t>(pad_before, 0);
-    new_pads[after] = std::max<int64_t>(pad_after, 0);
-    input_ranges[k] = {.begin = std::max<int64_t>(-pad_before, 0), .end = std::min<int64_t>(pad_after, 0)};
-    if (pad_before < 0 || pad_after < 0) needs_crop = true;
+    const size_t axis = k - 2 + first_axis;
+    const axis_padding padding = find_ordinary_padding(*this, axis, x->shape[k], y->shape[k]);
+    new_pads[2 * axis] = std::max<int64_t>(padding.before, 0);
+    new_pads[2 * axis + 1] = std::max<int64_t>(padding.after, 0);
+    input_ranges[k] = {.begin = std::max<int64_t>(-padding.before, 0), .end = std::min<int64_t>(padding.after, 0)};
+    if (padding.before < 0 || padding.after < 0) needs_crop = true;
   }
   if (needs_crop) x = operation_builder(*this).add_slice(x, input_ranges, "slice(of:" + x->name() + ")");
 

@@ -147,6 +147,25 @@ bool conv::try_fuse_dequantization(bool apply) {
   return true;
 }
 
+namespace {
+
+bool is_nonzero(int64_t n) { return n != 0; }
+
+// Returns the padding before and after each spatial dimension that an operation adds to images. Returns nullopt if a
+// convolution can't do the same, because other dimensions are padded, too, or a dimension differs at its start and end.
+std::optional<std::span<const int64_t>> find_symmetric_spatial_pads(const pad& pad_op, size_t rank) {
+  constexpr size_t first_spatial_pad = 4;                  // after those of images and channels
+  const std::span<const int64_t> pads = pad_op.pads;       // before and after each dimension
+  if (pads.size() != 2 * rank) return std::nullopt;
+  if (std::ranges::any_of(pads.first(first_spatial_pad), is_nonzero)) return std::nullopt;
+  const auto spatial_pads = pads.subspan(first_spatial_pad);
+  for (size_t k = 0; k < spatial_pads.size(); k += 2)
+    if (spatial_pads[k] != spatial_pads[k + 1]) return std::nullopt;
+  return spatial_pads;
+}
+
+}  // namespace
+
 // Fuses a preceding operation that pads the input with zeros: kernels treat padding as zeros without storing them.
 bool conv::try_fuse_pad(bool apply) {
   Tensor* const x = input("input");
@@ -154,24 +173,16 @@ bool conv::try_fuse_pad(bool apply) {
   if (!pad_op || find_sole_user(x) != this) return false;
   if (!pad_op->is_zero_constant_pad() || pad_op->find_input("pad")) return false;
   if (pad_op->input("input")->data_type != x->data_type) return false;
-  const bool has_symmetric_padding =
-      pad_type == explicit_padding && pads[0] == pads[1] && pads[2] == pads[3];
+  const bool has_symmetric_padding = pad_type == explicit_padding && pads[0] == pads[1] && pads[2] == pads[3];
   if (!has_symmetric_padding) return false;
-
-  const std::vector<int64_t>& input_pads = pad_op->pads;           // before and after each dimension
-  const size_t rank = x->rank(), first_spatial_pad = 4;
-  if (input_pads.size() != 2 * rank) return false;
-  const auto spatial_pads = std::span(input_pads).subspan(first_spatial_pad);
-  const auto is_nonzero = [](int64_t n) { return n != 0; };
-  if (std::ranges::any_of(std::span(input_pads).first(first_spatial_pad), is_nonzero)) return false;
-  for (size_t k = 0; k < spatial_pads.size(); k += 2)
-    if (spatial_pads[k] != spatial_pads[k + 1]) return false;
+  const auto added_pads = find_symmetric_spatial_pads(*pad_op, x->rank());
+  if (!added_pads) return false;
   // Kernels that look up weights in a palette don't support padding.
-  if (find_input("custom_lut") && std::ranges::any_of(spatial_pads, is_nonzero)) return false;
+  if (find_input("custom_lut") && std::ranges::any_of(*added_pads, is_nonzero)) return false;
   if (!apply) return true;
   // 1D images use only the last two elements of `pads`.
-  const size_t first_pad = pads.size() - spatial_pads.size();
-  for (size_t k = 0; k < spatial_pads.size(); ++k) pads[first_pad + k] += spatial_pads[k];
+  const size_t first_pad = pads.size() - added_pads->size();
+  for (size_t k = 0; k < added_pads->size(); ++k) pads[first_pad + k] += (*added_pads)[k];
   set_input("input", pad_op->input("input"));
   return true;
 }

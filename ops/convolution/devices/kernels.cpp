@@ -68,9 +68,12 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   }
   const int status = write_output_shape(call, {}, output_shape);
   if (status) return status;
-  // The second output is scratch memory for a matrix register, which has `lanes` x `lanes` fp32 elements.
+  // The second output is scratch memory for a matrix register, which has `lanes` x `lanes` fp32 elements. `lanes` is
+  // the number of output elements in a vector register.
+  constexpr int64_t vector_bytes = 64;
   const auto element_size = std::max<size_t>(1, element_bytes(get_tensor_data_type(call.context, call.output())));
-  const int64_t lanes = 64 / static_cast<int64_t>(element_size), scratch_bytes = 4 * lanes * lanes;
+  const int64_t lanes = vector_bytes / static_cast<int64_t>(element_size);
+  const auto scratch_bytes = static_cast<int64_t>(sizeof(float)) * lanes * lanes;
   SizeWriter scratch_size = call.output_sizes(1);
   if (scratch_size[0] >= scratch_bytes) return 0;
   return scratch_size.set_size(0, scratch_bytes) ? 0 : -1;
