@@ -64,7 +64,7 @@ bool reconcile_branch_sizes(const ShapeCall& call, const OutputSizes& then_sizes
 }  // namespace
 
 // Deduces the shapes in the condition and the body of a loop. Initially, variables and results of the body have the
-// shapes of the initial values.
+// shapes of the initial values. Only fails if both blocks fail: the shapes are deduced again when blocks are executed.
 int deduce_while_shapes(const ShapeCall& call) {
   if (call.is_executing) return 0;                  // the shapes are deduced when the blocks are executed
   const while_params& loop = op_params<while_params>(call);
@@ -78,7 +78,8 @@ int deduce_while_shapes(const ShapeCall& call) {
 }
 
 // Deduces the shapes in both branches. If a result has a different size in each branch, the size is only known after
-// the execution. Until then, the larger size is used, so that the memory suffices for either branch.
+// the execution. Until then, the larger size is used, so that the memory suffices for either branch. Ignores failures
+// in branches: their shapes are deduced again when they are executed.
 int deduce_cond_shapes(const ShapeCall& call) {
   if (call.is_executing) return 0;                  // the shapes are deduced when the branch is executed
   const cond_params& params = op_params<cond_params>(call);
@@ -86,7 +87,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
   const OutputSizes then_sizes = copy_output_sizes(call);
   const int else_status = deduce_branch_shapes(call, params.else_branch);
   const bool do_sizes_differ = reconcile_branch_sizes(call, then_sizes);
-  const int size_status = do_sizes_differ ? 1 : 0;
+  const int size_status = do_sizes_differ ? 1 : 0;  // positive if sizes aren't final
   return std::max({then_status, else_status, size_status});
 }
 

@@ -72,6 +72,7 @@ using constant_map = std::map<std::string_view, const QEF::IRTensorValue*>;
 // Returns the constants in a function, except for strings, by the names of their tensors.
 constant_map find_constants(const QEF::IRProgram& program, const QEF::IRFunction& function) {
   const QEF::IROpset* const opset = program.GetContext()->GetOpset(function.GetOpsetName());
+  // an exception of the same type as for an unknown operator below
   if (!opset) throw std::out_of_range("unordered_map::at: key not found");
   const auto& canonical_names = opset->GetReversedOperatorNamesMap();
   constant_map constants_by_name;

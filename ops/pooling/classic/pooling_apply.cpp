@@ -264,7 +264,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   pass.report_slow_path();
   const plane_workers workers(filter.parameters, pass.scratch_bytes_per_worker(), pass.min_arena_bytes());
   if (workers.measures_size_only()) return 0;
-  if (workers.has_allocation_failed())
+  if (workers.has_allocation_failed())                   // arenas log the reason themselves
     return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
   workers.process_in_parallel(

@@ -211,7 +211,7 @@ int compute_gradients(pool_gradient gradient, const filter_call& call, VELTNDArr
     const size_t min_arena_bytes = scratch_bytes;
     const plane_workers workers(filter.parameters, scratch_bytes, min_arena_bytes);
     if (workers.measures_size_only()) return 0;
-    if (workers.has_allocation_failed())
+    if (workers.has_allocation_failed())                   // arenas log the reason themselves
       return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
     workers.process_in_parallel(
         {.plane_count = call.batch_size * filter.channels(), .elements_per_plane = elements_per_plane},
