@@ -531,6 +531,7 @@ class workspace_planner {
     const auto reads_input = [&](IR::TensorId id) {
       return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == &input;
     };
+    // Another operand may read an element after the output has overwritten it.
     const bool is_input_read_twice = std::ranges::any_of(get_op_inputs(graph_, op).subspan(1), reads_input);
     if (is_input_read_twice) return;
 

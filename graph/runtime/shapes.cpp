@@ -235,6 +235,8 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
   const auto replace_size = [](uint64_t, int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
   merge_current_sizes_into(context, function, reported_shapes, replace_size);
 
+  // So far, the sizes follow from the largest sizes of all tensors. But if operations compute values from sizes that
+  // were assumed, an output can still get larger when another tensor is smaller.
   const bool may_report_too_little = result != 0 && assumptions.can_enlarge_results();
   if (!may_report_too_little) return result;
   const auto is_estimate = [&](const IR::SerializedTensor& output) {

@@ -81,6 +81,7 @@ class CallTree {
       return report_error(context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
                           get_function_name(context, function));
     const bool is_outermost = visited_.empty();
+    // The current sizes of a called function only count if they were deduced from known sizes of its caller.
     const bool has_sizes_from_caller =
         caller_has_known_sizes && context.shape_sources[function.index] == shapes_from_calling_graph;
     const bool uses_current_sizes = is_outermost || has_sizes_from_caller;
