@@ -167,6 +167,7 @@ std::string infer_while_loop(OperatorCall& call) {
   // The inputs of the body determine the types of all other values.
   for (size_t i = 0; i < variables.size(); ++i) {
     const IRValueType& type = variables[i].GetType();
+    // The condition gets the same variable as the body, so its type must be equal.
     if (condition_inputs[i].GetType().ToString() != type.ToString())
       return describe_mismatch(condition_inputs[i].GetName(), condition_inputs[i].GetType(), type);
     if (!is_assignable(initial_values[i].GetType(), type))

@@ -5,8 +5,7 @@
 namespace QEF {
 namespace {
 
-// Calls `process_elements` with a view of a constant's elements, if the constant has integers or booleans of at least 8
-// bits.
+// Calls `process_elements` with a view of a constant's elements, if the constant has one of these types.
 template <class F> void with_int_elements(const IRTensorValue& value, F&& process_elements) {
   const auto process_if_type = [&]<class T>(std::type_identity<T>) {
     if (const auto view = value.TryGetDataView<T>()) process_elements(*view);

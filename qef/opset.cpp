@@ -73,7 +73,8 @@ const ParameterKind* find_kind(std::string_view text) {
   return nullptr;
 }
 
-// Parses a parameter in the syntax of `IRParameter::Parse`, such as "axis=i?-1".
+// Parses a parameter in the syntax of `IRParameter::Parse`. "axis=i?-1" is a constant integer that is -1 if omitted,
+// and "shape~i[]" is a list of integers that needn't be constant.
 IRParameter parse_parameter(std::string_view text) {
   IRParameter parameter{.data_types = all_tensor_types_mask};
   parameter.is_attribute = consume_prefix(text, "@");
@@ -144,6 +145,8 @@ std::string IRParameter::Describe() const {
   return "a list of " + types_prefix + "values";
 }
 
+// An entry of `results` such as "x" means that the result has the data type of the parameter x. An entry can also be
+// the name of a data type.
 IROperator IROperator::Make(std::string_view parameters, std::string_view results, Infer infer, Validate validate) {
   IROperator definition;
   definition.validate_ = validate;

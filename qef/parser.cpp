@@ -221,6 +221,7 @@ const IRNamedValueType& Parser::check_returned_value(const Symbol& symbol, posit
   return value;
 }
 
+// Begins a block, in which its inputs can be used. `input_positions_` has the position of each input in the text.
 Parser::BlockScope Parser::open_block(std::span<const IRNamedValueType> inputs) {
   const BlockScope scope{.block = arena_->make<IRBlock>(inputs, current_block_),
                          .first_shadowed_symbol = shadowed_symbols_.size(),
@@ -370,6 +371,7 @@ const IROperation* Parser::make_operation(const OperatorReference& op, IROperati
     const ValidationResult validation = op.definition->RunValidate(*operation);
     if (!validation) throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);
   }
+  // Only the operator that calls a function has arguments of any name: those of the function's parameters.
   const bool calls_function = op.definition->AcceptsAnyParameterName();
   if (calls_function) function_calls_.push_back({.operation = operation, .pos = op.pos});
   return operation;

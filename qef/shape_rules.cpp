@@ -121,6 +121,7 @@ static shape_error complete_ignoring_unit_dimensions(const shape& x, shape& decl
   return {};
 }
 
+// `result` has the declared shape at first. Without `axes`, it determines the result.
 shape_error squeeze(const shape& x, int_span axes, shape& result) {
   if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed_axes;
@@ -138,6 +139,7 @@ shape_error squeeze(const shape& x, int_span axes, shape& result) {
   return {};
 }
 
+// `result` has the declared shape at first. Without `axes`, it determines the result.
 shape_error expand_dims(const shape& x, int_span axes, shape& result) {
   if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();

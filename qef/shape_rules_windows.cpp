@@ -110,6 +110,7 @@ std::string window_too_large_error(int64_t kernel_size, int64_t input_size) {
 
 }  // namespace
 
+// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
 shape_error conv(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
                  text pad_type, int_span pad, int64_t groups, shape& result) {
   const window_settings window{.strides = strides, .dilations = dilations, .pad = pad, .pad_type = pad_type};
@@ -161,6 +162,7 @@ static shape_error apply_output_shape(const window_settings& window, int_span ou
   return {};
 }
 
+// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
 shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
                            text pad_type, int_span pad, int64_t groups, int_span output_shape, shape& result) {
   const window_settings window{.strides = strides, .dilations = dilations, .pad = pad, .pad_type = pad_type};
@@ -199,7 +201,7 @@ shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool
                       bool has_bias_grad, int_span strides, int_span dilations, text pad_type, int_span pad,
                       int64_t groups, std::span<shape> results) {
   const shape* const bias = nullptr;            // The shape of the forward result doesn't depend on the bias.
-  shape forward_result = dy;
+  shape forward_result = dy;                    // `conv` takes sizes from it that the arguments don't determine
   if (const shape_error error = conv(x, weight, bias, strides, dilations, pad_type, pad, groups, forward_result))
     return error;
   if (!are_compatible_shapes(forward_result, dy)) return wrong_shape_error("dy", dy, describe(forward_result));
@@ -216,6 +218,7 @@ shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool
   return {};
 }
 
+// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
 shape_error pool(const shape& x, int_span kernel_sizes, int_span strides, text pad_type, int_span pad, bool ceil_mode,
                  shape& result) {
   const window_settings window{.strides = strides, .dilations = {}, .pad = pad, .pad_type = pad_type};

@@ -304,10 +304,12 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   return is_valid;
 }
 
-// Computes softmax layers. The softmax needs all outputs of a row, so these are computed first, without an activation.
+// Computes softmax layers. The softmax needs all outputs of a row, so these are computed first. `store_results` applies
+// no softmax, so the first call stores sums, with the bias.
 bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.size();
   std::vector<float> results(output_count * count);
+  // `compute_rows` writes to the rows from `rows.begin` on, which is where `results` begins.
   const view y = matrix_view(results.data() - rows.begin * output_count, VELTDataTypeFloat32, output_count,
                              layer.y.size[1], 1, static_cast<ptrdiff_t>(output_count));
   const layer_call linear_call = {.x = layer.x,

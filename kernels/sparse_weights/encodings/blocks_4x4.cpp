@@ -115,7 +115,7 @@ class encoder {
       ++step_count_;
     }
     // Steps with zero weights follow until both halves are at the end of the inputs. The last pair of deltas has no
-    // step.
+    // step. The statistics don't count these steps.
     while (!lower_half.is_at_target() || !upper_half.is_at_target()) {
       move_halves();
       if (!lower_half.is_at_target() || !upper_half.is_at_target()) append_step();
@@ -220,7 +220,7 @@ class reader : public weights_reader {
   }
 
   // The kernels read the weights from the buffer, so only the first inputs of the blocks are decoded.
-  bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
+  bool read_panel(const panel_position& position, weight_panel& panel, size_t /*offset_scale*/) const override {
     const size_t first_step = position.begin[step_index], step_count = position.end[step_index] - first_step;
     panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * step_count));
     uint32_t* next_start = panel.window_starts.data();
@@ -258,7 +258,7 @@ class reader : public weights_reader {
       upper_input += deltas.read_bits(width);
     }
     // One half is at the end of the inputs. In the remaining steps, it has zero weights for the inputs of the other
-    // half.
+    // half. A panel with only four outputs has no upper half, whose position stays 0, so it has no remaining steps.
     const bool has_lower_blocks = lower_input < input_count_, has_upper_half = position.outputs.size() == lane_count;
     if (!has_lower_blocks && !has_upper_half) return true;
     uint64_t input = has_lower_blocks ? lower_input : upper_input;

@@ -187,6 +187,7 @@ template <class T> class row_encoder {
     const bool needs_full_row = format_.has_full_rows && weight_count == row_size;
     if (weight_count > unused_index && !needs_full_row) return false;
 
+    // A full row has no space for other positions, so the positions before and after it have rows of their own.
     const size_t free_values = stream.free_value_count();
     const bool fits = weight_count < free_values || (weight_count == free_values && !format_.starts_row_early);
     if (needs_full_row || !fits) stream.start_row();
@@ -293,7 +294,7 @@ class row_decoder {
       const auto index_word = load_unaligned<uint64_t>(indices, position * words_per_position + word);
       const size_t index = index_word >> shift & 15;
       const float value = load_weight(rows_[position], index, value_size);
-      if (index == unused_index && value == 0) continue;
+      if (index == unused_index && value == 0) continue;        // in a full row, this index has a weight
       weights.push_back({.input_channel = static_cast<uint32_t>(position / width / height),
                          .row = static_cast<uint32_t>(position / width % height),
                          .column = static_cast<uint32_t>(position % width),

@@ -145,7 +145,8 @@ struct form_choice {
 
 // Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they get
 // another form instead: with 40 single weights, 10 shared slices and 2 dense slices, all weights are stored as single
-// weights. `weight_counts` has the number of nonzero weights of each slice.
+// weights. `weight_counts` has the number of nonzero weights of each slice. Other limits would
+// be valid, too, but encode the same weights to other bytes.
 form_choice choose_forms(const std::vector<size_t>& weight_counts) {
   size_t single_weights = 0, shared_slices = 0, dense_slices = 0;
   for (const size_t count : weight_counts) {
@@ -294,7 +295,8 @@ template <class T, const slice_format& format> class encoder {
     return header.single_distance_width > 0;
   }
 
-  // Appends weights in slots that aren't shared. `inputs` has the input of each slice, or of each single weight. Also
+  // Appends weights to the first slot area, in new slots that no other slices share. A slot has space for
+  // `weights_per_slot` weights. `inputs` has the input of each slice, or of each single weight, and isn't empty. Also
   // writes the distance from the current slot to the first of these slots, and the distances between the inputs.
   // Returns the width of these distances in bits, or 0 if inputs are too far apart.
   uint8_t append_unshared_slots(const std::vector<T>& values, const std::vector<size_t>& inputs) {

@@ -72,8 +72,8 @@ class encoder {
   bool is_active(const stream& row_stream) const { return row_stream.group_start < dense_weights_.input_count; }
 
   // Encodes the weights of a range of outputs. Two streams add rows by turns, until all groups of inputs are finished.
-  // Returns false if the workspace is too small, or if the next group of a
-  // stream is so far away that the distance doesn't fit into a byte.
+  // Returns false if the workspace is too small, or if the next group of a stream is so far away that the distance
+  // doesn't fit into a byte.
   bool add_span(range outputs) {
     const size_t width = outputs.size();
     weight_rows_.resize(width * dense_weights_.input_count);
@@ -101,10 +101,11 @@ class encoder {
                  old_codes_size = codes_.size();
     weights_.resize(old_weights_size + width);
     codes_.resize(old_codes_size + width / 2);
+    // The number of groups from the stream's previous row to this one, which is stored in a byte.
     size_t advance = (row_stream.group_start - row_stream.previous_group_start) / group_size;
     while (is_active(row_stream)) {
       if (store_next_weights(row_stream, &weights_[old_weights_size], &codes_[old_codes_size])) break;
-      if (advance == max_advance) break;             // the row stays empty, and the next one moves on
+      if (advance == max_advance) break;             // the row stays empty; the next advance is counted from it
       advance = (next_free_group_ - row_stream.previous_group_start) / group_size;
       if (advance > max_advance) return false;
       row_stream.group_start = next_free_group_;
@@ -255,7 +256,9 @@ class reader : public weights_reader {
   }
 
   // Calls process_row(group_start) for each row of weights in a span of outputs. `group_start` is the first input of
-  // the group to which the row belongs. Moves `cursor` to the end of the span. Returns false if the buffer is invalid.
+  // the group to which the row belongs. The rows of the two streams alternate until one of them ends. A row has an fp16
+  // weight and a 4-bit code for each output. Moves `cursor` to the end of the span. Returns false if the buffer is
+  // invalid.
   template <class F> bool for_each_row(span_cursor& cursor, F process_row) const {
     size_t group_starts[2] = {};                     // first input of the current group of each stream
     if (!advance_stream(cursor, group_starts[0]) || !advance_stream(cursor, group_starts[1])) return false;

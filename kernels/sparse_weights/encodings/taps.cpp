@@ -21,6 +21,7 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
   ends_ = begins_;
 }
 
+// A tap is a weight with the offset of its input. `offset_scale` is the distance of successive inputs in elements.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
   constexpr size_t block_columns = 4, block_rows = 4, lane_count = 2 * block_rows;
   const interleaved_weights& blocks = panel.interleaved_matrix;

@@ -250,7 +250,7 @@ template <class T> class reader : public weights_reader {
   }
 
   // The kernels read codes and weights from the buffer, so only the window starts are decoded.
-  bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
+  bool read_panel(const panel_position& position, weight_panel& panel, size_t /*offset_scale*/) const override {
     const size_t lane_count = lanes_in_panel<T>(position.outputs),
                  window_count = (position.end[first_entry] - position.begin[first_entry]) / lane_count;
     if (panel.window_starts.size() < window_count) panel.window_starts.resize(window_count);
