@@ -201,16 +201,6 @@ void warn_of_empty_inputs(const Operation& op) {
       log_verbose_message("VELT, Warning, Trying to generate IR for a zero-sized input");
 }
 
-IR::gen::Operation begin_kernel_call(const Operation& op, uint32_t kernel_id) {
-  IR::gen::Operation call;
-  call.kernel_id = kernel_id;
-  if (get_global_config().verbose) warn_of_empty_inputs(op);
-  if (op.owner->options()->get_generate_debug_info()) {
-    call.description = op.to_string();
-    call.name = op.location;
-  }
-  return call;
-}
 }  // namespace
 
 TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_view> names) {
@@ -220,12 +210,23 @@ TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_vie
   return tensors;
 }
 
+IR::gen::Operation make_kernel_call_without_operands(const Operation& op, uint32_t kernel_id) {
+  IR::gen::Operation call;
+  call.kernel_id = kernel_id;
+  if (get_global_config().verbose) warn_of_empty_inputs(op);
+  if (op.owner->options()->get_generate_debug_info()) {
+    call.description = op.to_string();
+    call.name = op.location;
+  }
+  return call;
+}
+
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs) {
   const auto is_required = [](std::string_view name) { return !name.ends_with('?'); };
   const auto remove_mark = [](std::string_view name) { return name.substr(0, name.size() - 1); };
-  IR::gen::Operation call = begin_kernel_call(op, kernel_id);
+  IR::gen::Operation call = make_kernel_call_without_operands(op, kernel_id);
   for (const std::string_view name : outputs) {
     const Tensor* tensor = is_required(name) ? op.output(name) : op.find_output(remove_mark(name));
     if (tensor) call.outputs.push_back(ir_tensors.at(tensor));
@@ -238,7 +239,7 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_ten
 }
 
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id) {
-  IR::gen::Operation call = begin_kernel_call(op, kernel_id);
+  IR::gen::Operation call = make_kernel_call_without_operands(op, kernel_id);
   for (const auto& [name, tensor] : op.outputs()) call.outputs.push_back(ir_tensors.at(tensor));
   for (const auto& [name, tensor] : op.inputs()) call.inputs.push_back(ir_tensors.at(tensor));
   return call;

@@ -292,11 +292,13 @@ TensorSet find_inputs(const Operation& op, std::initializer_list<std::string_vie
 
 // Returns a kernel call for the serialized graph. The caller sets the parameters, and passes the call to
 // `builder.add_operation`. `outputs` and `inputs` name the operands in the order that the kernel expects. A name that
-// ends in "?" may be unbound. The version without names passes all operands, sorted by name.
+// ends in "?" may be unbound. The version without names passes all operands, sorted by name. After
+// `make_kernel_call_without_operands`, the caller adds the operands.
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs);
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id);
+IR::gen::Operation make_kernel_call_without_operands(const Operation& op, uint32_t kernel_id);
 
 // Adds a kernel call with the parameters `params` to the serialized graph. Most `generate_ir` functions only call this
 // function.

@@ -28,6 +28,7 @@ QEF::shape input_sizes(const ShapeCall& call, size_t input = 0);
 // estimate, marks the output sizes as unknown instead, and returns `shapes_incomplete`.
 int write_output_shape(const ShapeCall& call, const std::string& error_text, const QEF::shape& inferred_shape,
                        size_t output = 0);
+inline constexpr char no_error[] = "";       // for shapes that aren't inferred by a function that returns errors
 // Calls `infer_shape`, a function of `QEF::shape_rules`, with these arguments, and writes the inferred shape to the
 // first output.
 template <class Rule, class... Arguments>

@@ -155,7 +155,7 @@ std::string combo::to_string() const {
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, select_kernel_id(*this), {}, {});
+  IR::gen::Operation call = make_kernel_call_without_operands(*this, select_kernel_id(*this));
   for (const operand_description& operand : parse_operands(definition.operands)) {
     const Tensor* tensor = operand.is_output ? find_output(operand.name) : find_input(operand.name);
     if (!tensor && operand.is_optional) continue;

@@ -195,7 +195,7 @@ int while_loop::finalize_kernel(TargetUnit) {
 
 // The operands are in the order that `while_params` describes.
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
+  IR::gen::Operation call = make_kernel_call_without_operands(*this, KERNEL_SUBGRAPH_WHILE);
   append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
   append_ir_tensors(call.outputs, ir_tensors, body_results);
   append_ir_tensors(call.outputs, ir_tensors, {cond_var, workspace_});
@@ -226,7 +226,7 @@ std::string call::to_string() const {
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
-  IR::gen::Operation ir_call = make_kernel_call(*this, ir_tensors, KERNEL_CALL, {}, {});
+  IR::gen::Operation ir_call = make_kernel_call_without_operands(*this, KERNEL_CALL);
   for (const std::string& result : results) ir_call.outputs.push_back(ir_tensors.at(output(result)));
   append_ir_tensors(ir_call.inputs, ir_tensors, list_tensors(inputs()));
   ir_call.set_parameters(call_params{function_name.size()});

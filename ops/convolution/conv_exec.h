@@ -69,7 +69,6 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t ou
     if (!window_count || *window_count < options.excluded_windows[axis]) return options.report_error(call);
     output_shape[k] = *window_count - options.excluded_windows[axis];
   }
-  constexpr char no_error[] = "";
   return write_output_shape(call, no_error, output_shape);
 }
 int deduce_conv_dynamic_shape(const ShapeCall& call);

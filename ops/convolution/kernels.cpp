@@ -250,7 +250,7 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   if (params.has_weight_grad) output_shapes.push_back(weight_sizes);
   if (params.has_bias_grad) output_shapes.push_back({weight_sizes[0]});
   for (size_t i = 0; i < output_shapes.size(); ++i)
-    if (write_output_shape(call, {}, output_shapes[i], i) != 0) return -1;
+    if (write_output_shape(call, no_error, output_shapes[i], i) != 0) return -1;
   return 0;
 }
 

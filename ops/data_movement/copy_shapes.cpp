@@ -177,7 +177,7 @@ int deduce_permute_shape(const ShapeCall& call) {
   const shape in = input_sizes(call);
   shape result = in;
   for (size_t k = 0; k < in.rank; ++k) result[params.output_axis[k]] = in[k];
-  return write_output_shape(call, {}, result);
+  return write_output_shape(call, no_error, result);
 }
 
 int deduce_reshape_shape(const ShapeCall& call) {

@@ -55,7 +55,7 @@ SupportedUnits accelerators_for_run(const Operation& op, size_t run_length) {
 void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, const loop_nest<2>& nest,
                VELTDataType type, IR::gen::Tensor* out, IR::gen::Tensor* in, bool on_accelerator) {
   const uint32_t kernel = on_accelerator ? select_kernel(op, unit, copy_kernels, builder) : copy_kernels.generic;
-  IR::gen::Operation call = make_kernel_call(op, {}, kernel, {}, {});
+  IR::gen::Operation call = make_kernel_call_without_operands(op, kernel);
   call.outputs = {out};
   call.inputs = {in};
   call.set_parameters(copy_make_params(nest, has_single_thread_option(op), type));

@@ -238,7 +238,7 @@ int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
   const int64_t group_count = right[0], columns_per_group = right[2];
   const bool has_unknown_columns = group_count < 0 || columns_per_group < 0;
   const int64_t rows = left[0], columns = has_unknown_columns ? QEF::shape::unknown : group_count * columns_per_group;
-  return write_output_shape(call, {}, {rows, columns});
+  return write_output_shape(call, no_error, {rows, columns});
 }
 
 // Returns the output size that results from the sizes of both inputs in a batch dimension.
@@ -258,7 +258,7 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
   for (size_t i = 0; i + 2 < result.rank; ++i)
     set_size(dims.out_batch[i],
              broadcast_sizes(size_at(left, dims.left_batch[i]), size_at(right, dims.right_batch[i])));
-  if (const int status = write_output_shape(call, {}, result)) return status;
+  if (const int status = write_output_shape(call, no_error, result)) return status;
   set_scratch_tensor_size<velt_graph_strided_matmul_params>(call);
   return 0;
 }

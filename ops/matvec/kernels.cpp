@@ -182,7 +182,7 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
     const QEF::shape weights_shape = input_sizes(call, 1);
     output_shape[last_dimension] = weights_shape[settings.row_major ? 0 : 1];
   }
-  return write_output_shape(call, {}, output_shape);
+  return write_output_shape(call, no_error, output_shape);
 }
 
 // Deduces the shape of the output, and the size of the workspace, which depends on the number of input rows.
@@ -191,7 +191,7 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
   constexpr size_t workspace_output = 1;
   if (call.op.output_count <= workspace_output) return 0;
   const QEF::shape x = input_sizes(call, 0), w = input_sizes(call, 1);
-  if (!x.known() || !w.known()) return write_output_shape(call, {}, {QEF::shape::unknown}, workspace_output);
+  if (!x.known() || !w.known()) return write_output_shape(call, no_error, {QEF::shape::unknown}, workspace_output);
 
   const auto& params = op_params<matvec_variant_dynamic_params>(call);
   const bool row_major = params.row_major != 0;
@@ -206,7 +206,7 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
                            .bias = call.op.input_count > 2 ? type_of(call.input(2)) : 0,
                            .compute = params.compute_type};
   const uint64_t bytes = matvec_scratch_size(sizes, types, matvec_back_end(call.op.kernel_id));
-  return write_output_shape(call, {}, {static_cast<int64_t>(bytes)}, workspace_output);
+  return write_output_shape(call, no_error, {static_cast<int64_t>(bytes)}, workspace_output);
 }
 
 // --- Records ---

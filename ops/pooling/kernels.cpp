@@ -159,7 +159,7 @@ int write_scratch_shape(const ShapeCall& call, const velt_graph_pool_params& rec
   const bool is_width_known = width >= 0;
   const int64_t scratch_bytes =
       is_width_known ? pooling_scratch_bytes(type, width, record.window, record.step) : width;
-  return write_output_shape(call, {}, {scratch_bytes}, scratch_output);
+  return write_output_shape(call, no_error, {scratch_bytes}, scratch_output);
 }
 
 template <size_t N> int deduce_pool_shape(const ShapeCall& call) {

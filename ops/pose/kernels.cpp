@@ -93,7 +93,6 @@ int execute_vio_pose_op(const OpCall& call) {
 // of x with the declared number of outputs.
 int deduce_pose_shapes(const ShapeCall& call) {
   constexpr size_t first_input = weights;        // `input_sizes` counts the operands from here on
-  const std::string no_error;
   const QEF::shape state_shape = input_sizes(call, h - first_input);
   for (const operand i : {new_h, new_c}) {
     const int status = write_output_shape(call, no_error, state_shape, i);

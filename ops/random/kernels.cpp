@@ -83,7 +83,7 @@ int deduce_random_shape(const ShapeCall& call) {
   }
   const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
   if (call.op.input_count == parameter_count) return 0;
-  if (params.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
+  if (params.is_shaped_like) return write_output_shape(call, no_error, input_sizes(call));
   if (!call.are_input_values_known(0)) return mark_sizes_unknown(call);
   int64_t sizes[max_rank];
   const auto output_rank = static_cast<size_t>(call.output().rank);
@@ -91,7 +91,7 @@ int deduce_random_shape(const ShapeCall& call) {
   QEF::shape result;
   for (size_t k = 0; k < output_rank; ++k)
     if (sizes[k] < 0 || !result.add(sizes[k])) return call.fail(error, "random op: sizes must not be negative");
-  return write_output_shape(call, {}, result);
+  return write_output_shape(call, no_error, result);
 }
 
 }  // namespace

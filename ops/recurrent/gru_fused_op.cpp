@@ -79,7 +79,7 @@ SupportedUnits gru_fused::supported_target_units() const {
 int gru_fused::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   uint32_t kernel = kernels_by_pass[static_cast<size_t>(pass)];
   if (unit == TargetUnit::VXA) kernel += get_target_hardware(owner->target()).vxa_generation < 3 ? 1 : 2;
-  IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {}, {});
+  IR::gen::Operation call = make_kernel_call_without_operands(*this, kernel);
   const auto [output_names, input_names] = operand_names_of(pass);
   for (const std::string_view name : output_names) call.outputs.push_back(ir_tensors.at(output(name)));
   for (const std::string_view name : input_names) call.inputs.push_back(ir_tensors.at(input(name)));

@@ -106,7 +106,7 @@ int deduce_topk_shape(const ShapeCall& call) {
   QEF::shape output_shape = input_sizes(call);
   output_shape[static_cast<size_t>(params.axis)] = params.k;
   for (size_t i = 0; i < call.op.output_count; ++i)
-    if (const int status = write_output_shape(call, {}, output_shape, i)) return status;
+    if (const int status = write_output_shape(call, no_error, output_shape, i)) return status;
   return 0;
 }
 
@@ -122,8 +122,8 @@ int deduce_nms_shapes(const ShapeCall& call) {
   for (size_t i = 0; i < result_count; ++i)
     if (const int status = write_output_shape(call, shape_error, sizes[i], i)) return status;
   const QEF::shape scratch_shape = {boxes[params.box_axis()]};
-  if (const int status = write_output_shape(call, {}, scratch_shape, operands.best_scores)) return status;
-  return write_output_shape(call, {}, scratch_shape, operands.sorted_boxes);
+  if (const int status = write_output_shape(call, no_error, scratch_shape, operands.best_scores)) return status;
+  return write_output_shape(call, no_error, scratch_shape, operands.sorted_boxes);
 }
 
 constexpr KernelInfo rows[] = {

@@ -194,7 +194,7 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
   if (const int failure = write_output_shape(call, error_text, output_shape)) return failure;
   QEF::shape score_shape = query_shape;
   score_shape[query_shape.rank - 1] = key_shape[key_shape.rank - 2];
-  if (const int failure = write_output_shape(call, {}, score_shape, score_output)) return failure;
+  if (const int failure = write_output_shape(call, no_error, score_shape, score_output)) return failure;
   for (const IR::SerializedTensor* input : {&key, &query, &value})
     if (has_unknown_size(call.context, *input)) return 0;
 

@@ -66,7 +66,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
     if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
     output_shape[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
-  const int status = write_output_shape(call, {}, output_shape);
+  const int status = write_output_shape(call, no_error, output_shape);
   if (status) return status;
   // The second output is scratch memory for a matrix register, which has `lanes` x `lanes` fp32 elements. `lanes` is
   // the number of output elements in a vector register.

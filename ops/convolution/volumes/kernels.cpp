@@ -61,7 +61,6 @@ int set_scratch_tensor_size(const ShapeCall& call, bool is_transposed) {
 
 // Writes the shapes of the output and of the scratch tensor. Returns 0 on success.
 int write_shapes(const ShapeCall& call, const QEF::shape& output_shape, bool is_transposed) {
-  constexpr char no_error[] = "";
   const int status = write_output_shape(call, no_error, output_shape);
   return status ? status : set_scratch_tensor_size(call, is_transposed);
 }

@@ -203,7 +203,7 @@ int deduce_fill_shape(const ShapeCall& call) {
                                 "the corresponding output shape at this dimension";
     return call.fail(error, message.c_str());
   }
-  return write_output_shape(call, {}, result);
+  return write_output_shape(call, no_error, result);
 }
 
 int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
@@ -225,7 +225,7 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
     const size_t dimension = shape_rules::normalize_axis(*value, sizes.rank).value_or(0);
     result.add(sizes[dimension]);
   }
-  return write_output_shape(call, {}, result);
+  return write_output_shape(call, no_error, result);
 }
 
 constexpr KernelInfo non_zero_kernel() {

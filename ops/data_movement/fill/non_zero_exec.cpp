@@ -146,7 +146,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   if (!call.are_input_values_known(0)) {
     constexpr int depends_on_execution = 2;        // see `ShapeCall`
     const int64_t max_count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
-    const int status = write_output_shape(call, {}, {max_count, sizes.rank});
+    const int status = write_output_shape(call, no_error, {max_count, sizes.rank});
     return status != 0 ? status : depends_on_execution;
   }
   for (const int64_t size : sizes.sizes())
@@ -159,7 +159,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
     with_raw_elements(
         in, [&](const auto& elements) { non_zero_count = static_cast<int64_t>(count_non_zero(in, elements)); });
   }
-  return write_output_shape(call, {}, {non_zero_count, sizes.rank});
+  return write_output_shape(call, no_error, {non_zero_count, sizes.rank});
 }
 
 }  // namespace velt

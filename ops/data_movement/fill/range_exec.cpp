@@ -61,7 +61,7 @@ std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
 
 int write_range_length(const ShapeCall& call, std::optional<int64_t> length) {
   if (!length) return call.fail(error, "VELT range_1d: Invalid range");
-  return write_output_shape(call, {}, {*length});
+  return write_output_shape(call, no_error, {*length});
 }
 
 template <class T> int deduce_range_length(const ShapeCall& call) {

@@ -114,7 +114,7 @@ template <class Params> int write_slice_shape(const ShapeCall& call, slice_bound
   QEF::shape result;
   for (const axis_slice& slice : bounds.as_span())
     if (!slice.is_squeezed) result.add(slice.count);
-  if (const int status = write_output_shape(call, {}, result)) return status;
+  if (const int status = write_output_shape(call, no_error, result)) return status;
   if (bounds.has_unknown_values && call.should_assume_empty()) {
     SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
@@ -312,7 +312,7 @@ int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
 
 int deduce_slice_grad_shape(const ShapeCall& call) {
   constexpr size_t x_input = 1;
-  return write_output_shape(call, {}, input_sizes(call, x_input));
+  return write_output_shape(call, no_error, input_sizes(call, x_input));
 }
 
 // --- Kernel table entries --------------------------------------------------------------------------------------------
