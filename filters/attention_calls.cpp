@@ -44,11 +44,14 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                           {backprop_cache_size, backprop_cache}, {workspace_size, workspace});
 }
 
+// The masks are ignored: the attention weights, which the forward call has stored in the cache, are 0 where a score was
+// masked, and the masks themselves have no gradient.
 int VELTApplyMultiheadAttentionBackward(
     VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
     const multihead_attention_projection* query_param_delta, const void* key, size_t key_stride,
-    const VELTNDArrayDescriptor*, size_t, const multihead_attention_projection* key_param_delta, const void* value,
-    size_t value_stride, const multihead_attention_projection* value_param_delta, const VELTNDArrayDescriptor*,
+    const VELTNDArrayDescriptor* /*key_mask*/, size_t /*key_mask_stride*/,
+    const multihead_attention_projection* key_param_delta, const void* value, size_t value_stride,
+    const multihead_attention_projection* value_param_delta, const VELTNDArrayDescriptor* /*add_to_attention*/,
     const VELTNDArrayDescriptor* key_attn_bias_delta, const VELTNDArrayDescriptor* value_attn_bias_delta,
     const void* output, size_t output_stride, const multihead_attention_projection* output_param_delta,
     size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) {

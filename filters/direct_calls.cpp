@@ -107,6 +107,8 @@ uint32_t get_pointer_array_mask(const lstm_layer_parameters& layer) {
   return mask;
 }
 
+// Logs a line that describes an LSTM and its call, in the form of command-line options. `-train-ptr` means that the
+// call has a `cache` with intermediate results for the gradient. `-pw` states which weights are arrays of pointers.
 void log_lstm(const char* title, const lstm_layer_parameters& layer, const filter_parameters* parameters,
               const void* cache, const char* suffix) {
   details_text details("-I %zu -O %zu -B %zu -seq %zu -stack %zu", size_t{layer.input_size}, size_t{layer.hidden_size},

@@ -62,6 +62,7 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
                             .out_stride = out_stride};
   log_call_if_verbose(*base, call);
   const traced_call trace("Filter", base, "FWD", batch_size);
+  // A `wrapper_filter` only forwards calls to the layer in it. Logs also describe this inner layer.
   return apply_filter(unwrap_filter(*base), call);
 }
 

@@ -98,7 +98,7 @@ VELTDataType choose_intermediate_delta_type(const fused_filter& filter, VELTData
 
 // The gradient of the intermediate tensor, which is the output of the first layer and the input of the second one.
 struct intermediate_delta {
-  std::optional<size_t> stride;
+  std::optional<size_t> stride;          // always has a value if `buffer` has data
   call_scratch buffer;
   VELTNDArrayDescriptor descriptor;
   intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
@@ -195,8 +195,8 @@ void zero_parameter_gradients(const filter_record& base, size_t input_count, VEL
     zero_arithmetic_gradients(base, input_count, in_delta, delta_parameters);
 }
 
-// Computes the gradients of the second layer's parameters, and that of the intermediate tensor. `call` and `gradients`
-// are the arguments for the fused filter.
+// Computes the gradients of the second layer's parameters, and writes the gradient of the intermediate tensor to the
+// buffer of `intermediate_gradient`. `call` and `gradients` are the arguments for the fused filter.
 int apply_second_layer_backward(const error_reporter& reporter, const fused_filter& filter, const filter_call& call,
                                 const filter_gradients& gradients, const second_layer_deltas& deltas,
                                 const intermediate_delta& intermediate_gradient) {
@@ -213,7 +213,8 @@ int apply_second_layer_backward(const error_reporter& reporter, const fused_filt
   return 0;
 }
 
-// Computes the gradients of a layer with weights that is followed by a normalization.
+// Computes the gradients of a layer with weights that is followed by a normalization: first those of the normalization,
+// and from the gradient of its input those of the layer with weights.
 int apply_fused_normalization_backward(const fused_filter& filter, const filter_call& call,
                                        const filter_gradients& gradients, const second_layer_deltas& deltas) {
   if (!gradients.weights_delta) return report_missing_delta(backward_errors, "Weight");
@@ -225,6 +226,7 @@ int apply_fused_normalization_backward(const fused_filter& filter, const filter_
     return -1;
   const void* in = call.in;
   const fused_inputs single_input = {.count = 1, .data = &in, .strides = &call.in_stride};
+  // Executes the first layer again if it has an activation, whose gradient needs the output.
   const first_layer_output first_output(filter, call.batch_size, single_input);
   if (!first_output.has_succeeded) return -1;
   return VELTFilterApplyBackwardBatch(filter.first_layer, call.batch_size, call.in, call.in_stride, gradients.in_delta,
@@ -304,6 +306,7 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   return apply_fused_normalization_backward(static_cast<const fused_filter&>(base), call, gradients, deltas);
 }
 
+// Checks the arguments, and computes the gradients of an arithmetic layer that is followed by a normalization.
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                                 const void** in, const size_t* in_stride,
                                                 VELTNDArrayDescriptor** in_delta, const size_t* in_delta_stride,
@@ -328,12 +331,15 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   const fused_inputs inputs = {.count = number_of_inputs, .data = in, .strides = in_stride};
   if (has_overwritten_input(fused, inputs, out))
     return errors.report_error(": the gradient needs an input which the output has replaced");
+
+  // The normalization comes first. The gradient of its input is that of the arithmetic layer's output.
   const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
   if (!intermediate_gradient.buffer.data)
     return report_failure("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
   const filter_call call = {.batch_size = batch_size, .out = const_cast<void*>(out), .out_stride = out_stride};
   const filter_gradients gradients = {.out_delta = out_delta, .out_delta_stride = out_delta_stride};
   if (apply_second_layer_backward(errors, fused, call, gradients, deltas, intermediate_gradient) != 0) return -1;
+  // Executes the arithmetic layer again if it has an activation, whose gradient needs the output.
   const first_layer_output first_output(fused, batch_size, inputs);
   if (!first_output.has_succeeded) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,

@@ -13,11 +13,16 @@
 namespace velt {
 namespace {
 
+// How error messages refer to the first layer in a fused filter.
+struct first_layer_texts {
+  const char* error_prefix;    // beginning of all messages if the second layer is a normalization
+  const char* name;            // name of the layer in these messages
+  const char* quantized_name;  // name of the layer if the second layer is a quantizer
+};
+
 // Properties of the first layer in a fused filter, for checks and error messages.
 struct first_layer_properties {
-  const char* error_prefix;  // prefix of error messages if the second layer is a normalization
-  const char* name;
-  const char* quantized_name;
+  first_layer_texts texts;
   const VELTNDArrayDescriptor* output_descriptor;
   bool has_bias, has_activation;
   VELTFilter (*create)(const void* layer_params, const filter_parameters* parameters);
@@ -29,12 +34,9 @@ VELTFilter create_layer(const void* layer_params, const filter_parameters* param
 }
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-first_layer_properties make_weighted_layer_info(const void* layer_params, const char* error_prefix, const char* name,
-                                                const char* quantized_name) {
+first_layer_properties make_weighted_layer_info(const void* layer_params, const first_layer_texts& texts) {
   const auto& layer = *static_cast<const Layer*>(layer_params);
-  return {.error_prefix = error_prefix,
-          .name = name,
-          .quantized_name = quantized_name,
+  return {.texts = texts,
           .output_descriptor = &layer.o_desc,
           .has_bias = layer.bias.data != nullptr,
           .has_activation = layer.activation.function != VELTActivationFunctionIdentity,
@@ -44,7 +46,9 @@ first_layer_properties make_weighted_layer_info(const void* layer_params, const 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
 first_layer_properties make_convolution_info(const void* layer_params) {
   return make_weighted_layer_info<conv_layer_parameters, create>(
-      layer_params, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
+      layer_params, {.error_prefix = "VELT Fused Convolution and Normalization",
+                     .name = "convolution",
+                     .quantized_name = "Convolution"});
 }
 
 bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_layer_properties& info) {
@@ -54,9 +58,9 @@ bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_
     return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
   const auto* const operands = static_cast<const arithmetic_operand*>(layer.arithmetic_function_fields);
   const arithmetic_operand& output = operands[input_count];
-  info = {.error_prefix = "VELT Fused Arithmetic and Normalization",
-          .name = "arithmetic",
-          .quantized_name = "",
+  info = {.texts = {.error_prefix = "VELT Fused Arithmetic and Normalization",
+                    .name = "arithmetic",
+                    .quantized_name = ""},         // a quantizer can't follow an arithmetic layer
           .output_descriptor = &output.descriptor,
           .has_bias = false,
           .has_activation = layer.activation.function != VELTActivationFunctionIdentity,
@@ -64,7 +68,8 @@ bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_
   return true;
 }
 
-// Stores the properties of a layer in `info`. Logs an error and returns false if they are invalid.
+// Stores the properties of a layer in `info`. Logs an error and returns false if they are invalid. `kind` must be one
+// of those that can be the first of two fused layers.
 bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params, first_layer_properties& info) {
   switch (kind) {
     case VELTConvolution:
@@ -75,9 +80,12 @@ bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params
       return true;
     case VELTFullyConnected:
       info = make_weighted_layer_info<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
-          layer_params, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
+          layer_params, {.error_prefix = "VELT Fused Fully Connected and Normalization",
+                         .name = "fully connected",
+                         .quantized_name = "Fully Connected"});
       return true;
-    default: return read_arithmetic_properties(*static_cast<const arithmetic_layer_parameters*>(layer_params), info);
+    default:                                       // VELTArithmetic
+      return read_arithmetic_properties(*static_cast<const arithmetic_layer_parameters*>(layer_params), info);
   }
 }
 
@@ -88,12 +96,13 @@ bool check_normalization_input(const first_layer_properties& info, const VELTNDA
   if (output.data_type == input.data_type && ndarray_shapes_compatible(output, input)) return true;
   return log_error(
       "%s: Error %s output descriptor and normalization input descriptor must have the same sizes and strides",
-      info.error_prefix, info.name);
+      info.texts.error_prefix, info.texts.name);
 }
 bool check_quantizer_input(const first_layer_properties& info, const VELTNDArrayDescriptor& output,
                            const VELTNDArrayDescriptor& input) {
   const auto report_mismatch = [&](const char* properties) {
-    return log_error("VELT Fused Compute and Quantization: Error %s %s must match", info.quantized_name, properties);
+    return log_error("VELT Fused Compute and Quantization: Error %s %s must match", info.texts.quantized_name,
+                     properties);
   };
   if (output.layout != input.layout) return report_mismatch("output layout and Quantization input layout");
   if (output.data_type != input.data_type) return report_mismatch("output data type and Quantization input data type");
@@ -170,7 +179,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   first_layer_properties info;
   if (!read_first_layer_properties(first_layer_kind, first_layer_params, info)) return nullptr;
   const bool is_quantization = second_layer_kind == VELTQuantization;
-  const char* const error_prefix = is_quantization ? "VELT Fused Compute and Quantization" : info.error_prefix;
+  const char* const error_prefix = is_quantization ? "VELT Fused Compute and Quantization" : info.texts.error_prefix;
   const auto report_error = [&](const char* reason) {
     return report_failure_with_errno<nullptr>("%s%s", error_prefix, reason);
   };
@@ -193,8 +202,8 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   filter->second_layer_functions = &second_layer_functions;
   filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *intermediate_stride;
-  // Normalizations can read and write the same memory. So the first layer writes to the caller's output, if the
-  // intermediate tensor has the same layout.
+  // Normalizations can read and write the same memory. So the first layer writes to the caller's output if the
+  // normalization's input and output have the same layout. The intermediate tensor then has it, too, as checked above.
   filter->is_in_place =
       !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = info.has_bias;
@@ -202,18 +211,15 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   if (parameters) filter->parameters = *parameters;
 
   filter->first_layer = static_cast<filter_record*>(info.create(first_layer_params, parameters));
-  if (!filter->first_layer) {
-    filter_free(parameters, filter);
-    return report_error(" create filter failed");
-  }
-  filter->second_layer = second_layer_functions.create(second_layer_kind, second_layer_params, parameters);
-  if (!filter->second_layer) {
-    VELTFilterDestroy(filter->first_layer);
-    filter_free(parameters, filter);
-    if (is_quantization) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
-    return report_error(" create filter failed");
-  }
-  return filter;
+  const bool has_first_layer = filter->first_layer != nullptr;
+  if (has_first_layer)
+    filter->second_layer = second_layer_functions.create(second_layer_kind, second_layer_params, parameters);
+  if (filter->second_layer) return filter;
+
+  VELTFilterDestroy(filter->first_layer);          // does nothing if the layer is null
+  filter_free(parameters, filter);
+  if (has_first_layer && is_quantization) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
+  return report_error(" create filter failed");
 }
 
 }  // namespace velt

@@ -71,11 +71,15 @@ VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, c
   return create_dropout_filter(layer, parameters);
 }
 
+// Draws samples from a categorical distribution: adds Gumbel noise to the logits, and stores the index of the largest
+// sum. The noise is -log(beta - log(alpha * u + beta)) for uniform u. `noise` caches the first `noise_size` noise
+// values, and `counter` is the number of values that it contains. When the cache is full, later noise is read from
+// random positions in it.
 int VELTGumbelMax(float* output, size_t sample_count, const float* input, size_t class_count, float* noise,
                   uint64_t* counter, float alpha, float beta, size_t noise_size) {
   const default_fp_environment fp_environment;
   constexpr size_t min_noise_size = 16;
-  gumbel_noise_buffer noise_buffer;                      // Without a buffer, the noise isn't reused.
+  gumbel_noise_buffer noise_buffer;                      // without a cache, all noise is computed
   if (noise && counter) {
     if (noise_size < min_noise_size || !std::has_single_bit(noise_size))
       return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",

@@ -31,9 +31,12 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   const loss_filter* const loss = check_loss_filter(filter, "VELT Loss");
   if (!loss) return -1;
   if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
-  const filter_call call = {.batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = 1};
+  constexpr size_t logged_out_stride = 1;                // only appears in logs: the layer ignores this stride
+  const filter_call call = {
+      .batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = logged_out_stride};
   log_call_if_verbose(*loss, call, {in_delta});
-  const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
+  const char* const direction = in_delta ? "COM" : "FWD";  // "COM": computes the loss and its gradient
+  const traced_call trace("Loss", loss, direction, batch_size);
   return catch_exceptions([&] {
     return loss_filter_apply_batch(*loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
                                    in_delta_stride);
