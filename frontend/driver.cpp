@@ -96,6 +96,8 @@ velt_graph_t compile_graph_buffer(program_holder holder, const char* function_na
   return release_output_to_caller(*program->graph_output, program->graph_output->is_file());
 }
 
+// Returns the weights in memory. Returns a null graph after an error, but also on success if the weights are written to
+// a file.
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
                                     const GraphOptionsInternal& base_options, velt_graph_t existing_graph) {
   GraphOptionsInternal options = base_options;
@@ -117,8 +119,8 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
   IR::gen::mark_graph_complete(program->graph_output->data());
   if (!std::ranges::equal(program->graph_output->bytes(), *existing_bytes)) return reject_graph();
   if (!IR::commit_outputs(*program->graph_output, program->weights_output.get())) return null_graph;
-  if (program->weights_output->is_file()) return null_graph;
-  constexpr bool is_mapping = true;
+  if (program->weights_output->is_file()) return null_graph;         // the caller reads the weights from the file
+  constexpr bool is_mapping = true;                    // weights are also mapped with `mmap` if there is no file
   return release_output_to_caller(*program->weights_output, is_mapping);
 }
 

@@ -142,6 +142,7 @@ void* VELTGraphContextCreate(const void* graph) { return VELTGraphContextMake(ma
 void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(make_context_handle(context)); }
 
 int64_t VELTGraphContextGetContextSize(const void* graph) {
+  // The messages of this function have always named the query of the workspace size.
   const int64_t graph_size = read_graph_size(graph, "VELT GraphGetWorkspaceSize");
   if (graph_size < 0) return -1;
   const uint64_t context_byte_size = context_size(graph, static_cast<size_t>(graph_size));

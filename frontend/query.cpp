@@ -22,7 +22,15 @@ using namespace velt;
 
 namespace {
 
+// The results of queries that have failed.
+constexpr int query_failure = -1;
 constexpr uint64_t invalid_count = ~uint64_t{0};
+
+// Describes a function that still logs the messages of the interface's first version: those about invalid graphs begin
+// with `message_prefix`, and contain the version of the graph as a decimal number.
+constexpr EntryPoint first_version_entry_point(const char* name, const char* message_prefix) {
+  return {.name = name, .subject = message_prefix, .uses_decimal_version = true};
+}
 
 IR::SerializedHeader read_header(velt_graph_t graph) {
   IR::SerializedHeader header;
@@ -72,11 +80,13 @@ int fill_with_context_sizes(velt_graph_context_t context, const char* entry_poin
   };
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
     const IR::SerializedFunction* function = find_function(locked_context, function_name);
+    // This query also deduces the sizes of the arguments. Its result, the size of the workspace, isn't needed here.
     if (function && must_deduce_sizes(locked_context, *function))
       get_function_workspace_size(locked_context, function_name);
     return fill_result(locked_context, SizeSource::current);
   };
   if (!use_current_sizes) return with_locked_context(context, entry_point, fill_declared_sizes);
+  // Sizes may depend on functions of other contexts that replace functions of this one.
   return with_locked_context(context, entry_point, fill_current_sizes, LockScope::linked_contexts);
 }
 
@@ -129,7 +139,7 @@ int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
 }
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
-  return with_argument_view(graph, {"VELTGraphGetFunctionNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetFunctionNames"}, query_failure, [&](const GraphView& view) {
     if (view.status != ViewStatus::valid) return -1;
     if (capacity > 0 && !check_result_pointer(names, "VELTGraphGetFunctionNames")) return -1;
     for (const NameEntry& entry : function_names(view))
@@ -139,13 +149,13 @@ int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char*
 }
 
 int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_argument_view(graph, {"VELTGraphGetArgumentNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentNames"}, query_failure, [&](const GraphView& view) {
     return copy_argument_names(view, "VELTGraphGetArgumentNames", function, {.first = 0, .max_count = capacity}, names);
   });
 }
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_argument_view(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetOutputNames"}, query_failure, [&](const GraphView& view) {
     const IR::SerializedFunction* function_record = find_function(view, function);
     const uint64_t output_count = function_record ? function_record->output_count : 0;
     const argument_range outputs = {.first = 0, .max_count = std::min(capacity, output_count)};
@@ -154,7 +164,7 @@ int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
-  return with_argument_view(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetInputNames"}, query_failure, [&](const GraphView& view) {
     const IR::SerializedFunction* function_record = find_function(view, function);
     const uint64_t output_count = function_record ? function_record->output_count : 0;
     const argument_range inputs = {.first = output_count, .max_count = capacity};
@@ -181,7 +191,7 @@ uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
 }
 
 int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64_t capacity, int32_t* intents) {
-  return with_argument_view(graph, {"VELTGraphGetArgumentIntents"}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentIntents"}, query_failure, [&](const GraphView& view) {
     if (capacity > 0 && !check_result_pointer(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
       if (i < capacity) intents[i] = argument_intent(tensor.id.storage());
@@ -189,10 +199,14 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
   });
 }
 
+// For each interleaved argument, stores a pointer to its factors, and their number in `ranks`. The factor of a
+// dimension is the number of adjacent elements along it that are stored together. For other arguments, only stores a
+// null pointer.
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char entry_point[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_argument_view(graph, {.name = entry_point, .subject = entry_point}, -1, [&](const GraphView& view) {
+  const EntryPoint caller = {.name = entry_point, .subject = entry_point};
+  return with_argument_view(graph, caller, query_failure, [&](const GraphView& view) {
     if (capacity > 0 && !check_result_pointer(factors, entry_point)) return -1;
     if (capacity > 0 && !check_result_pointer(ranks, entry_point)) return -1;
     return for_each_argument(view, function, [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
@@ -205,8 +219,8 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 }
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
-  const EntryPoint entry_point{
-      .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .uses_decimal_version = true};
+  const EntryPoint entry_point =
+      first_version_entry_point("VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition");
   return with_argument_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     const IR::SerializedFunction* function_record = find_function(view, function);
     if (!function_record) return report_failure("VELT GraphGetArgPosition: Function '%s' not found", function);
@@ -224,7 +238,7 @@ int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, co
   constexpr char entry_point[] = "VELTGraphGetTensorDescriptor";
   if (!check_result_pointer(descriptor, entry_point)) return -1;
   const SizeSource sizes = resolve ? SizeSource::with_defaults : SizeSource::declared;
-  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {entry_point}, query_failure, [&](const GraphView& view) {
     return fill_argument_descriptor(view, function, argument, sizes, entry_point, *descriptor);
   });
 }
@@ -234,7 +248,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
   constexpr char entry_point[] = "VELTGraphGetTensor";
   if (!check_result_pointer(tensor, entry_point)) return -1;
   const SizeSource sizes = resolve ? SizeSource::with_defaults : SizeSource::declared;
-  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {entry_point}, query_failure, [&](const GraphView& view) {
     return fill_argument_tensor(view, function, argument, sizes, entry_point, *tensor);
   });
 }
@@ -242,7 +256,7 @@ int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* arg
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
   constexpr char entry_point[] = "VELTGraphTensorFillStrides";
   if (!check_result_pointer(tensor, entry_point)) return -1;
-  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
+  return with_argument_view(graph, {entry_point}, query_failure, [&](const GraphView& view) {
     return fill_argument_strides(view, function, argument, entry_point, *tensor);
   });
 }
@@ -266,10 +280,9 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 }
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
-  const EntryPoint entry_point{
-      .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .uses_decimal_version = true};
+  const EntryPoint entry_point = first_version_entry_point("VELTGraphGetWorkspaceSize", "VELT GraphGetWorkspaceSize");
   return with_graph_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
-    TemporaryContext context(view);
+    TemporaryContext context(view);                  // keeps the sizes that the query needs
     const IR::SerializedFunction* function_record = find_function(view, function);
     if (!function_record || !function_record->has_dynamic_sizes())
       return get_function_workspace_size(context, function);

@@ -43,14 +43,17 @@ std::unique_ptr<Tensor> make_list_tensor(std::string_view name, const QEF::IRLis
   return tensor;
 }
 
-// Returns the strides of a buffer whose dimensions are split into groups of interleaved elements. Rows are padded to a
-// multiple of `row_alignment_elements` elements, which must be a power of two.
+// Returns the strides of a buffer whose dimensions are split into groups of interleaved elements. Along such a
+// dimension, the stride is the number of elements from one group to the next. For example, the sizes [4, 6] with the
+// factors [4, 1] are stored like [1, 6, 4], and have the strides [24, 4]. Rows are padded to a multiple of
+// `row_alignment_elements` elements, which must be a power of two.
 std::vector<int64_t> compute_buffer_strides(std::span<const int64_t> sizes,
                                             std::span<const uint64_t> interleave_factors,
                                             uint64_t row_alignment_elements) {
   std::vector<int64_t> strides(sizes.size(), IR::dynamic_size);
-  uint64_t stride = 1;
-  for (const uint64_t factor : interleave_factors) stride *= factor;
+  uint64_t group_size = 1;
+  for (const uint64_t factor : interleave_factors) group_size *= factor;
+  uint64_t stride = group_size;                    // the elements of a group are contiguous
   for (size_t i = sizes.size(); i-- > 0;) {
     strides[i] = static_cast<int64_t>(stride);
     // The strides of all outer dimensions depend on this size.
@@ -124,6 +127,7 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
 
 // Returns the tensor for a buffer of pixels. Some pixel formats have four channels, which become the last dimension.
 std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPixelBufferType& type) {
+  // `code` is the number that stands for the format in a model, such as 12 in `pixels(12, [480, 640])`.
   struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };
   static constexpr pixel_format formats[] = {{1, VELTDataTypeUInt8, false},
                                              {2, VELTDataTypeFloat16, false},
