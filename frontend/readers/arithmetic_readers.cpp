@@ -65,6 +65,8 @@ void parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef
 
 }  // namespace
 
+// Operations with a function, such as `binary_arithmetic`, are constructed with the name of the operator, which
+// determines the function.
 NamedReaders arithmetic_readers() {
   NamedReaders readers;
   add_readers(
@@ -75,6 +77,7 @@ NamedReaders arithmetic_readers() {
       {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
        "logical_or", "logical_xor", "not_equal"},
       make_reader<op::binary_relational>(store_input("input0", "x"), store_input("input1", "y"), store_output()));
+  // Relational operations have two inputs. `logical_not` only reads the first one.
   add_readers(
       readers, {"logical_not"},
       make_reader<op::binary_relational>(store_input("input0", "x"), store_input("input1", "x"), store_output()));

@@ -79,23 +79,26 @@ void set_same_pads(Op& op, window_padding padding, const Tensor& input, const Te
   }
 }
 
-// Computes the pads of a transposed convolution. They are those of the forward convolution that it inverts, which reads
-// `stride` elements for each element that it writes.
+// Computes the pads of a transposed convolution. They are those of the forward convolution that it inverts. For each
+// element of its output, the forward convolution has `stride` input elements, so the pads are those for these sizes.
 template <class Op> void set_transposed_same_pads(Op& conv) {
   const size_t first_axis = first_window_axis(conv);
   const auto input_sizes = image_sizes(*conv.input("input"));
   for (size_t axis = first_axis; axis < Op::dimensions; ++axis) {
+    const int64_t forward_input_size = conv.strides[axis];
     constexpr int64_t forward_output_size = 1;
-    const window_axis forward_window = make_window_axis(conv, axis, conv.strides[axis], forward_output_size);
+    const window_axis forward_window = make_window_axis(conv, axis, forward_input_size, forward_output_size);
     set_pads(conv, axis, compute_same_padding(forward_window, same_padding));
     if constexpr (Op::dimensions == 2) {
       // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output. The
-      // runtime subtracts `excess_end_pads` from the pads. A negative pad at the end adds the missing elements.
-      const int64_t missing_elements = conv.strides[axis] - window_span(forward_window);
+      // runtime subtracts `excess_end_pads` from the pads. A negative pad at the end adds the missing elements. A
+      // static output size tells how many elements are missing without this.
+      const int64_t missing_elements = forward_input_size - window_span(forward_window);
       const bool has_dynamic_size = input_sizes[axis - first_axis] < 0;
       if (missing_elements > 0 && has_dynamic_size) conv.excess_end_pads[2 * axis + 1] = missing_elements;
     }
   }
+  // The runtime computes the pads of 3D convolutions from this type, also for dynamic sizes.
   if constexpr (Op::dimensions == 3) conv.pad_type = same_padding;
 }
 
@@ -123,7 +126,7 @@ void add_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef
   if (!auto_pad_type.empty()) set_auto_pads(conv, auto_pad_type);
   if (Tensor* bias = read_optional_tensor_argument(context, qef_op, "bias")) conv.set_input("bias", bias);
   parser.add_operation_to_block();
-  conv.lower();
+  conv.lower();                          // replaces what kernels don't support by other operations of the block
 }
 
 void read_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
@@ -160,7 +163,7 @@ void read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& qef_
   if (grad.has_weight_grad) parser.create_output("dw", output_index++);
   if (grad.has_bias_grad) parser.create_output("db", output_index);
   parser.add_operation_to_block();
-  grad.lower();
+  grad.lower();                          // adapts the padding to the kernels
 }
 
 }  // namespace

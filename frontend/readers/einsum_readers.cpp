@@ -254,11 +254,12 @@ bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer
                           const einsum_operands& operands) {
   const auto a = merge_adjacent_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count);
   const auto out = merge_adjacent_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
-  // The matrix has two groups of dimensions. The second one is merged first, so that its position doesn't change.
-  const size_t outer_count = dims.has_columns_first ? dims.column_dim_count : dims.inner_dim_count;
-  const size_t inner_count = operands.b->rank() - outer_count;
-  auto b = merge_adjacent_sizes(operands.b->shape, outer_count, inner_count);
-  if (b) b = merge_adjacent_sizes(*b, 0, outer_count);
+  // The matrix has two groups of dimensions: those of the columns and the summed ones. The second group is merged
+  // first, so that its position doesn't change. `matmul` supports several dimensions of rows, so these aren't merged.
+  const size_t first_group_rank = dims.has_columns_first ? dims.column_dim_count : dims.inner_dim_count;
+  const size_t second_group_rank = operands.b->rank() - first_group_rank;
+  auto b = merge_adjacent_sizes(operands.b->shape, first_group_rank, second_group_rank);
+  if (b) b = merge_adjacent_sizes(*b, 0, first_group_rank);
   if (!a || !b || !out) return false;
   matmul->set_input("input0", reshape_operand_if_needed(matmul, operands.a, *a));
   matmul->set_input("input1", reshape_operand_if_needed(matmul, operands.b, *b));
@@ -270,7 +271,9 @@ bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer
 
 // --- Order of dimensions of other contractions ---
 
-// The order of dimensions in which an equation is computed fastest. The result is the same in any order.
+// The order of dimensions in which an equation is computed fastest. The result is the same in any order. Operands are
+// permuted to the orders `a` and `b` before the computation. Its result has the order `out`, and is then permuted to
+// the order in the model.
 struct dimension_order {
   std::string a, b, out;
   size_t merged_inner_count = 1;         // number of trailing summed dimensions that are merged into one
@@ -282,7 +285,8 @@ dimension_order original_order(const einsum_equation& equation) {
 }
 
 // Chooses the order if no dimension is summed. Elements that are contiguous in the result should be contiguous in the
-// operands.
+// operands. So either the operands are permuted before the computation (`order.a`, `order.b`), or the result after it
+// (`order.out`).
 dimension_order choose_order_without_sum(const einsum_equation& equation) {
   dimension_order order = original_order(equation);
   const auto& [a, b, out] = equation;
@@ -292,7 +296,8 @@ dimension_order choose_order_without_sum(const einsum_equation& equation) {
     return contains_letter(subscript, contiguous_letter) && subscript.back() != contiguous_letter;
   };
   // If the same dimension is contiguous in both operands, permuting only the result is sufficient.
-  if (is_strided_in(a) && a.size() == out.size() && a.back() == b.back()) {
+  const bool has_result_same_letters = a.size() == out.size();
+  if (is_strided_in(a) && has_result_same_letters && a.back() == b.back()) {
     order.out = a;
     return order;
   }
@@ -316,21 +321,26 @@ bool has_many_contiguous_rows(string_view subscript, string_view row_letters, co
   return false;
 }
 
-// Whether an operand is slow to read as it is, because its last dimension isn't that of the innermost loop.
+// Whether an operand of an equation with summed dimensions is slow to read as it is. It is fast to read if its last
+// dimension is that of the innermost loop, or if adjacent results read adjacent elements.
 bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
   // If an operand has fewer dimensions than the other one, its elements are reused, and then come from the caches.
   const bool is_reused = subscript.size() < other_subscript.size();
   if (is_reused && !letters.is_matrix_product()) return false;
   const char last_letter = subscript.back();
   const char innermost_letter = letters.inner.back();
-  if (contains_letter(letters.inner, last_letter)) return last_letter != innermost_letter;
-  const bool has_batch_last = contains_letter(letters.batch, last_letter);
-  if (!has_batch_last) return false;
+  const bool has_summed_last = contains_letter(letters.inner, last_letter);
+  if (has_summed_last) return last_letter != innermost_letter;
+  const bool has_row_or_column_last = !contains_letter(letters.batch, last_letter);
+  if (has_row_or_column_last) return false;
+
+  // The last dimension is a batch dimension, which must come first in matrix products.
   if (letters.is_matrix_product()) return true;
   // In a dot product, it is sufficient that one operand has a summed dimension last.
   const char other_last_letter = other_subscript.back();
   if (letters.is_dot_product() && contains_letter(letters.inner, other_last_letter)) return false;
-  return last_letter != other_last_letter;
+  const bool has_same_batch_last = last_letter == other_last_letter;
+  return !has_same_batch_last;
 }
 
 // Chooses the order if dimensions are summed. Returns nullopt if the original order should be kept. `a_inner_last` and
@@ -358,9 +368,13 @@ std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equa
   if (merges_inner) order.merged_inner_count = letters.inner.size();
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
-  if (letters.is_matrix_product() && contains_letter(letters.batch, equation.out.back()))
+  // Matrix products are computed batch by batch, so the batch must not be the last dimension of the result.
+  const bool has_result_batch_last = contains_letter(letters.batch, equation.out.back());
+  if (letters.is_matrix_product() && has_result_batch_last)
     order.out = letters.batch + letters.rows + letters.columns;
-  if (!letters.is_matrix_product() && !letters.is_dot_product()) order.min_sum_length = 8;
+  const bool is_matrix_vector_product = !letters.is_matrix_product() && !letters.is_dot_product();
+  constexpr int64_t min_sum_length_of_matrix_vector_product = 8;     // measured
+  if (is_matrix_vector_product) order.min_sum_length = min_sum_length_of_matrix_vector_product;
   return order;
 }
 

@@ -79,9 +79,10 @@ struct product_operands {
 };
 
 // Adds a copy of an operand to a new tensor. `shape` may only differ from the operand's shape in dimensions of size 1.
+// The name of the new tensor contains that of the product's result.
 Tensor* reshape_operand(const OperationParser<op::matmul>& parser, Tensor* operand, size_list shape,
-                        const Tensor* out) {
-  const std::string name = operand->name() + "{reshape for matmul: " + out->name() + "}";
+                        const small_string& result_name) {
+  const std::string name = operand->name() + "{reshape for matmul: " + result_name + "}";
   return add_reshaped_copy(parser.context.subgraph(), *parser.op, operand_role::input, operand, std::move(shape), name);
 }
 
@@ -92,16 +93,17 @@ Tensor* reshape_result(const OperationParser<op::matmul>& parser, Tensor* out, s
 }
 
 // Adds the operation `matmul`, which needs matrices. A vector on the left becomes a matrix with one row, and a vector
-// on the right a matrix with one column. This dimension of size 1 is removed from the result.
+// on the right a matrix with one column. This dimension of size 1 is removed from the result. `parser` must already
+// have the output `product.out`.
 void add_matmul(OperationParser<op::matmul>& parser, product_operands product) {
   const bool is_row = product.x->rank() == 1;
   const bool is_column = product.y->rank() == 1;
   if (is_row) {
-    product.x = reshape_operand(parser, product.x, {1, product.x->shape[0]}, product.out);
+    product.x = reshape_operand(parser, product.x, {1, product.x->shape[0]}, product.out->name());
     product.transpose_x = false;
   }
   if (is_column) {
-    product.y = reshape_operand(parser, product.y, {product.y->shape[0], 1}, product.out);
+    product.y = reshape_operand(parser, product.y, {product.y->shape[0], 1}, product.out->name());
     product.transpose_y = false;
   }
   if (is_row || is_column) {
@@ -237,16 +239,17 @@ void parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op
   const bool transpose_y = parser.read_constant<bool>("transpose_y");
   Tensor* const out = parser.add_output("output");
   product_operands product = {.x = x, .y = y, .out = out, .transpose_x = transpose_x, .transpose_y = transpose_y};
-  if (!has_bf16_tensor({x, y, out})) reshape_to_vectors(parser, product);
+  const bool may_use_matvec = !has_bf16_tensor({x, y, out});
+  if (may_use_matvec) reshape_to_vectors(parser, product);
   switch (choose_algorithm(product, context)) {
     case product_algorithm::dot_product: return add_dot_product(parser, product);
     case product_algorithm::multiplication: return add_multiplication(parser, product);
     case product_algorithm::vector_by_matrix:
       return add_matvec(
-          parser, {.vector = product.x, .matrix = product.y, .out = product.out, .transpose = !transpose_y});
+          parser, {.vector = product.x, .matrix = product.y, .out = product.out, .transpose = !product.transpose_y});
     case product_algorithm::matrix_by_vector:
       return add_matvec(
-          parser, {.vector = product.y, .matrix = product.x, .out = product.out, .transpose = transpose_x});
+          parser, {.vector = product.y, .matrix = product.x, .out = product.out, .transpose = product.transpose_x});
     case product_algorithm::matmul: return add_matmul(parser, product);
   }
 }

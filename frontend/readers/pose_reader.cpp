@@ -28,17 +28,19 @@ class pose_reader {
   // Returns false after logging a reason if the function isn't the pose network.
   bool create_pose_operation() {
     if (!bind_inputs() || !create_outputs() || !collect_constants()) return false;
-    // Weights are stored in rows of 64 values. The scratch buffer has room for the four gates of an LSTM cell, so
+    // Weights are stored in rows of 64 values. Each scratch vector has room for the four gates of an LSTM cell, so
     // hidden layers must not be larger.
+    constexpr size_t scratch_vector_count = 2;
+    const size_t scratch_vector_size = sizes_[pose_dimension::gates];
     const bool has_full_rows = sizes_.hidden != 0 && sizes_.hidden % 64 == 0;
-    if (!has_full_rows || sizes_.hidden > 4 * sizes_.state)
+    if (!has_full_rows || sizes_.hidden > scratch_vector_size)
       return log_unsupported_function(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
     // The matrix accelerator of some devices expects a marker after the weights.
     const bool has_vxa_marker = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
     op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_marker)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;
-    scratch->set_shape({static_cast<int64_t>(8 * sizes_.state)});
+    scratch->set_shape({static_cast<int64_t>(scratch_vector_count * scratch_vector_size)});
     op_->set_output("scratch", context_.add_tensor(std::move(scratch)));
     for (size_t i = 0; i < outputs_.size(); ++i)
       op_->set_output(output_names[i], context_.add_tensor(std::move(outputs_[i])));
@@ -110,7 +112,8 @@ class pose_reader {
     });
   }
 
-  // Finds the weights in the function. They are read in the order of their names.
+  // Stores the weights of the function in `constants_`, in the order of `pose_tensors`. They are searched in the order
+  // of their names, which determines the error that is logged if several are missing or have a wrong size.
   bool collect_constants() {
     std::array<size_t, pose_tensor_count> sorted_by_name;
     std::iota(sorted_by_name.begin(), sorted_by_name.end(), 0);

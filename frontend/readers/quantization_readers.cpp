@@ -62,6 +62,7 @@ void parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperat
   if (stays_quantized) return parser.add_operation_to_block();
   if (const char* error_text = op::find_affine_type_error(out.data_type, data.data_type, zero_point.data_type))
     fail_reading(error_text);
+  // The constant has the name of `out` and takes its place. Neither the operation nor `out` is added to the block.
   context.add_tensor(make_dequantized_constant(parser, out));
 }
 
@@ -107,7 +108,7 @@ std::string describe_size(const char* name, const Tensor& tensor, size_t axis) {
 }
 
 // Reads data with blockwise scales. The block size along each dimension is the size of the data divided by the size of
-// the scales.
+// the scales. It is 0 if the size of the data is dynamic, and then stands for the whole dimension.
 void read_blockwise_scales(QuantizeParser& parser) {
   const Tensor& data = parser.read_input("input", "data");
   const Tensor& scale = parser.read_input("scale", "scale");

@@ -95,12 +95,14 @@ void read_target_sizes(OperationParser<op::resize>& parser) {
   else read_enum_argument(parser, "sampling_mode", resize_sampling_modes, parser->sampling_mode);
 }
 
-// Reads the operator `resize`. It has the sizes of the result as an input, and the interpolation as an argument.
+// Reads the operator `resize`. It has the sizes of the result as an input, and the interpolation as an argument. The
+// number "resized_dims" tells how many of the last dimensions change their size. After `report_error`, reading
+// continues, to report further errors.
 void read_shape_and_mode(OperationParser<op::resize>& parser) {
-  const std::vector<int64_t> dimensions = parser.read_ints("resized_dims");
-  if (dimensions.empty()) fail_reading("RESIZE need shape and resized_dims");
+  const std::vector<int64_t> resized_dims = parser.read_ints("resized_dims");    // a single number
+  if (resized_dims.empty()) fail_reading("RESIZE need shape and resized_dims");
   parser.read_input("shape", "shape", {.message = "RESIZE need shape and resized_dims"});
-  parser->resized_dims = static_cast<uint32_t>(dimensions[0]);
+  parser->resized_dims = static_cast<uint32_t>(resized_dims[0]);
   if (parser->resized_dims > 2) report_error(parser, "RESIZE resize_dims should be <= 2");
   const std::string interpolation = parser.read_constant<std::string>("interpolation_mode");
   if (interpolation == "LINEAR") parser->resize_mode = op::resize::resize_bilinear;

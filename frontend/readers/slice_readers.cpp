@@ -76,7 +76,8 @@ void read_slice_by_index(OperationParser<op::slice>& parser) {
     parser.create_output("output");
     return;
   }
-  // Kernels only support positive strides. So the slice is read in ascending order, and then reversed.
+  // Kernels only support positive strides. So the slice is read in ascending order, and then reversed. `add_output`
+  // adds the result to the block at once, because the reversal writes it, and not the slice operation.
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output");
   Tensor* ascending_slice = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");

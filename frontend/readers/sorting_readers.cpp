@@ -16,7 +16,8 @@ void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parse
   parser->has_score_threshold = parser.find_constant_value("score_threshold");
 }
 
-// Adds the outputs of a non-maximum suppression, and two scratch tensors with a score and an index for each box.
+// Adds the outputs of a non-maximum suppression, and two scratch tensors with an element for each box: its best score,
+// and its index in the order of these scores.
 void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
   const size_t count = parser.qef_op.GetOutputs().size();
@@ -24,7 +25,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
   for (size_t i = 0; i < count; ++i) parser.create_output(names[i], i);
   const Tensor& boxes = *parser->input("boxes");
   const Tensor& scores = *parser->input("scores");
-  // Boxes are [B, N, 4] with a score threshold, and [B, 4, N] without.
+  // The operator has two forms: boxes are [B, N, 4] with a score threshold, and [B, 4, N] without.
   const size_t box_axis = parser->has_score_threshold ? 1 : 2;
   if (boxes.rank() <= box_axis) fail_reading("boxes must have 3 dimensions");
   const auto add_scratch_tensor = [&](const char* output_name, std::string name, VELTDataType type) {
@@ -33,6 +34,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
     tensor->set_shape({boxes.shape[box_axis]});
     parser->set_output(output_name, parser.context.add_tensor(std::move(tensor)));
   };
+  // Graphs with debug information contain these names, so the first one keeps its "sum", though it is a maximum.
   add_scratch_tensor("temp_reduce_max", "_anon_reduce_sum_for_nms_score={" + scores.name() + "}", boxes.data_type);
   add_scratch_tensor("temp_indices", "_anon_indices_for_nms_from_boxes={" + boxes.name() + "}", VELTDataTypeInt32);
 }
