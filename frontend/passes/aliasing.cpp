@@ -42,6 +42,8 @@ class storage_sharing {
     for (Tensor* tensor : tensors) tensors_by_target_[proposals_.at(tensor).target].push_back(tensor);
 
     bool changed = false;
+    // Proposals may form chains: `a` may become a view of `b`, and `b` one of `c`. All tensors whose chains end at the
+    // same root are replaced together, when the first of them is found.
     arena_set<const Tensor*> visited;
     for (Tensor* tensor : tensors) {
       Tensor* const root = find_new_root(tensor, visited);
@@ -85,7 +87,9 @@ class storage_sharing {
   //
   // Such tensors can't share memory that must be allocated earlier.
 
-  // Records which outputs of an operation have computed sizes, and after how many size computations they are available.
+  // Records which outputs of an operation have computed sizes, and how many size computations come before each output.
+  // A size computation is a branch, a loop or a call whose outputs have dynamic shapes. The outputs have computed sizes
+  // if the operation is one itself, or if their shapes depend on such sizes. If one output does, all count.
   void record_computed_sizes(const Operation& op) {
     const bool executes_subgraphs = !op.nested_subgraphs().empty() || op.called_function();
     const bool is_size_computation = executes_subgraphs && has_dynamic_output(op);
@@ -152,6 +156,7 @@ class storage_sharing {
       if (reads_only_sizes) continue;
       auto result = proposal_result::rejected;
       if (can_store_input_in_output) result = propose_storing_input_in_output(op, input, output);
+      // Try the other direction if the input can't become a view of the output, or will become one of a larger tensor.
       if (can_store_output_in_input && result != proposal_result::accepted)
         result = propose_storing_output_in_input(op, input, output);
       if (result == proposal_result::rejected) return;
@@ -221,15 +226,15 @@ class storage_sharing {
     Operation& op = *proposals_.at(tensor).op;             // moves the elements between the two
     const bool is_input = op.reads(tensor);
     // If an input becomes a view of the output, its producer writes the memory of the output. So the producer must wait
-    // until this memory is planned.
+    // until this memory is planned. This only changes predictions. They aren't undone if the view isn't created below.
     if (is_input && !try_move_to_later_partition(tensor, op)) return nullptr;
     std::unique_ptr<TensorView> view = op.make_alias_view(tensor, target);
     if (!view || !can_all_users_use_view(op, *tensor, *view)) return nullptr;
 
     Subgraph& block = *op.owner;
     const bool view_is_output = !is_input;
-    insert_alias_op(op, target, tensor, view_is_output);
-    op.commit_alias(tensor, target, view.get());
+    insert_alias_op(op, target, tensor, view_is_output);   // orders the operations that use the shared memory
+    op.commit_alias(tensor, target, view.get());           // removes the copy: all of `op`, or the input `tensor`
     Tensor* const added_view = block.add_tensor(std::move(view));
     block.replace_tensor(tensor, added_view);
     return added_view;
@@ -264,7 +269,8 @@ class storage_sharing {
   bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
-  // Stores in which partition the operation will be executed: the first one that allows this after all its producers.
+  // Stores in which partition the operation will be executed: the partition of its last producer, or the next one if
+  // the operation must wait for the values or sizes that the producer computes.
   void predict_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
     size_t partition_index = 0;
@@ -272,14 +278,16 @@ class storage_sharing {
     for (Tensor* value : dependencies_of(op)) {
       const bool needs_later = needs_later_partition(shape_inputs, value);
       if (needs_later) needs_any_later_partition = true;
-      const bool are_producers_in_first_partition = predicted_partitions_.empty();
-      if (are_producers_in_first_partition && !needs_later) continue;
+      // Only operations in later partitions have an entry.
+      const bool are_all_in_first_partition = predicted_partitions_.empty();
+      if (are_all_in_first_partition && !needs_later) continue;
       for (const Operation* producer : block_.producers_of(value)) {
         const size_t producer_partition = predicted_partition_of(producer);
         partition_index = std::max(partition_index, needs_later ? producer_partition + 1 : producer_partition);
       }
     }
-    if (needs_any_later_partition) ++last_partition_index_;
+    // At most, each operation that needs a later partition begins a new one.
+    if (needs_any_later_partition) ++max_partition_index_;
     if (partition_index != 0) predicted_partitions_[&op] = partition_index;
   }
   size_t predicted_partition_of(const Operation* op) const {
@@ -304,7 +312,7 @@ class storage_sharing {
       const bool is_late_enough = previous_index >= partition_index;
       if (is_late_enough) continue;
       // If operations wait for each other, their partitions would grow without end.
-      const bool waits_for_itself = op == &reader || partition_index > last_partition_index_;
+      const bool waits_for_itself = op == &reader || partition_index > max_partition_index_;
       if (waits_for_itself || reassignment_budget_ == 0) {
         restore_partitions(previous_assignments);
         return false;
@@ -350,7 +358,7 @@ class storage_sharing {
   // The length of the longest chain of size computations before each tensor. Tensors without any have no entry.
   arena_map<const Tensor*, size_t> size_computation_counts_;
   arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // results of size computations with dynamic shapes
-  size_t last_partition_index_ = 0;                          // upper bound of all partition indices
+  size_t max_partition_index_ = 0;                           // upper bound of all partition indices
   arena_map<const Operation*, size_t> predicted_partitions_;  // operations in partition 0 have no entry
   size_t reassignment_budget_ = 1'000'000 + 10 * block_.operation_count();
 };

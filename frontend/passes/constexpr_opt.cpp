@@ -160,7 +160,8 @@ class constant_folder {
         if (!std::ranges::all_of(users, will_be_folded)) continue;
         group.saved_bytes += input->data_size_in_bytes();
         for (Operation* user : users) {
-          if (enqueued_.contains(user)) continue;
+          const bool belongs_to_earlier_group = enqueued_.contains(user);    // which has counted its results
+          if (belongs_to_earlier_group) continue;
           const bool is_new_member = members.insert(user).second;
           if (is_new_member) group.operations.push_back(user);
         }

@@ -101,6 +101,7 @@ class fusion_matcher {
         PatternMatchResult match = fusion->pattern->match(output);
         if (!match || overlaps_earlier_match(match) || !can_produce_kept_tensors(match)) continue;
         matched_internal_tensors_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
+        if (!match.kept_tensors.empty()) last_kept_match_position_ = position_of(match.root);
         matches_.emplace_back(fusion, std::move(match));
       }
     }
@@ -129,9 +130,7 @@ class fusion_matcher {
       return position_of(tensor) <= last_kept_match_position_;
     };
     if (std::ranges::any_of(match.kept_tensors, precedes_end_of_last_match)) return false;
-    if (has_operand_that_depends_on_kept_tensor(match)) return false;
-    last_kept_match_position_ = position_of(match.root);
-    return true;
+    return !has_operand_that_depends_on_kept_tensor(match);
   }
 
   // Whether an operand of the match is computed from a kept tensor. Searches the consumers of the kept tensors, their

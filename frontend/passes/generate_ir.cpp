@@ -115,13 +115,15 @@ class FunctionWriter {
     }
   }
 
-  // Adds a tensor that has memory of its own, unless it is an argument, which was added before.
+  // Adds an intermediate tensor with memory of its own, or a later version of a state as a view of the first version.
+  // Does nothing for other arguments, which were added before.
   void add_intermediate_tensor(const Tensor& tensor) {
     const bool was_added = ir_tensors_.find(&tensor) != nullptr;
     if (was_added || tensor.is_function_input) return;
     const MutableTensor* state = tensor.as_state();
     if (state && state->version() > 0) {               // all versions of a state have the memory of the first one
-      IR::gen::Tensor* ir_version = add_tensor(tensor, Storage::view, nullptr);
+      constexpr const Subgraph* no_block = nullptr;    // views don't belong to a block
+      IR::gen::Tensor* ir_version = add_tensor(tensor, Storage::view, no_block);
       ir_version->target = ir_tensors_.at(state->first_version());
       return;
     }
@@ -173,6 +175,7 @@ class FunctionWriter {
       }
       add_shape_hint(IR::ShapeHint::range, ir_tensors_.at(input), std::move(bounds));
     }
+    // Default shapes of inputs come with hints that mark the sizes of all other dynamic tensors as unknown.
     const bool has_default_shapes = !function_.default_shapes.empty();
     if (has_default_shapes) add_hints_for_dynamic_tensors();
   }
@@ -260,9 +263,11 @@ int generate_ir_pass(Program& program) {
     last_function = function;
   }
   if (last_function) {
+    // The runtime applies this attribute to the whole graph, whichever function has it.
     if (options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
+    // Reports each constant that shares its data with an equal one. Messages need a function, but any will do.
     builder.on_deduplicated = [last_function](const std::string& text) {
-      last_function->report_message(information, "", text, IR::none);
+      last_function->report_message(information, "", text, no_model_operation);
     };
   }
 

@@ -151,7 +151,7 @@ int reorder_for_io_overwrites(Program& program) {
     if (function->dag.has_no_cycle()) continue;
     function->report_message(error, "",
                              "Cycle introduced when attempting to share data pointers for function " + function->name,
-                             IR::none);
+                             no_model_operation);
     return -1;
   }
   return 0;

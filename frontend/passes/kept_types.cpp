@@ -84,7 +84,13 @@ bool is_quotient_of_reduction(const Operation& op, const TensorSet& reduction_re
   return divides_exponentials && reduction_results.contains(op.input("input1"));
 }
 
-enum class fp32_reason { none, integers, range, quotient };
+// Why the operands of an operation must be fp32.
+enum class fp32_reason {
+  none,
+  integers,                              // the result is rounded to integers, and a small error could change them
+  range,                                 // fp16 can't represent the operands, or isn't precise enough for them
+  quotient                               // the operation divides a sum that may exceed the range of fp16
+};
 
 fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduction_results) {
   // The operation casts to integers, such as sizes, indices, or the rounded sums of quantized layers.
@@ -155,6 +161,7 @@ class fp32_operation_finder {
   // Adds the operation if it must compute in fp32, whatever reads its result. The operations that compute its operands
   // must then compute in fp32, too.
   void add_if_fp32_is_required(const Operation& op) {
+    // Sums may exceed the range of fp16, which matters if a later operation divides them.
     if (computes_from_reductions(op, reduction_results_))
       for (const auto& [name, result] : op.outputs()) reduction_results_.insert(result);
     const fp32_reason reason = find_fp32_reason(op, reduction_results_);
@@ -163,8 +170,9 @@ class fp32_operation_finder {
       for (const auto& [name, input] : op.inputs()) require_fp32(input, reason);
       return;
     }
-    // Operations that scale integers also compute in fp32. But their operands only have to be fp32 if they could be
-    // shapes. The same is true for single operands that an operation only reads in fp32.
+    // Operations that scale integers also compute in fp32. But their operands only have to be fp32 if they are so small
+    // that they could be shapes, whose sizes fp16 may round. The same is true for single operands that an operation
+    // only reads in fp32.
     const bool is_scaling = scales_integers(op);
     if (is_scaling) fp32_operations_.insert(&op);
     for (const auto& [name, input] : op.inputs()) {
@@ -280,7 +288,8 @@ class unconverted_tensors::loop_variables {
   }
 
   // Returns the tensors that operations of the loop copy, compare or cast. Visits the operations from the last to the
-  // first, because a copy only counts if its result is copied, compared or cast, too.
+  // first, because a copy only counts if its result is copied, compared or cast, too. Doesn't follow copies to the next
+  // iteration.
   static TensorSet find_forwarded_or_compared_tensors(const op::while_loop& loop) {
     TensorSet tensors;
     const auto is_found = [&](const auto& operand) { return tensors.contains(operand.second); };
@@ -288,6 +297,7 @@ class unconverted_tensors::loop_variables {
       for (const Operation* op : block->dag.dependency_order() | std::views::reverse) {
         const bool copies = op->forwards_elements();
         const bool is_copy_used = copies && std::ranges::any_of(op->outputs(), is_found);
+        // Operations that support any type are copies, casts and control flow.
         const bool compares_or_casts = !copies && (op->compares_elements() || supports_any_type(*op));
         if (!is_copy_used && !compares_or_casts) continue;
         for (const auto& [name, input] : op->inputs()) tensors.insert(input);
@@ -346,7 +356,8 @@ void unconverted_tensors::keep_results_with_integers(integer_search search) {
 }
 
 // Spreads the old type from tensors that keep it to those that are computed from them: to the results of operations
-// that copy elements or compute in fp32, and to all values of a loop variable.
+// that copy elements or compute in fp32, and to all values of a loop variable. Tensors keep their type because they
+// contain integers, or with `possible_integers` because they possibly do.
 void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer_search search) {
   while (!worklist_.empty()) {
     const Tensor* const tensor = worklist_.back();
@@ -372,9 +383,9 @@ void unconverted_tensors::keep_type(Tensor* tensor) {
   if (tensor->data_type != conversion_.old_type || contains(tensor)) return;
   MutableTensor* const state = tensor->as_state();
   // If the function's arguments are converted, states and output buffers are converted, too, because they are arguments
-  // themselves. Other outputs get a cast instead.
-  const bool is_argument = state || (tensor->is_buffer() && tensor->is_function_output);
-  if (is_argument && conversion_.converts_arguments) return;
+  // that the function accesses directly. Other outputs get a cast instead.
+  const bool is_accessed_directly = state || (tensor->is_buffer() && tensor->is_function_output);
+  if (is_accessed_directly && conversion_.converts_arguments) return;
   if (!state) {
     tensors_.insert(tensor);
     worklist_.push_back(tensor);
@@ -430,6 +441,7 @@ bool unconverted_tensors::is_operand_unconverted(const Operation& op, std::strin
   }
   if (conversion_.is_narrowing && op.requires_fp32(name, conversion_.new_type)) return true;
   const auto is_unconverted = [&](const auto& operand) { return contains(operand.second); };
+  // Copies can't convert types, and operations that must compute in fp32 also need fp32 operands for fp32 results.
   const bool has_results_of_same_type = op.forwards_elements() || fp32_operations_.contains(&op);
   if (has_results_of_same_type && std::ranges::any_of(op.outputs(), is_unconverted)) return true;
   return op.compares_elements() && std::ranges::any_of(op.inputs(), is_unconverted);

@@ -51,7 +51,7 @@ class variable_updates {
 
   // Returns a tensor from outside the block in whose memory `value` can be computed, because a chain of operations
   // leads from that tensor to `value`, each overwriting its input. Returns null if there is no such chain. Adds the
-  // operations of the chain to `updates_`.
+  // operations of the chain to `updates_`, which the caller must ignore if the result is null.
   Tensor* find_reusable_storage(Subgraph& block, Tensor* value) {
     while (!block.producers_of(value).empty()) {
       if (value->is_view()) return nullptr;
@@ -59,7 +59,7 @@ class variable_updates {
       if (!producer) return nullptr;
       Tensor* const overwritten_input = find_overwritable_input(*producer, value);
       if (!overwritten_input) return nullptr;
-      std::optional<OperationSet> readers = find_readers_before_update(block, overwritten_input, producer);
+      std::optional<OperationSet> readers = schedule_readers_before_update(block, overwritten_input, producer);
       if (!readers) return nullptr;
       updates_.push_back(
           {.block = &block, .overwriting_op = producer, .result = value, .readers = std::move(*readers)});
@@ -122,8 +122,11 @@ class variable_updates {
   // Returns the operations that read `overwritten_tensor`, also through views, before `overwriting_op` overwrites the
   // tensor. Returns nullopt if one of them can't be executed before `overwriting_op`. Also returns nullopt if the
   // search has taken too long, as for thousands of variables that depend on one long chain.
-  std::optional<OperationSet> find_readers_before_update(const Subgraph& block, const Tensor* overwritten_tensor,
-                                                         const Operation* overwriting_op) {
+  //
+  // Moves the readers before `overwriting_op` in `orderings_`, also if the result is nullopt. The block itself only
+  // changes when the caller adds control dependencies.
+  std::optional<OperationSet> schedule_readers_before_update(const Subgraph& block, const Tensor* overwritten_tensor,
+                                                             const Operation* overwriting_op) {
     OperationSet readers;
     std::vector<const Tensor*> worklist{overwritten_tensor};
     while (!worklist.empty()) {

@@ -7,7 +7,6 @@
 #include "graph/ir/verify.h"
 
 #include <algorithm>
-#include <set>
 #include <vector>
 
 namespace velt::graph_compiler {
@@ -19,16 +18,12 @@ uint64_t plan_persistent_memory(Function& function, uint64_t function_offset) {
   const bool wants_small_graph = function.options()->wants_small_graph();
   uint64_t function_size = 0;
   for (const Subgraph* block : nested_blocks_first(function)) {
-    std::set<const Tensor*> planned_tensors;
     for (Operation* op : block->operations) {
-      const Tensor* const persistent_memory = op->get_persistent_memory();
+      const Tensor* const persistent_memory = op->get_persistent_memory();       // belongs to this operation alone
       if (!persistent_memory) continue;
-      const Tensor* const tensor = persistent_memory->view_target_or_self();
-      const bool is_new = planned_tensors.insert(tensor).second;
-      if (!is_new) continue;
-      function_size = align_up(function_size, uint64_t{tensor->required_alignment(wants_small_graph)});
+      function_size = align_up(function_size, uint64_t{persistent_memory->required_alignment(wants_small_graph)});
       op->set_persistent_memory_offset(function_offset + function_size);
-      function_size += uint64_t(tensor->data_size_in_bytes());
+      function_size += uint64_t(persistent_memory->data_size_in_bytes());
     }
   }
   return function_size;
@@ -69,7 +64,7 @@ bool try_plan_function_workspace(const WorkspacePlan& plan, const Function& func
   function_record.workspace_size = plan_subgraph_workspace(plan, function_record.top_subgraph, planning_mode);
   if (function_record.workspace_size != IR::none) return true;
   function.report_message(error, "func " + function.name,
-                          "the memory for intermediate results does not fit into 63 bits", IR::none);
+                          "the memory for intermediate results does not fit into 63 bits", no_model_operation);
   return false;
 }
 
@@ -100,7 +95,7 @@ int workspace_layout_pass(Program& program) {
   const std::optional<InvalidRecord> invalid_record = verify_graph(graph, allow_incomplete);
   if (invalid_record) return report_invalid_record(graph, *invalid_record, options);
 
-  std::vector<uint64_t> capacities;
+  std::vector<uint64_t> capacities;                                // `plan` refers to this memory
   const WorkspacePlan plan = make_workspace_plan(graph, capacities, options);
   reinterpret_cast<IR::SerializedHeader*>(graph_data)->shape_workspace_size = plan_shape_workspace(plan);
   const auto planning_mode = uint32_t(options.workspace_planning_mode);

@@ -53,7 +53,8 @@ void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
   plan_op->set_output("output", plan_tensor);
   size_t data_count = 0;
   size_t shape_count = 0;
-  // The plan depends on the elements of the data inputs, but only on the sizes of the shape inputs.
+  // The plan depends on the elements of the data inputs, but only on the sizes of the shape inputs. `captured_tensors`
+  // also returns the outputs of the partition, whose sizes the plan itself determines.
   for (Tensor* tensor : partition.captured_tensors()) {
     if (shape_inputs.contains(tensor)) {
       plan_op->set_input(op::numbered_name("data_input", data_count), tensor);
@@ -67,7 +68,8 @@ void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
 }
 
 struct partition_result {
-  int status = 0;                          // 1 if the block was split, 0 if not, -1 after an error
+  bool has_failed = false;                 // an error was reported, and the other members don't count
+  bool was_split = false;                  // whether the block, or a block nested in it, has several partitions
   bool has_unknown_sizes = false;          // whether some sizes are unknown when the memory of the block is planned
 };
 using value_set = arena_set<const Tensor*>;
@@ -89,15 +91,15 @@ class partitioner {
     tensor_state_.computed_tensors = {inputs.begin(), inputs.end()};
   }
 
-  // Moves operations to new partitions until the memory of each partition can be planned at once. Reports an error and
-  // returns the status -1 if this isn't possible.
+  // Moves operations to new partitions until the memory of each partition can be planned at once. Reports an error if
+  // this isn't possible.
   partition_result create_partitions() {
-    constexpr partition_result failure = {.status = -1};
+    constexpr partition_result failure = {.has_failed = true};
     if (!select_operations()) return failure;
     while (!deferred_operations_.empty()) {
       const char* const problem = find_problem_of_next_partition();
       if (problem) {
-        partition_->report_message(unsupported, "", problem, IR::none);
+        partition_->report_message(unsupported, "", problem, no_model_operation);
         return failure;
       }
       create_next_partition();
@@ -147,6 +149,7 @@ class partitioner {
     // memory.
     for (Tensor* tensor : deduced_tensors_) {
       tensor->view_target_or_self()->in_shape_workspace = true;
+      // Whether shape deduction can read the elements.
       tensor->sd_available = tensor_state_.known_values.contains(tensor);
     }
     return true;
@@ -169,6 +172,9 @@ class partitioner {
   }
 
   // Selects the operation if it can belong to the current partition. Otherwise defers it to the next one.
+  //
+  // All outputs of selected operations are computed when the next partition is planned. Shape deduction computes the
+  // elements of some small outputs earlier, when this partition is planned. These outputs can determine shapes in it.
   void select_or_defer_operation(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_in_partition(*op, shape_inputs)) {
@@ -176,10 +182,10 @@ class partitioner {
       return;
     }
     selected_operations_.insert(op);
-    const bool has_deducible_outputs = can_deduce_outputs(*op);
+    const bool can_deduce_elements = can_deduce_outputs(*op);
     for (const auto& [name, output] : op->outputs()) {
       tensor_state_.computed_tensors.insert(output);
-      if (has_deducible_outputs) add_deduced_tensor(output);
+      if (can_deduce_elements) add_deduced_tensor(output);
     }
     // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
     const auto is_known = [&](const Tensor* tensor) { return has_known_value(tensor); };
@@ -240,8 +246,8 @@ class partitioner {
     return owner != nullptr;
   }
 
-  // Whether shape deduction can compute the outputs of the operation, that is, before the memory of the partition is
-  // planned. The outputs must be small, and depend only on known values.
+  // Whether shape deduction can compute the elements of the operation's outputs, that is, before the memory of the
+  // partition is planned. The outputs must be small, and depend only on known values.
   bool can_deduce_outputs(const Operation& op) const {
     if (!op.can_partition()) return false;
     for (const auto& [name, output] : op.outputs())
@@ -264,7 +270,7 @@ class partitioner {
 
   // Partitions the blocks nested in an operation. The memory of most blocks is planned together with that of the
   // enclosing block. If the variables of a loop change their shapes, the memory of its condition and body is planned in
-  // each iteration, when the values of all inputs are known.
+  // each iteration, when the values of all inputs are known. Returns false after an error.
   bool partition_nested_blocks(const Operation& op) {
     const bool is_planned_in_each_iteration = as_shape_changing_loop(&op) != nullptr;
     for (const Operation::NestedSubgraph& block : op.nested_subgraphs()) {
@@ -277,15 +283,17 @@ class partitioner {
         if (is_planned_in_each_iteration || is_known) known_inputs.insert(tensor);
       }
       const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, moved_operation_count_);
-      if (result.status < 0) return false;
-      if (result.status > 0) result_.status = 1;
+      if (result.has_failed) return false;
+      if (result.was_split) result_.was_split = true;
       if (result.has_unknown_sizes) result_.has_unknown_sizes = true;
     }
     return true;
   }
 
   // Defers an operation to the next partition, with all operations that write the same memory, also through views: the
-  // memory isn't allocated before the next partition.
+  // memory isn't allocated before the next partition. If one of them was already selected for the current partition,
+  // the selection must be repeated, because others may only have been selected since its results seemed to be
+  // available.
   void defer_with_writers(Operation* first) {
     std::vector<Operation*> worklist{first};
     const auto add_writers = [&](const Tensor* tensor) {
@@ -307,7 +315,7 @@ class partitioner {
   // Moves the deferred operations to a new partition, which is nested in the current one, and makes it the current
   // partition. Its memory is planned later. Adds an operation to the previous partition that executes the new one.
   void create_next_partition() {
-    result_ = {.status = 1, .has_unknown_sizes = true};
+    result_ = {.was_split = true, .has_unknown_sizes = true};
     moved_operation_count_ += deferred_operations_.size();
     // The new partition is planned after these tensors have been computed.
     tensor_state_.known_values = tensor_state_.computed_tensors;
@@ -353,7 +361,7 @@ class partitioner {
   Subgraph& block_;
   Subgraph* partition_;                    // the current partition: at first the block itself
   const value_set& known_inputs_;
-  uint64_t& moved_operation_count_;
+  uint64_t& moved_operation_count_;        // limited by `max_moved_operations`, see `partition_subgraph`
   Tensor* current_plan_tensor_ = nullptr;  // links the operations that plan and execute the current partition
   tensor_state tensor_state_;
   OperationSet deferred_operations_;       // operations that the next partition will contain
@@ -388,13 +396,15 @@ void mark_size_computing_calls(const Program& program, const Function& function)
 }  // namespace
 
 // Partitions all functions with dynamic sizes. Called functions come first, because calls are treated differently if
-// the sizes of their results are only known after the call.
+// the sizes of their results are only known after the call. Returns 1 if a function was split, 0 if none was, and -1
+// after an error.
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   std::vector<Function*> callees_first;
   for (const auto& function : program.functions) append_after_callees(program, *function, callees_first);
+  // Lets operations that decompress weights run as late as possible, even in a later partition than they could.
   schedule_weight_decompression(program);
-  int max_status = 0;
-  uint64_t moved_operation_count = 0;
+  bool was_split = false;
+  uint64_t moved_operation_count = 0;                                // of all functions, to limit the time of this pass
   for (Function* function : callees_first) {
     if (!function->has_dynamic_shapes()) continue;
     mark_size_computing_calls(program, *function);
@@ -402,10 +412,10 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
     const partition_result result =
         partition_subgraph(*function, function->inputs, known_inputs, moved_operation_count);
     function->has_dynamic_partition = result.has_unknown_sizes;
-    if (result.status < 0) return result.status;
-    max_status = std::max(max_status, result.status);
+    if (result.has_failed) return -1;
+    if (result.was_split) was_split = true;
   }
-  return max_status;
+  return was_split ? 1 : 0;
 }
 
 // If the variables of a loop change their shapes, the memory of its condition and body is planned in each iteration.

@@ -10,6 +10,9 @@
 
 namespace velt::graph_compiler {
 
+// Passed to `Subgraph::report_message` for messages that don't belong to a single operation of the model.
+inline constexpr uint64_t no_model_operation = IR::none;
+
 struct compiler_pass {
   std::function<int(Program&)> run;
   std::string name;

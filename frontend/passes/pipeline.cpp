@@ -82,13 +82,17 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
   return {.run = run_repeatedly, .name = "repeat_until_no_change"};
 }
 
+// Some passes are written for a single function of the program. `make_pass_reporting_changes` and
+// `make_pass_reporting_errors` apply them to all functions, and differ in what a nonzero result of the pass means.
 std::vector<compiler_pass> compiler_passes() {
   const compiler_pass dead_code_elimination{dead_code_elimination_pass, "dead_code_elimination"};
   return {
+      // Normalize the program, convert its types, and report errors of the model.
       make_pass_reporting_changes("normalize_graph_pass", normalize),
       make_pass_reporting_changes("transform_precision_pass", convert_types_and_strides),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
+      // Replace operations by fewer or faster ones. Each of these passes may enable the others.
       repeat_until_no_change({
           repeat_until_no_change({{local_opt_pass, "local_opt_pass"}, dead_code_elimination}),
           {constexpr_opt_pass, "constexpr_opt_pass"},
@@ -98,13 +102,16 @@ std::vector<compiler_pass> compiler_passes() {
       }),
       {slice_slide_pass, "slice_slide_pass"},
       dead_code_elimination,
+      // Let tensors share memory.
       {aliasing_opt_pass, "aliasing_opt_pass"},
       {reorder_for_io_overwrites, "reorder_for_io_overwrites"},
+      // Choose when and where each operation runs, which determines its kernel and the layout of its constants.
       {dynamic_shape_subgraph_partition_pass, "dynamic_shape_subgraph_partition_pass"},
       {handle_dynamic_while_loops, "handle_dynamic_while_loops"},
       {scheduler_pass, "scheduler_pass"},
       make_pass_reporting_errors("finalize_kernel_pass", finalize_kernels),
       make_pass_reporting_errors("repack_data_pass", repack_data),
+      // Write the graph. The workspace is planned last, with the code that also plans it at run time.
       {persistent_memory_layout_pass, "persistent_memory_layout_pass"},
       {generate_ir_pass, "generate_ir_pass"},
       {workspace_layout_pass, "workspace_layout_pass"},

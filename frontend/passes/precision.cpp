@@ -22,7 +22,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// A conversion mode is the new data type, combined with these flags.
+// A conversion mode, as the compile options state it, is the new data type combined with these flags.
 constexpr uint32_t convert_arguments = 1u << 31;   // the function's arguments change their type, too
 constexpr uint32_t compute_in_fp32 = 1u << 30;     // tensors are stored in the new type, but computed in fp32
 
@@ -65,7 +65,7 @@ class precision_converter {
   int convert_function() {
     if (!is_floating(conversion_.new_type)) {
       function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
-                               IR::none);
+                               no_model_operation);
       return -1;
     }
     if (conversion_.new_type == conversion_.old_type) return 0;
@@ -174,6 +174,7 @@ class precision_converter {
            std::ranges::any_of(boundary_outputs_, is_input_and_output);
   }
 
+  // Whether the tensor itself keeps its old type: because of its values, or because callers of the function access it.
   bool must_keep_type(Tensor* tensor) const {
     if (unconverted_tensors_.contains(tensor)) return true;
     if (conversion_.converts_arguments) return false;
@@ -182,9 +183,10 @@ class precision_converter {
     return boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor);
   }
 
-  // Converts the results of an operation, and the constants that it reads.
+  // Converts the results of an operation, and the constants that it reads. `cast_operands` adds casts for other
+  // operands later.
   void convert_operation(Operation& op) {
-    op.set_precision(conversion_.new_type);
+    op.set_precision(conversion_.new_type);            // for operations that store the type of their results themselves
     for (const Operation::NestedSubgraph& nested : op.nested_subgraphs()) enclosing_operations_[nested.subgraph] = &op;
     bool changed = false;
     for (const auto& [name, output] : op.outputs())
@@ -196,6 +198,7 @@ class precision_converter {
       convert_constant(*op.owner, input);
       changed = true;
     }
+    // The operation reads and writes the new type, but its kernel computes in fp32.
     if (computes_in_fp32_ && changed) op.compute_type = VELTDataTypeFloat32;
   }
 
@@ -281,7 +284,8 @@ class precision_converter {
   }
 
   // Lets the operation that computes an output of the function write another tensor, which is then cast to the output.
-  // One of the two has the type from before the conversion, and the other one the new type.
+  // Usually, the function computes in the new type and returns the old one. The opposite is the case if the value must
+  // keep its old type, but arguments are converted. The names of tensor and cast are the same in both cases.
   void cast_function_output(Tensor* output) {
     if (output->data_type != conversion_.old_type) return;
     const bool is_computed_in_old_type = unconverted_tensors_.contains(output);
@@ -290,7 +294,7 @@ class precision_converter {
         add_tensor_like(function_, *output, output->name() + "_" + conversion_name(), computed_type);
     if (is_computed_in_old_type) {
       unconverted_tensors_.add(computed);
-      try_convert_type(*output);
+      output->data_type = conversion_.new_type;
     }
     const bool is_function_result = function_.outputs.contains(output);
     function_.replace_tensor(output, computed);
@@ -338,53 +342,61 @@ class precision_converter {
     return converted;
   }
 
+  // The floating-point type in which an operation reads or writes an operand.
+  enum class expected_type { old_type, new_type, any };
+
   // Adds casts where an operation reads or writes an operand in another type than the tensor has.
   void cast_operands(Operation& op) {
     // Control flow and copies accept operands of any type. Other operations expect the new type.
     const bool has_converted_operands =
         op.called_function() ? !unconverted_tensors_.are_arguments_unconverted(op) : !supports_any_type(op);
-    for (const auto& [name, output] : op.outputs()) cast_output(op, name, output, has_converted_operands);
-    for (const auto& [name, input] : op.inputs()) cast_input(op, name, input, has_converted_operands);
+    const expected_type usual_type = has_converted_operands ? expected_type::new_type : expected_type::any;
+    const auto find_expected_type = [&](std::string_view name) {
+      return unconverted_tensors_.is_operand_unconverted(op, name) ? expected_type::old_type : usual_type;
+    };
+    for (const auto& [name, output] : op.outputs()) cast_output(op, name, output, find_expected_type(name));
+    for (const auto& [name, input] : op.inputs()) {
+      expected_type type = find_expected_type(name);
+      // The initial value of a loop variable must have the type of the variable.
+      const bool is_initial_value = name.starts_with("loop_var");
+      if (is_initial_value && type == expected_type::any) type = expected_type::new_type;
+      cast_input(op, name, input, type);
+    }
   }
 
   // Adds a cast after the operation if it writes the output `name` in another type than `tensor` has. The operation
   // then writes a new tensor, which is cast to `tensor`.
-  void cast_output(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
+  void cast_output(Operation& op, std::string_view name, Tensor* tensor, expected_type written_type) {
     Subgraph& block = *op.owner;
-    const bool writes_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
-    const bool writes_new_type = !writes_old_type && has_converted_operands;
     const bool was_converted = tensor->data_type == conversion_.new_type;
-    const bool keeps_old_type = unconverted_tensors_.contains(tensor);
-    if (writes_old_type && was_converted) {
+    if (written_type == expected_type::old_type && was_converted) {
       Tensor* const written_tensor = add_tensor_in_old_type(block, *tensor);
       op.set_output(name, written_tensor);
       insert_cast_to_new_type(block, written_tensor, tensor);
-      originals_[tensor] = written_tensor;
+      originals_[tensor] = written_tensor;             // operations that need the old type read this tensor
     }
-    if (writes_new_type && keeps_old_type) {
+    if (written_type == expected_type::new_type && unconverted_tensors_.contains(tensor)) {
       Tensor* const written_tensor = add_tensor_in_new_type(block, *tensor);
       op.set_output(name, written_tensor);
       insert_cast_to_old_type(block, written_tensor, tensor);
     }
   }
 
-  // Adds a cast before the operation if it reads the input `name` in another type than `tensor` has.
-  void cast_input(Operation& op, std::string_view name, Tensor* tensor, bool has_converted_operands) {
+  // Lets the operation read a cast of `tensor` if it reads the input `name` in another type than the tensor has.
+  void cast_input(Operation& op, std::string_view name, Tensor* tensor, expected_type read_type) {
     Subgraph& block = *op.owner;
-    const bool reads_old_type = unconverted_tensors_.is_operand_unconverted(op, name);
-    const bool reads_new_type = !reads_old_type && (has_converted_operands || name.starts_with("loop_var"));
-    const bool was_converted = tensor->data_type == conversion_.new_type;
-    const bool keeps_old_type = unconverted_tensors_.contains(tensor);
-    if (reads_new_type && keeps_old_type) {
+    if (read_type == expected_type::new_type && unconverted_tensors_.contains(tensor)) {
       op.set_input(name, get_or_add_cast(block, tensor));
       return;
     }
+    const bool was_converted = tensor->data_type == conversion_.new_type;
     if (!was_converted) return;
-    if (!reads_old_type && !prefers_original(op, name)) return;
     // If the tensor was itself cast from the old type, the operation reads the source of this cast.
-    Tensor* tensor_in_old_type = find_original(*tensor, block);
-    if (!tensor_in_old_type && reads_old_type) tensor_in_old_type = get_or_add_reverse_cast(block, tensor);
-    if (tensor_in_old_type) op.set_input(name, tensor_in_old_type);
+    const bool needs_old_type = read_type == expected_type::old_type;
+    const bool reads_original = needs_old_type || prefers_original(op, name);
+    Tensor* const original = reads_original ? find_original(*tensor, block) : nullptr;
+    if (original) op.set_input(name, original);
+    else if (needs_old_type) op.set_input(name, get_or_add_reverse_cast(block, tensor));
   }
 
   // Whether the operation should read an operand from before its conversion if possible: the operation is a cast, or is
@@ -488,7 +500,7 @@ int transform_precision(Function& function) {
   if (computes_fp16) {
     function.report_message(error, "func " + function.name,
                             "Upconversion to fp32 is only allowed when targeting devices without fp16 support",
-                            IR::none);
+                            no_model_operation);
     return -1;
   }
   return precision_converter(function, VELTDataTypeFloat16, widening_mode).convert_function();

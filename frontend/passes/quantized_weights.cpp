@@ -45,9 +45,10 @@ bool can_read_transposed(const Operation& reader, const Tensor& weights) {
 }
 
 // Returns the minimum number of weights from which the matrix product `reader` is faster with transposed weights, or
-// `size_overflow` if it never is:
-// - A dynamic number of rows counts as a single row. For one row, transposed weights save more time than they cost for
-//   dozens of rows.
+// `size_overflow` if it never is. The minimum depends on the number of rows that are multiplied by the weights:
+// - For a single row, the minimum is lower than for several rows.
+// - A dynamic number of rows counts as a single row. If there are dozens of rows at run time, this costs less time than
+//   it saves for a single row.
 // - Products with more than 64 rows are never faster, because they read decompressed weights faster by columns.
 // - Products on a single thread with 16-bit weights are never faster if each element of a column has its own scale.
 int64_t min_weights_to_transpose(const Operation& reader, const Operation& decompression) {
@@ -56,7 +57,8 @@ int64_t min_weights_to_transpose(const Operation& reader, const Operation& decom
   constexpr int64_t min_for_many_rows = 1 << 22;
   constexpr int64_t max_rows = 64;
 
-  const bool has_element_scales = !op::has_long_blocks(decompression, 0);
+  constexpr size_t column_axis = 0;                        // the weights are [K, N], and columns have K elements
+  const bool has_element_scales = !op::has_long_blocks(decompression, column_axis);
   const bool has_16_bit_weights = element_bits(decompression.output("output")->data_type) == 16;
   if (has_element_scales && has_16_bit_weights && has_single_thread_option(reader)) return size_overflow;
 

@@ -67,7 +67,8 @@ void reduce_unit_changes(std::vector<unit_choice>& choices) {
   TargetUnit unit = TargetUnit::Default;
   size_t begin = 0;                        // the units before this index are final
   while (begin < n) {
-    // Flexible operations that prefer `unit` use it. `unit` doesn't take the last switch into account yet.
+    // Flexible operations that prefer `unit` use it. After the first iteration, this is the unit from before the last
+    // switch, so these operations may switch back at once. Compiled graphs have always been scheduled like this.
     for (; begin < n && choices[begin].is_flexible && choices[begin].prefers(unit); ++begin) choices[begin].unit = unit;
     if (begin > 0) unit = choices[begin - 1].unit;
 

@@ -61,8 +61,8 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
 
 // Maps the dimensions of a copy's input to those of its output. The copy may add or remove dimensions of size 1, so the
 // other dimensions correspond to each other in their order. Returns nullopt if the slice changes the dimensions that
-// the copy adds. At run time, added dimensions are identified by their size, so the output must have a static size of 1
-// there.
+// the copy adds. At run time, added dimensions are identified by their size, so the sliced output must also have a
+// static size of 1 there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
   const Tensor& input = *copy.input("input");
   const Tensor& output = *copy.output("output");
@@ -77,6 +77,7 @@ std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const sl
   DimensionMap dimension_map(input.rank(), broadcast_dimension);
   size_t mapped_count = 0;
   for (size_t axis = 0; axis < input.rank(); ++axis) {
+    // The copy may also remove dimensions of dynamic size, which are 1 at run time.
     const bool is_dropped = ((copy.dropped_axes >> axis) & 1) != 0;
     if (input.shape[axis] == 1 || is_dropped) continue;
     if (mapped_count == output_axes.size()) return std::nullopt;
@@ -159,7 +160,8 @@ class slice_mover {
     std::vector<SlicedOperand> operands;
     for (const auto& [name, binding] : op.inputs()) {
       Tensor* const tensor = binding;
-      if (!name.starts_with("input") || tensor->rank() == 0) continue;
+      const bool is_parameter = !name.starts_with("input");        // a constant scalar such as "epsilon"
+      if (is_parameter || tensor->rank() == 0) continue;
       const std::optional<DimensionMap> dimension_map =
           copy ? map_copied_dimensions(*copy, slice) : map_elementwise_dimensions(op, *tensor, result);
       if (!dimension_map) return std::nullopt;

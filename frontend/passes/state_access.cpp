@@ -46,15 +46,16 @@ class state_accesses {
   void try_write_next_version_in_place(MutableTensor* previous_version) {
     const std::optional<state_write> write = find_replaceable_write(previous_version);
     if (!write) return;
-    const Operation::CanDelay can_be_delayed = [&](const Operation& op) {
+    // Moves an operation to a later position in `ordering_` if possible. The function only changes after this.
+    const Operation::CanDelay try_delay = [&](const Operation& op) {
       return try_schedule_after_producers(write->needed_tensors, op);
     };
-    if (!can_be_delayed(*write->value_producer)) return;
+    if (!try_delay(*write->value_producer)) return;
 
     const bool has_other_readers = find_sole_user(write->value) != write->copy;
     const std::string location = write->copy->location;
     function_.discard_operation(write->copy);
-    const std::vector<Operation*> writers = redirect_producer_to_state(*write, can_be_delayed);
+    const std::vector<Operation*> writers = redirect_producer_to_state(*write, try_delay);
     const Operation* last_operation = write->value_producer;
     for (const Operation* writer : writers) last_operation = add_to_order(writer, last_operation);
     // These may also be operations that only mark aliases.
@@ -64,7 +65,7 @@ class state_accesses {
       const Operation* state_read = insert_copy(function_, {"read_state", "internal.read_state", location},
                                                 write->next_version, write->value);
       add_to_order(state_read, last_operation);
-      keep_until_read(write->value, write->next_version);
+      keep_until_read(write->value, write->next_version);      // a later version must not overwrite this one before
     }
     writers_[write->next_version] = writers;
     changed_ = true;
@@ -94,13 +95,14 @@ class state_accesses {
   }
 
   // Lets the operation that computes the value write it to the state. Returns the operations that write to the state
-  // from now on: the operation may pass this task to others, which change only a part of the state.
+  // from now on: the operation may pass this task to others, which change only a part of the state, if `try_delay`
+  // succeeds for them.
   std::vector<Operation*> redirect_producer_to_state(const state_write& write,
-                                                     const Operation::CanDelay& can_be_delayed) const {
+                                                     const Operation::CanDelay& try_delay) const {
     Operation& producer = *write.value_producer;
     producer.rebind_outputs(write.value, write.next_version);
     read_state_directly(producer, write.previous_version);
-    std::vector<Operation*> writers = producer.make_in_place(write.previous_version, can_be_delayed);
+    std::vector<Operation*> writers = producer.make_in_place(write.previous_version, try_delay);
     if (writers.empty()) writers.push_back(&producer);
     for (Operation* writer : writers)
       for (Tensor* tensor : write.needed_tensors)
@@ -203,7 +205,8 @@ class state_accesses {
   }
 
   // Lets an operation read a version of the state instead of a snapshot of it. Returns false if the operation can't run
-  // before `overwriting_operations`, or doesn't support the memory layout of the state.
+  // before `overwriting_operations`, or doesn't support the memory layout of the state. In this case, `ordering_` may
+  // keep the operation before some of them, which does no harm.
   bool try_read_state_directly(Operation* user, Tensor* snapshot, MutableTensor* version,
                                const std::vector<Operation*>& overwriting_operations) {
     const bool supports_layout = version->is_contiguous() || user->can_use_view(*snapshot, *version);
@@ -214,7 +217,8 @@ class state_accesses {
     for (const auto& [name, tensor] : inputs)
       if (tensor == snapshot) user->set_input(name, version);
     changed_ = true;
-    if (user->outputs().empty()) return true;
+    const bool is_dead = user->outputs().empty();          // it isn't executed, so its order doesn't matter
+    if (is_dead) return true;
     Tensor* const user_result = user->outputs().begin()->second;
     for (Operation* writer : overwriting_operations) writer->add_control_dependency(user_result);
     return true;

@@ -101,7 +101,8 @@ int streaming_detection_pass(Program& program) {
     for (const Tensor* input : function->inputs) {
       const MutableTensor* state = input->as_state();
       if (!state || state->first_version()->streaming_advance_by != 0) continue;
-      function->report_message(error, "", "Failed to determine streaming size for state " + input->name(), IR::none);
+      function->report_message(error, "", "Failed to determine streaming size for state " + input->name(),
+                               no_model_operation);
       return -1;
     }
   }
