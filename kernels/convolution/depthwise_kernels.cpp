@@ -225,7 +225,7 @@ template <int Taps, int Step> struct active_row_sums {
 
   // Adds the products of an input row to the sums of all output rows whose windows contain it. tap_inputs[k] has the
   // elements under column k of the windows. `row_in_step` numbers the `Step` input rows by which the windows of two
-  // output rows are apart.
+  // output rows are apart. prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
     for (int tap_column = 0; tap_column < Taps; ++tap_column)
@@ -241,7 +241,7 @@ template <int Taps, int Step> struct active_row_sums {
       }
   }
 
-  // Removes the last output row, and starts a new one.
+  // Removes the oldest output row, and starts a new one: the sums of each row move to the next element of `sums`.
   [[gnu::always_inline]] void start_next_row() {
 #pragma GCC unroll 8
     for (int row = row_count - 1; row > 0; --row) sums[row] = sums[row - 1];
@@ -265,14 +265,15 @@ template <int Taps, int Step, class WindowReader>
   active_row_sums<Taps, Step> active_rows(args.weights + channel * Taps * Taps,
                                           lane_vector(args.initial_sum(channel)));
   // Prefetches a part of the next channel into L2 for each output row, since the hardware prefetcher doesn't recognize
-  // these accesses. The next channel usually starts where the current channel ends.
+  // these accesses. The next channel usually starts where the current channel ends. It has about Step * Step inputs per
+  // result, of which the calls for the previous columns have prefetched their share.
   constexpr size_t prefetched_floats = Step * Step * lane_count<lane_vector>;
   const float* next_channel = in + input_row_count * in_row_stride + first_column * output_row_count * Step * Step;
   int64_t input_row = -args.y_axis.padding_before;
   const float* input_row_data = in + input_row * in_row_stride + first_input;
   const float* const zeros = args.zeros + first_input;
-  // Each step reads the next `Step` input rows, which finish an output row. The first steps only finish rows above the
-  // output, which aren't stored.
+  // Each step reads the next `Step` input rows, which finish the oldest output row: the last one of active_rows. The
+  // first steps only finish rows above the output, which aren't stored.
   constexpr int64_t unfinished_steps = active_row_sums<Taps, Step>::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + unfinished_steps; ++step_index) {
 #pragma GCC unroll 4
@@ -330,7 +331,8 @@ template <int Taps> struct plane_shifts {
   lane_mask masks[Taps * Taps];
 
   // The element under a tap is `row_offset` rows and `column_offset` columns away from the result, in the same plane.
-  // It is padding if that position is outside of the plane.
+  // It is padding if that position is outside of the plane. Rows aren't dilated: the caller has split dilated rows into
+  // phases.
   explicit plane_shifts(const depthwise_args& args) {
     uint64_t column_masks[Taps];
     for (int column = 0; column < Taps; ++column)
@@ -349,7 +351,8 @@ template <int Taps> struct plane_shifts {
 };
 
 // Computes planes that fit into a register. Adds up the plane of a channel once for each tap: shifted, so that each
-// lane has the element under the tap of its result, and multiplied by the weight.
+// lane has the element under the tap of its result, and multiplied by the weight. prevent_reordering only matters for
+// the speed.
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
   const plane_shifts<Taps> shifts(args);
   const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);
@@ -444,7 +447,8 @@ template <int Taps, int Step> struct row_pair_sums {
 #pragma GCC unroll 32
     for (int row = 0; row < row_count; ++row) {
       loaded_rows[Step] = input.load(row + Step);
-      // With a step of 2 and 3 x 3 kernels, only the second row of a pair uses every fourth input row.
+      // With a step of 2 and 3 x 3 kernels, every fourth input row is in no window of a first row. The second rows have
+      // used it already, as loaded_rows[Step].
       const bool is_in_window_of_first_row = row % input_rows_per_pair < Taps;
       if (is_in_window_of_first_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
 #pragma GCC unroll 8
@@ -455,6 +459,8 @@ template <int Taps, int Step> struct row_pair_sums {
  private:
   // Adds the products of two input rows to all pairs of output rows whose windows contain them. `first_inputs` is
   // `input_row`, for the first output row of a pair, and `second_inputs` is the input row for the second output row.
+  // `input_row` counts from the first input row under the window of sums[0]. For each kernel column, `windows` gathers
+  // the elements under it: those of the first output row, followed by those of the second one.
   [[gnu::always_inline]] void add_products(const window_permutation<Taps>& windows,
                                            const lane_pair (&weights)[Taps * Taps], int input_row,
                                            lane_pair first_inputs, lane_pair second_inputs) {
@@ -507,7 +513,8 @@ void convolve_eight_short_rows(const depthwise_args& args, const window_permutat
   const float* in = args.in + first_input_row * args.in_row_stride;
   float* out = args.out + first_row * args.out_row_stride;
   for (size_t channel = 0; channel < args.channel_count; ++channel) {
-    // Full registers may be loaded if they end before the end of the last channel.
+    // Full registers of 16 floats also load what follows a short row, so 16 floats have to follow this channel.
+    // Otherwise, unmasked_end is the first row, so that all rows are loaded with a mask.
     const auto channels_after = static_cast<ptrdiff_t>(args.channel_count - 1 - channel);
     const bool can_load_full_registers = channels_after * args.in_channel_stride >= 16;
     const short_row_reader input{.first_row = in,
@@ -564,6 +571,8 @@ template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args
         for (size_t channel = first_channel; channel < end_channel; ++channel)
           convolve_column_vector<Taps, Step>(args, channel, first_column, reader, writer);
       };
+      // The readers get the bounds of the input, relative to the start of the first window. Only layers with a step of
+      // 1 can be dilated: see has_depthwise_kernel.
       if (Step == 1 && args.x_axis.dilation > 1)
         convolve_columns(dilated_window_reader<Taps>(-first_input, inputs_left, args.x_axis.dilation));
       else convolve_columns(window_reader<Taps, Step>(-first_input, inputs_left));

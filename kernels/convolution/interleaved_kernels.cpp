@@ -32,7 +32,7 @@ template <class F> void for_each_8x8_block(size_t channels, size_t element_count
 }
 
 // Transposes planes [channel][element] so that element i of all 16 channels is contiguous, from out + output_offset(i)
-// on.
+// on. From 8 elements on, transposes blocks of 8 x 8, of which the last one overlaps the previous one if necessary.
 template <class F> void interleave_channels(const float* const* channel_ptrs, size_t n, float* out, F output_offset) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
@@ -50,7 +50,8 @@ template <class F> void interleave_channels(const float* const* channel_ptrs, si
 }
 
 // Transposes n results [element][16 channels] to one plane for each of the first `channels` channels. `stride` is the
-// number of floats from one plane to the next.
+// number of floats from one plane to the next. From 8 elements on, transposes blocks of 8 x 8, of which the last one
+// overlaps the previous one if necessary.
 void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stride, size_t channels) {
   if (n < 8) {
     for (size_t c = 0; c < channels; ++c, out += stride)
@@ -75,7 +76,8 @@ struct row_range {
   int64_t begin, end;
 };
 
-bool are_finite(const float* weights, size_t taps) {
+// Whether the weights [tap][16 channels] are finite.
+bool are_weights_finite(const float* weights, size_t taps) {
   const channel_vector infinity(std::numeric_limits<float>::infinity());
   channel_vector non_finite(0.0f);
   for (size_t i = 0; i < taps; ++i) {
@@ -178,8 +180,9 @@ void convolve_interleaved(const interleaved_args& args) {
                       [offsets = args.element_offsets.data()](size_t i) { return static_cast<size_t>(offsets[i]); });
   interleave_weights(args, taps, weights);
 
-  // Returns the kernel rows that are inside the input for any of some adjacent results.
-  const bool skips_padding = args.skips_padding && are_finite(weights, taps);
+  // Returns the kernel rows that are inside the input for any of some adjacent results. The last result has the lowest
+  // window, so it uses the first of these kernel rows, and the first result uses the last of them.
+  const bool skips_padding = args.skips_padding && are_weights_finite(weights, taps);
   const auto find_kernel_rows = [&](size_t first_output, size_t count) -> row_range {
     if (!skips_padding) return {.begin = 0, .end = args.y_axis.window_size};
     return {.begin = args.windows[first_output + count - 1].first_row, .end = args.windows[first_output].end_row};

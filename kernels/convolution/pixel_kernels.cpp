@@ -49,8 +49,10 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
 #pragma GCC unroll 2
     for (size_t i = 0; i < mac_count; ++i, ++mac) {
       const Vector vector = operands.load_vector(mac);
+      // The barrier makes the compiler compute the products of all columns before their sums, for speed.
       ((sums[Column] = sums[Column] + value_barrier(vector * operands.broadcast_scalar(mac, Column))), ...);
     }
+    // The preceding tiles have finished sums that this sum is merged with, the nearest one first.
     float* result_tile = tiles + sum.result_tile_index * tile_floats;
     const size_t merged_tile_count = sum.merged_tile_count;
     for (size_t i = 0; i < merged_tile_count; ++i) {
@@ -104,7 +106,7 @@ template <class SumVector, size_t Rows, size_t Columns> struct window_tile {
         sums[row * Columns + column] = SumVector::load(column_sums[column] + row * panel_width);
     }
   }
-  // Adds the products of an output of one image, and proceeds to the next image.
+  // Adds the products of an output of one image, and moves `inputs` to the next image.
   [[gnu::always_inline]] void add_products(SumVector dy, size_t row_stride, size_t image_stride) {
 #pragma GCC unroll 10
     for (size_t column = 0; column < Columns; ++column) {
@@ -131,7 +133,7 @@ template <size_t Rows, size_t Columns>
   // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
   using sum_vector = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
   const window_gradient_args local_args = args;        // a local copy, which stores to the sums can't alias
-  if (local_args.image_count == 0) __builtin_unreachable();
+  if (local_args.image_count == 0) __builtin_unreachable();  // saves a test before the innermost loop
   for (size_t lane = 0; lane < panel_width; lane += lane_count<sum_vector>) {
     const float* output_dy = local_args.dy + lane;
     const float* const first_input = local_args.input + first_row * local_args.row_stride + lane;
@@ -194,43 +196,46 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 6;
 constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_taps_at_once = 6;                 // limited by the registers for addresses
+constexpr size_t sums_per_output = 8;                  // partial sums for each output channel of a tap
 
 // The sums for the weight gradients of `Taps` taps and `OutputVectors` vectors, in registers. A vector has the sums of
 // one or two output channels.
 // - SumVector: float for a single sum, `lanes` for eight interleaved sums, and twice<lanes> for the interleaved sums of
 //   two output channels.
-// - SharesDy: whether all taps have the same `dy`. Otherwise, OutputVectors is 1.
-template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> struct tap_tile {
+// - TapsShareDy: whether all taps have the same `dy`. Otherwise, OutputVectors is 1.
+template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> struct tap_tile {
   static constexpr size_t columns_per_vector = std::is_same_v<SumVector, float> ? 1 : 8;
   static constexpr size_t outputs_per_vector = std::is_same_v<SumVector, twice<lanes>> ? 2 : 1;
-  static constexpr size_t dy_count = SharesDy ? OutputVectors : Taps;
+  static constexpr size_t dy_count = TapsShareDy ? OutputVectors : Taps;
 
   const float* dy[dy_count][2];          // the planes of the two output channels of a vector
   const float* inputs[Taps];
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
 
-  // Loads the sums. If the last vector only has one output channel, its second one repeats the planes of this channel.
+  // Loads the sums, and finds the planes of `dy`: those of all output channels if the taps share them, and otherwise
+  // those of each tap. If the last vector only has one output channel, its second one repeats the planes of the first.
   [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
     const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6
     for (size_t i = 0; i < dy_count; ++i)
       for (size_t output_in_vector = 0; output_in_vector < 2; ++output_in_vector) {
-        const size_t output = first_output + (SharesDy ? i * outputs_per_vector : 0) + output_in_vector;
-        dy[i][output_in_vector] = taps[SharesDy ? 0 : i].dy + std::min(output, last_output) * args.output_stride;
+        const size_t output = first_output + (TapsShareDy ? i * outputs_per_vector : 0) + output_in_vector;
+        dy[i][output_in_vector] = taps[TapsShareDy ? 0 : i].dy + std::min(output, last_output) * args.output_stride;
       }
 #pragma GCC unroll 6
     for (size_t tap = 0; tap < Taps; ++tap) {
       inputs[tap] = taps[tap].input;
-      tap_sums[tap] = taps[tap].sums + first_output * 8;
+      tap_sums[tap] = taps[tap].sums + first_output * sums_per_output;
 #pragma GCC unroll 4
       for (size_t i = 0; i < OutputVectors; ++i)
-        std::memcpy(&sums[tap][i], tap_sums[tap] + i * outputs_per_vector * 8, sizeof(SumVector));
+        std::memcpy(&sums[tap][i], tap_sums[tap] + i * outputs_per_vector * sums_per_output, sizeof(SumVector));
     }
   }
 
   // Adds the products of `ColumnCount` adjacent columns to all sums. Does this `step_count` times, and moves by
-  // `strides` after each time: to the next columns of the row, or to the same columns of the next image.
+  // `strides` after each time: to the next columns of the row, or to the same columns of the next image. A vector has
+  // the columns of one or two output channels, so each `dy` has two planes.
   template <size_t ColumnCount>
   [[gnu::always_inline]] void add_products(plane_offsets offsets, size_t step_count, const plane_offsets& strides) {
     for (; step_count > 0; --step_count) {
@@ -243,7 +248,7 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> str
         const auto input_vector = load_inputs<SumVector, ColumnCount>(inputs[tap] + offsets.input);
 #pragma GCC unroll 4
         for (size_t i = 0; i < OutputVectors; ++i)
-          sums[tap][i] = sums[tap][i] + dy_vectors[SharesDy ? i : tap] * input_vector;
+          sums[tap][i] = sums[tap][i] + dy_vectors[TapsShareDy ? i : tap] * input_vector;
       }
       offsets.dy += strides.dy;
       offsets.input += strides.input;
@@ -255,17 +260,17 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps> str
     for (size_t tap = 0; tap < Taps; ++tap)
 #pragma GCC unroll 4
       for (size_t i = 0; i < OutputVectors; ++i)
-        std::memcpy(tap_sums[tap] + i * outputs_per_vector * 8, &sums[tap][i], sizeof(SumVector));
+        std::memcpy(tap_sums[tap] + i * outputs_per_vector * sums_per_output, &sums[tap][i], sizeof(SumVector));
   }
 };
 
 // Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps: row by
 // row, and in each row a vector of columns for all images, before the next vector. See tap_tile for the template
 // parameters.
-template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
+template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps>
 [[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
-  using tile_type = tap_tile<SumVector, SharesDy, OutputVectors, Taps>;
+  using tile_type = tap_tile<SumVector, TapsShareDy, OutputVectors, Taps>;
   constexpr size_t vector_columns = tile_type::columns_per_vector;
   tile_type tile(taps, first_output, local_args);
   const size_t full_vectors = local_args.column_count / vector_columns;
@@ -283,6 +288,7 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
       }
     }
     if constexpr (vector_columns == 8) {
+      // The number of interleaved columns is a multiple of 4: see plane_gradient_args.
       const bool has_four_more_columns = local_args.column_count % 8 != 0;
       if (has_four_more_columns)
         tile.template add_products<4>(offsets, local_args.image_count, local_args.image_strides);
@@ -290,6 +296,10 @@ template <class SumVector, bool SharesDy, size_t OutputVectors, size_t Taps>
   }
   tile.store_sums();
 }
+
+// Template arguments of accumulate_taps: whether the taps have the same `dy`, and a single vector of output channels.
+constexpr bool same_dy = true, separate_dy = false;
+constexpr size_t one_output = 1;
 
 bool have_same_dy(const tap_planes* taps, size_t count) {
   return std::all_of(taps, taps + count, [&](const tap_planes& tap) { return tap.dy == taps->dy; });
@@ -301,12 +311,13 @@ void accumulate_output_pairs(const plane_gradient_args& args) {
   for_each_tile<max_output_pairs>(pair_count, [&](auto pairs_at_once, size_t first_pair) {
     constexpr size_t max_taps = std::min(max_taps_at_once, max_plane_sums / pairs_at_once);
     for_each_tile<max_taps>(args.tap_count, [&](auto taps_at_once, size_t first_tap) {
-      accumulate_taps<twice<lanes>, true, pairs_at_once, taps_at_once>(args.taps + first_tap, 2 * first_pair, args);
+      accumulate_taps<twice<lanes>, same_dy, pairs_at_once, taps_at_once>(args.taps + first_tap, 2 * first_pair, args);
     });
   });
 }
 
-// Chooses the register tile: pairs of output channels if possible, and otherwise one output channel after another.
+// Chooses the register tile: pairs of output channels if possible, and otherwise one output channel after another. A
+// weight has a vector of eight sums if columns are interleaved, and otherwise a single sum.
 void accumulate_plane_gradients(const plane_gradient_args& args) {
   // Treats contiguous rows as a single long one, if this distributes the columns to the same sums.
   const bool are_rows_contiguous = args.image_count == 1 && args.row_strides.dy == args.column_count &&
@@ -323,11 +334,12 @@ void accumulate_plane_gradients(const plane_gradient_args& args) {
   for (size_t output = 0; output < args.output_channels; ++output)
     for_each_tile<max_taps_at_once>(args.tap_count, [&](auto tap_count, size_t first_tap) {
       const tap_planes* const taps = args.taps + first_tap;
-      const bool shares_dy = have_same_dy(taps, tap_count);
-      if (args.is_interleaved && shares_dy) accumulate_taps<lanes, true, 1, tap_count>(taps, output, args);
-      else if (args.is_interleaved) accumulate_taps<lanes, false, 1, tap_count>(taps, output, args);
-      else if (shares_dy) accumulate_taps<float, true, 1, tap_count>(taps, output, args);
-      else accumulate_taps<float, false, 1, tap_count>(taps, output, args);
+      const bool have_taps_same_dy = have_same_dy(taps, tap_count);
+      if (args.is_interleaved && have_taps_same_dy)
+        accumulate_taps<lanes, same_dy, one_output, tap_count>(taps, output, args);
+      else if (args.is_interleaved) accumulate_taps<lanes, separate_dy, one_output, tap_count>(taps, output, args);
+      else if (have_taps_same_dy) accumulate_taps<float, same_dy, one_output, tap_count>(taps, output, args);
+      else accumulate_taps<float, separate_dy, one_output, tap_count>(taps, output, args);
     });
 }
 

@@ -58,7 +58,8 @@ class row_group_sums {
     }
   }
 
-  // Computes a single sum for some kernel columns, which adds one kernel row after another.
+  // Computes `sum_count` adjacent results, or parts of them: the products of some kernel columns, in a single sum that
+  // adds one kernel row after another. The columns are digits in the order of addition, such as "014".
   void sum_taps(std::string_view kernel_column_digits, size_t sum_count, float* sums, float initial_sum) const {
     constexpr size_t max_taps = 5 * 5;
     mac_offsets mac_list[max_taps];
@@ -98,7 +99,7 @@ const summation_order& find_prefix_order(const summation_order& order, int64_t i
 
 // Computes output rows for which the same kernel rows are inside the input. First computes all results in the usual
 // order of addition. Some kernels have another order for the first results of each row, so these are then computed
-// again.
+// again. The table has the usual order of a kernel before that for the first results.
 void compute_row_group(const small_kernel_args& args, range rows, window_axis::taps row_taps) {
   const window_axis& x_axis = args.conv.x_axis;
   const auto width = static_cast<size_t>(x_axis.out_size);
@@ -110,8 +111,9 @@ void compute_row_group(const small_kernel_args& args, range rows, window_axis::t
           .compute_sums(order, sum_count, args.sums + rows.begin * args.row_stride);
       continue;
     }
-    const summation_order& prefix_order = find_prefix_order(order, x_axis.in_size);
-    float* const prefix_sums = args.scratch + 2 * args.scratch_stride;
+    const summation_order& prefix_order = find_prefix_order(order, x_axis.in_size);  // differs for narrow images
+    constexpr size_t buffers_of_compute_sums = 2;
+    float* const prefix_sums = args.scratch + buffers_of_compute_sums * args.scratch_stride;
     for (size_t row = rows.begin; row < rows.end; ++row) {
       row_group_sums(args, row, row_taps).compute_sums(prefix_order, order.prefix_columns, prefix_sums);
       std::copy_n(prefix_sums, std::min(order.prefix_columns, width), args.sums + row * args.row_stride);

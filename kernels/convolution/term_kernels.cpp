@@ -405,6 +405,7 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair
   if (do_two_rows_fit_vector)
     for (; y + 2 <= row_count; y += 2) {
       const auto [first_row, second_row] = sum.compute_block(even_row, odd_row);
+      // A row fits into a vector, so nothing is stored from the second vector that store_first_n gets.
       store_first_n(first_row, first_row, row_length, out_row);
       store_first_n(second_row, second_row, row_length, out_row + out_row_stride);
       even_row += vector_width;
@@ -466,7 +467,8 @@ template <size_t Phases> void deinterleave_row(const float* in, size_t n, float*
   }
 }
 
-// Copies rows with the loop for their stride, which is a constant there.
+// Copies rows with the loop for their stride, which is a constant there. With a phase_stride, also copies the elements
+// between the strided ones, to rows that are phase_stride floats apart. The column stride is 2 or 4 then.
 void copy_rows(const row_copy_args& args) {
   const float* in = args.in;
   float* out = args.out;

@@ -101,7 +101,7 @@ struct row_copy_args {
   float* out;
   size_t out_row_stride;
   // If not 0, also copies the elements between the strided ones: elements i, i + column_stride, i + 2 * column_stride,
-  // ... of a row are stored contiguously from out + i * phase_stride on.
+  // ... of a row are stored contiguously from out + i * phase_stride on. The column stride has to be 2 or 4 then.
   size_t phase_stride = 0;
 };
 

@@ -55,7 +55,10 @@ void transform_input(const float* window, size_t row_stride, size_t pixel_stride
   }
 }
 
-// Multiplies 3 taps by two rows of the transformation matrix of the weights.
+// Multiplies 3 taps by two rows of the transformation matrix of the weights. The pairs of rows are:
+//   0: (1 0 0) / 180 and (0 0 1) / 180     2: (2 4 8) / 180 and (2 -4 8) / 180
+//   1: (1 1 1) * 2/9 and (1 -1 1) * 2/9    3: (4 2 1) / 180 and (4 -2 1) / 180
+// The factors belong to those in the matrices of the input and the output.
 template <size_t RowPair>
 [[gnu::always_inline]] inline void transform_weight_vector(const channel_vector (&taps)[3], channel_vector* out) {
   const channel_vector outer_scale(1 / 180.0f), inner_scale(2 / 9.0f);
