@@ -41,7 +41,8 @@ void area_packer::pack_area(const pixel_area& area) {
   packed_area_ = area;
 }
 
-// Two areas can only have packed rows in common if they have the same images and columns.
+// Returns the first row that pack_area still has to pack. Two areas can only have packed rows in common if they have
+// the same images and columns.
 size_t area_packer::reuse_packed_rows(const pixel_area& area) {
   const bool has_same_columns =
       are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns);
@@ -83,6 +84,7 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
   const size_t channel_count = channels.size(), pixel_count = pixels.pixel_count;
+  // Either the channels or panel_stride select the panel: without a panel_stride, each panel has other channels.
   const float* const first_pixel = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
                                    channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
                                    pixels.column * planes_.column_stride;

@@ -62,11 +62,12 @@ class gradient_splitter {
     const size_t all_scalar_channels = are_outputs_in_lanes_ ? shape_.input_channels : shape_.output_channels;
     const size_t all_panels = ceil_div(vector_channels, panel_width);
     const bool can_split_images = can_sum_images_separately();
+    constexpr size_t min_panels = 1, min_scalar_channels = 4, min_taps = 1;
     timed_chunk_size fastest{.size = {}, .time = std::numeric_limits<double>::max()};
-    for (size_t panels = all_panels; panels > 0; panels = next_smaller_size(panels, 1))
+    for (size_t panels = all_panels; panels > 0; panels = next_smaller_size(panels, min_panels))
       for (size_t scalar_channels = all_scalar_channels; scalar_channels > 0;
-           scalar_channels = next_smaller_size(scalar_channels, 4))
-        for (size_t taps = shape_.tap_count(); taps > 0; taps = next_smaller_size(taps, 1)) {
+           scalar_channels = next_smaller_size(scalar_channels, min_scalar_channels))
+        for (size_t taps = shape_.tap_count(); taps > 0; taps = next_smaller_size(taps, min_taps)) {
           chunk_size size{.panels = panels, .scalar_channels = scalar_channels, .taps = taps, .images = shape_.images};
           if (!fits_memory(size)) continue;
           keep_if_faster(size, fastest);
@@ -178,8 +179,10 @@ class gradient_splitter {
   double estimate_chunk_time(const chunk_size& size) const {
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
     const auto mac_time = static_cast<double>(size.taps * size.panels * (size.scalar_channels + kernel_calls));
+    // Partial sums that continue in the next strip are stored and loaded again. For each of them, this takes a
+    // hundredth of the time for the products. The total of a weight doesn't count, since it is always stored.
     const size_t continued_sums = persistent_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1;
-    const double persistent_sums_time = mac_time * static_cast<double>(continued_sums) / 100;
+    const double continued_sums_time = mac_time * static_cast<double>(continued_sums) / 100;
 
     const auto vector_channels = static_cast<double>(size.panels * panel_width);
     const auto scalar_channels = static_cast<double>(size.scalar_channels);
@@ -187,14 +190,16 @@ class gradient_splitter {
     // lanes.
     const bool has_strided_result = are_outputs_in_lanes_ && shape_.tap_count() == 1;
     const auto pixel_count = static_cast<double>(shape_.images * shape_.output_plane_size());
-    const double write_time = has_strided_result ? 2 * vector_channels * scalar_channels / pixel_count : 0;
+    constexpr double strided_write_time = 2;             // for a weight
+    const double write_time =
+        has_strided_result ? strided_write_time * vector_channels * scalar_channels / pixel_count : 0;
 
     // Packing strided floats also loads the floats between them.
     const size_t column_stride = shape_.x_axis.window_size == 1 ? static_cast<size_t>(shape_.x_axis.step) : 1;
     const auto input_packing_time = static_cast<double>(inputs_per_output_ * column_stride);
     const double vector_packing_time = vector_channels * (are_outputs_in_lanes_ ? 1 : input_packing_time);
     const double scalar_packing_time = scalar_channels * (are_outputs_in_lanes_ ? input_packing_time : 1);
-    return mac_time + persistent_sums_time + write_time + vector_packing_time + scalar_packing_time;
+    return mac_time + continued_sums_time + write_time + vector_packing_time + scalar_packing_time;
   }
 
   const convolution_shape& shape_;

@@ -83,7 +83,7 @@ std::vector<pixel_strip> split_each_image(const convolution_shape& shape, range 
       strips.push_back({.output_area = outputs,
                         .input_area = input_area_of(shape, outputs),
                         .pass = 0,
-                        .is_first = image == images.begin,
+                        .adds_to_total = image != images.begin,
                         .starts_sums = first_row == 0,
                         .finishes_sums = end_row == row_count});
       first_row = end_row;
@@ -101,7 +101,8 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
 
 // Returns the strips for orders whose partial sums continue from one image to the next. The sums start in the first
 // strip, and are merged after the last one. Strips consist of some images, or of some rows of all images if the order
-// adds a row of all images before the next row.
+// adds a row of all images before the next row. Such orders can need two passes over the rows: the first one adds most
+// columns, and the second one the remaining group of 4 columns.
 std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
   const range images{0, shape.images};
   const range rows = output_rows(shape), columns = output_columns(shape);
@@ -110,7 +111,7 @@ std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_or
     strips.push_back({.output_area = outputs,
                       .input_area = input_area_of(shape, outputs),
                       .pass = pass,
-                      .is_first = true,
+                      .adds_to_total = false,
                       .starts_sums = strips.empty(),
                       .finishes_sums = false});
   };
@@ -156,9 +157,9 @@ size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel
 
 namespace {
 
-// If a window has a single element along `axis`, removes the inputs between the windows. `stride` is the number of
-// floats from one input along the axis to the next.
-void remove_unused_inputs(window_axis& axis, const float*& data, size_t& stride) {
+// If a window has a single element along `axis`, removes the inputs between the windows. The remaining inputs are those
+// that a window uses. `data` then points to the first of them, and `stride` is the distance to the next, in floats.
+void skip_inputs_between_windows(window_axis& axis, const float*& data, size_t& stride) {
   const range valid_outputs = valid_outputs_for_tap(axis, 0);
   if (axis.window_size != 1 || valid_outputs.size() == 0) return;
   data += input_index(axis, valid_outputs.begin, 0) * stride;
@@ -170,8 +171,9 @@ void remove_unused_inputs(window_axis& axis, const float*& data, size_t& stride)
 
 }  // namespace
 
-// The strides of images and channels are those of the original planes. The strides of rows and columns follow `shape`,
-// in which an image, or the whole batch, may have become a single row or image.
+// The strides of images and channels are those of the original planes. The strides of rows and columns follow `shape`:
+// with a 1 x 1 kernel, with_flattened_rows may have turned each image into a single row. For some orders, these rows
+// then form a single image.
 layer_planes::layer_planes(const convolution_shape& original, gradient_order order, const float* input_data,
                            const float* dy_data)
     : shape(with_flattened_rows(original, order)),
@@ -190,8 +192,8 @@ layer_planes::layer_planes(const convolution_shape& original, gradient_order ord
     input.row_stride = input.image_stride;
     dy.row_stride = dy.image_stride;
   }
-  remove_unused_inputs(shape.y_axis, input.data, input.row_stride);
-  remove_unused_inputs(shape.x_axis, input.data, input.column_stride);
+  skip_inputs_between_windows(shape.y_axis, input.data, input.row_stride);
+  skip_inputs_between_windows(shape.x_axis, input.data, input.column_stride);
 }
 
 }  // namespace velt

@@ -29,9 +29,8 @@ range outputs_after_full_groups(const window_axis& axis);
 
 struct pixel_strip {
   pixel_area output_area, input_area;    // output pixels, and the input pixels in their windows
-  size_t pass;                           // pass over the rows that sums the strip: see pass_count
-  bool is_first;                         // whether the sums start with the images of this strip, without a total of
-                                         // previous images
+  size_t pass;                           // pass over the rows that sums the strip, or all_passes: see pass_count
+  bool adds_to_total;                    // whether the merged sums are added to the total of previous images
   // Whether the partial sums start in this strip, and whether they are merged at its end. Otherwise, they continue from
   // the previous strip, or in the next strip.
   bool starts_sums, finishes_sums;

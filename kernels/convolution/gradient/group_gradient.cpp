@@ -49,24 +49,7 @@ group_vector load_groups(const float* in) { return group_vector{in[0], in[1], in
 class group_summation {
  public:
   // Allocates a single buffer for the sums and for the packed pixels of a strip.
-  group_summation(const layer_planes& planes, const group_task& task)
-      : planes_(planes), task_(task), output_channel_count_(task.output_channels.size()),
-        column_count_(task.channel_columns.size()),
-        window_width_(static_cast<size_t>(planes.shape.x_axis.window_size)),
-        window_height_(static_cast<size_t>(planes.shape.y_axis.window_size)),
-        input_channels_{task.channel_columns.begin / window_width_, ceil_div(task.channel_columns.end, window_width_)},
-        strips_(split_into_strips(planes.shape, {0, planes.shape.images}, task.subset.order,
-                                  max_cached_pixels / (output_channel_count_ + input_channels_.size()))),
-        row_sum_count_(task.subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1),
-        tile_floats_(window_height_ * panel_width),
-        partial_sum_floats_((column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_),
-        input_packer_(group_planes_as_panels(planes.input, input_channels_.begin, planes.shape.input_channels),
-                      task.groups, panel_width,
-                      max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * input_channels_.size()),
-                      input_channels_.size()),
-        dy_packer_(group_planes_as_panels(planes.dy, task.output_channels.begin, planes.shape.output_channels),
-                   task.groups, panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
-                   output_channel_count_) {
+  group_summation(const layer_planes& planes, const group_task& task) : planes_(planes), task_(task) {
     for (size_t row = 0; row < window_height_; ++row)
       outputs_of_rows_.push_back(valid_outputs_for_tap(planes.shape.y_axis, row));
     const size_t sum_floats = output_channel_count_ * (partial_sum_floats_ + column_count_ * tile_floats_);
@@ -164,7 +147,8 @@ class group_summation {
 
   // Lists for each output of a row the input elements that it is multiplied by, one for each channel column (a column
   // of the window, in one input channel), and the sums that these products are added to. Also finds used_outputs_ and
-  // interleaved_outputs_.
+  // interleaved_outputs_: the outputs that are distributed to eight partial sums in turn. They have to be so in all
+  // channel columns, since a kernel call adds an output to the sums of all these columns.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
     taps_.resize(outputs.size() * column_count_);
@@ -190,7 +174,8 @@ class group_summation {
   // tile of sums that isn't used.
   range list_column_taps(const pixel_strip& strip, size_t column, const pass_outputs& column_outputs) {
     const range outputs = strip.output_area.columns;
-    const size_t unused_tile = tile_index(column_count_, 0, 0);
+    constexpr size_t first_row_sum = 0;                // sum_window_rows adds the offset of the other row sums
+    const size_t unused_tile = tile_index(column_count_, 0, first_row_sum);
     range used_outputs{outputs.end, outputs.begin};
     for (size_t x = outputs.begin; x < outputs.end; ++x) {
       window_tap& tap = taps_[(x - outputs.begin) * column_count_ + column];
@@ -200,7 +185,7 @@ class group_summation {
         continue;
       }
       tap = {.input_offset = static_cast<int32_t>(find_input_offset(strip, x, column)),
-             .sum_offset = static_cast<int32_t>(tile_index(column, *sum_index, 0) * tile_floats_)};
+             .sum_offset = static_cast<int32_t>(tile_index(column, *sum_index, first_row_sum) * tile_floats_)};
       used_outputs = {std::min(used_outputs.begin, x), x + 1};
     }
     return used_outputs;
@@ -266,8 +251,10 @@ class group_summation {
     }
   }
 
-  // Adds the products of some output rows and window rows to the partial sums with the index `row_sum_index`. Pixels
-  // that are added to the same sums are processed by a single kernel call: those of several images, or of several rows.
+  // Adds the products of some output rows and window rows to the partial sums with the index `row_sum_index`, which
+  // find_row_sum_index has returned for them. Pixels that are added to the same sums are processed by a single kernel
+  // call: those of several images, or of several rows. With several images, there is only one row at a time. Of each
+  // row, the kernel adds the columns used_outputs_.
   void sum_window_rows(const pixel_strip& strip, size_t output_channel, range rows, range window_rows,
                        size_t row_sum_index) const {
     const pixel_area& outputs = strip.output_area;
@@ -298,7 +285,8 @@ class group_summation {
 
   // Adds the products of a single row. Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
   // The kernel treats them like the same output in several images. If there are 20 of these outputs, for example, the
-  // first 4 sums have 3 outputs each (such as 0, 8 and 16), and the other 4 sums have 2.
+  // first 4 sums have 3 outputs each (such as 0, 8 and 16), and the other 4 sums have 2. The outputs before and after
+  // these are added one by one, to the sums in taps_.
   void sum_single_row(const window_gradient_args& row_args) const {
     const size_t full_groups = interleaved_outputs_.size() / 8, extra_outputs = interleaved_outputs_.size() % 8;
     const size_t first_interleaved = interleaved_outputs_.begin, end_of_extra = first_interleaved + extra_outputs;
@@ -330,13 +318,14 @@ class group_summation {
           float* const total =
               merged_sums(output_channel) + column * tile_floats_ + window_row * panel_width + group;
           group_vector sum = merge_sums_of_weight(strip, output_channel, column, window_row, group);
-          if (!strip.is_first) sum += load_groups(total);
+          if (strip.adds_to_total) sum += load_groups(total);
           std::memcpy(total, &sum, sizeof(sum));
         }
   }
 
   // Returns the merged sums of a weight in four groups, from `group` on. merge_partial_sums defines the order, and
-  // calls the lambdas below to load the sums.
+  // calls the lambdas below to load the sums. The last row sum has the rows after the full groups of eight, or all rows
+  // if these aren't distributed to several sums.
   group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                     size_t group) const {
     const float* const first_tile = partial_sums(output_channel) + window_row * panel_width + group;
@@ -346,6 +335,7 @@ class group_summation {
     const auto get_last_rows_sum = [&](size_t column_sum_index) {
       return load_sum(column_sum_index, row_sum_count_ - 1);
     };
+    // Output row y is in row sum y % 8. The sums are merged in the order of the rows that use the weight.
     const size_t first_row = outputs_of_rows_[window_row].begin;
     const auto get_interleaved_rows_sum = [&](size_t column_sum_index) {
       return pairwise_sum([&](size_t row) { return load_sum(column_sum_index, (first_row + row) % 8); });
@@ -375,14 +365,29 @@ class group_summation {
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const layer_planes& planes_;
   const group_task& task_;
-  const size_t output_channel_count_, column_count_;
-  const size_t window_width_, window_height_;
-  const range input_channels_;
-  const std::vector<pixel_strip> strips_;
-  const size_t row_sum_count_;           // partial sums that rows are distributed to
-  const size_t tile_floats_, partial_sum_floats_;  // partial_sum_floats_: for an output channel
+  const size_t output_channel_count_ = task_.output_channels.size();
+  const size_t column_count_ = task_.channel_columns.size();
+  const size_t window_width_ = static_cast<size_t>(planes_.shape.x_axis.window_size);
+  const size_t window_height_ = static_cast<size_t>(planes_.shape.y_axis.window_size);
+  const range input_channels_ = {task_.channel_columns.begin / window_width_,
+                                 ceil_div(task_.channel_columns.end, window_width_)};
+  const std::vector<pixel_strip> strips_ =
+      split_into_strips(planes_.shape, {0, planes_.shape.images}, task_.subset.order,
+                        max_cached_pixels / (output_channel_count_ + input_channels_.size()));
+  // Partial sums that rows are distributed to.
+  const size_t row_sum_count_ = task_.subset.order == gradient_order::interleaved_8x8 ? max_row_sum_count : 1;
+  const size_t tile_floats_ = window_height_ * panel_width;
+  // Floats for the partial sums of an output channel. The additional column sum is for products that don't belong to
+  // the gradients: see list_column_taps.
+  const size_t partial_sum_floats_ = (column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_;
   std::vector<range> outputs_of_rows_;   // for each window row, the output rows for which it is inside the input
-  area_packer input_packer_, dy_packer_;
+  area_packer input_packer_{
+      group_planes_as_panels(planes_.input, input_channels_.begin, planes_.shape.input_channels), task_.groups,
+      panel_width, max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * input_channels_.size()),
+      input_channels_.size()};
+  area_packer dy_packer_{
+      group_planes_as_panels(planes_.dy, task_.output_channels.begin, planes_.shape.output_channels), task_.groups,
+      panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width), output_channel_count_};
   platform::float_buffer buffer_;
   std::vector<window_tap> taps_;         // [output][channel column]
   // used_outputs_: the output columns of a strip that contribute to the gradients. interleaved_outputs_: those of them
@@ -464,10 +469,12 @@ bool is_group_gradient_fast(const convolution_shape& shape) {
 // Splits the weights into tasks. Each task sums the gradients of its weights over all images.
 void compute_group_gradient(const convolution_shape& original, const float* input, const float* dy, float* result) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(original);
+  // All subsets can use the same planes: either there is only one, or all of them have row-major orders.
   const layer_planes planes(original, subsets[0].order, input, dy);
   const convolution_shape& shape = planes.shape;       // differs from `original` in the sizes and steps of the axes
   const size_t threads = count_useful_threads(shape);
-  const group_split split = find_fastest_split(shape, ceil_div(shape.groups, panel_width), threads);
+  const size_t group_panel_count = ceil_div(shape.groups, panel_width);  // a panel has a group in each SIMD lane
+  const group_split split = find_fastest_split(shape, group_panel_count, threads);
   const std::vector<group_task> tasks = list_group_tasks(shape, subsets, split);
   parallel_apply(tasks.size(), threads, [&](size_t i, size_t) {
     group_summation sums(planes, tasks[i]);

@@ -9,14 +9,15 @@ namespace {
 // from. With `adds_to_total`, the first tile has the total of the previous images, and the merged sum is added to it.
 //
 // The tiles are used like a stack: a finished sum is stored in the next free tile. If it is merged, it is added to the
-// last tiles instead, and the total replaces them.
+// last tiles instead, and the total replaces them. merged_sum_count returns how many of these tiles there are.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total ? 1 : 0;
   for (size_t i = 0; i < sums.size(); ++i) {
     const bool continues_total = order == gradient_order::interleaved_8x8 && i == corner_sum_index;
     if (continues_total) {
-      --next_free_tile;                                // the previous tile, which has the total of all sums so far
+      // This order adds the pixels of the corner one by one to the total of all sums so far, which is in the last tile.
+      --next_free_tile;
       sums[i].initial_tile_index = static_cast<int16_t>(next_free_tile);
     }
     size_t merged_tile_count = merged_sum_count(order, i);
@@ -30,9 +31,11 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
 }
 
 // Returns the partial sums of a weight's gradient for a strip of pixels. Partial sums that are merged in this strip
-// reuse tiles. Those that continue in another strip have their own tiles, after the total of the previous images.
+// reuse tiles. Those that continue in another strip have their own tiles: sum i has tile 1 + i, since tile 0 has the
+// total of the previous images. Sums that continue and are then merged don't overwrite the tiles of later sums, since
+// merging stores sum i in tile 1 + i or before.
 std::vector<partial_sum> plan_strip_sums(gradient_order order, const pixel_strip& strip) {
-  std::vector<partial_sum> sums = plan_merged_sums(order, !strip.is_first);
+  std::vector<partial_sum> sums = plan_merged_sums(order, strip.adds_to_total);
   const size_t persistent_count = persistent_sum_count(order);
   if (!strip.finishes_sums) {
     sums.resize(persistent_count);
@@ -66,7 +69,7 @@ mac_offsets mac_lists::make_mac_offsets(size_t output_pixel, size_t input_pixel)
 
 // Returns what the lists of a strip depend on. In large images, most strips have the same key, since rows are
 // distributed to eight partial sums in turn. In small images, all images but the first have the same key.
-mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradient_order order) const {
+mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip) const {
   const pixel_area& outputs = strip.output_area;
   const window_axis& axis = shape_.y_axis;
   const size_t row_count = outputs.rows.size(), input_row_count = strip.input_area.rows.size();
@@ -74,7 +77,7 @@ mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradien
       (row_count - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis));
   const bool has_padding = input_row_count != rows_in_windows;
   // Without padding, the first row only matters because it determines to which partial sums the rows are distributed.
-  const size_t row_period = is_image_major(order) ? 8 : 1;
+  const size_t row_period = is_image_major(subset_.order) ? 8 : 1;
   return {.image_count = outputs.images.size(),
           .first_row = has_padding ? outputs.rows.begin : outputs.rows.begin % row_period,
           .row_count = row_count,
@@ -82,25 +85,25 @@ mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip, gradien
           .first_column = outputs.columns.begin,
           .end_column = outputs.columns.end,
           .pass = strip.pass,
-          .is_first = strip.is_first,
+          .adds_to_total = strip.adds_to_total,
           .starts_sums = strip.starts_sums,
           .finishes_sums = strip.finishes_sums};
 }
 
 // Keeps the lists of the previous strip if they are the same for this one.
-void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip& strip) {
-  const strip_key key = make_strip_key(strip, subset.order);
+void mac_lists::build(const pixel_strip& strip) {
+  const strip_key key = make_strip_key(strip);
   if (strip_key_ == key) return;                       // the lists of the previous strip stay valid
   strip_key_ = key;
   macs_.clear();
   patterns_.clear();
   partial_sums_.clear();
   tap_ends_.clear();
-  const std::vector<partial_sum> partial_sums = plan_strip_sums(subset.order, strip);
-  partial_sums_.reserve(taps.size() * partial_sums.size());
-  tap_ends_.reserve(taps.size());
-  for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    add_tap(partial_sums, subset, tap, strip);
+  const std::vector<partial_sum> partial_sums = plan_strip_sums(subset_.order, strip);
+  partial_sums_.reserve(taps_.size() * partial_sums.size());
+  tap_ends_.reserve(taps_.size());
+  for (size_t tap = taps_.begin; tap < taps_.end; ++tap) {
+    add_tap(partial_sums, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
   }
 }
@@ -108,8 +111,7 @@ void mac_lists::build(const weight_subset& subset, range taps, const pixel_strip
 // Adds the partial sums of a tap, with the pixels of the strip at which the tap was used. Each partial sum has the
 // offsets of its first pixel, and a list of MACs relative to it, which other partial sums with the same pattern of
 // pixels share.
-void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
-                        const pixel_strip& strip) {
+void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip) {
   const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
   const size_t window_row = tap / window_width, window_column = tap % window_width;
   const range valid_rows = valid_outputs_for_tap(shape_.y_axis, window_row);
@@ -118,25 +120,27 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weig
   const pixel_area& inputs = strip.input_area;
   const size_t first_row = std::max(valid_rows.begin, outputs.rows.begin);
   const size_t end_row = std::max(first_row, std::min(valid_rows.end, outputs.rows.end));
+  // strip_rows, and the rows and columns in `grids`, count from the first output that uses the tap.
   const weight_outputs used_outputs{.row_count = valid_rows.size(),
                                     .column_count = valid_columns.size(),
                                     .strip_rows = {first_row - valid_rows.begin, end_row - valid_rows.begin},
                                     .pass = strip.pass};
   for (size_t sum_index = 0; sum_index < partial_sums.size(); ++sum_index) {
     partial_sum sum = partial_sums[sum_index];
-    const pixel_grids grids = pixels_of_partial_sum(subset, sum_index, used_outputs);
+    const pixel_grids grids = pixels_of_partial_sum(subset_, sum_index, used_outputs);
     if (grids.empty()) {
       // A sum without pixels still has to be initialized, or merged.
       if (strip.starts_sums || strip.finishes_sums) partial_sums_.push_back(sum);
       continue;
     }
+    // The first pixel that the partial sum adds, as an output, and its input element.
     const size_t image = outputs.images.begin;
     const size_t row = valid_rows.begin + grids[0].rows.first, column = valid_columns.begin + grids[0].columns.first;
     const size_t input_row = input_index(shape_.y_axis, row, window_row);
     const size_t input_column = input_index(shape_.x_axis, column, window_column);
     const mac_offsets first_pixel = make_mac_offsets(outputs.pixel_index(image, row, column),
                                                      inputs.pixel_index(image, input_row, input_column));
-    const mac_pattern& pattern = find_or_add_pattern(subset.order, grids, strip);
+    const mac_pattern& pattern = find_or_add_pattern(grids, strip);
     sum.vector_offset = first_pixel.vector_offset;
     sum.scalar_offset = first_pixel.scalar_offset;
     sum.first_mac = pattern.first_mac;
@@ -147,8 +151,7 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, const weig
 
 // Returns the MACs of some pixels, relative to the first pixel. Lists them if no previous partial sum has the same
 // pattern.
-const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(gradient_order order, pixel_grids grids,
-                                                             const pixel_strip& strip) {
+const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(pixel_grids grids, const pixel_strip& strip) {
   const size_t first_row = grids[0].rows.first, first_column = grids[0].columns.first;
   for (pixel_grid& grid : grids) {                     // makes the indices relative to the first pixel
     grid.rows.first -= first_row;
@@ -162,17 +165,16 @@ const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(gradient_order orde
   mac_count *= strip.output_area.images.size();
   const size_t first_mac = macs_.size();
   macs_.resize(first_mac + mac_count + pixel_prefetch_distance);
-  write_macs(order, grids, strip, std::span(macs_).subspan(first_mac));
+  write_macs(grids, strip, std::span(macs_).subspan(first_mac));
   patterns_.push_back({.grids = grids,
                        .first_mac = static_cast<uint32_t>(first_mac),
                        .mac_count = static_cast<uint32_t>(mac_count)});
   return patterns_.back();
 }
 
-// Writes the multiply-accumulates of a pattern of pixels. The last pixel_prefetch_distance elements of `macs` are for
-// those that are only prefetched.
-void mac_lists::write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
-                           std::span<mac_offsets> macs) const {
+// Writes the multiply-accumulates of a pattern of pixels, which has at least one pixel. The last
+// pixel_prefetch_distance elements of `macs` are for those that are only prefetched.
+void mac_lists::write_macs(const pixel_grids& grids, const pixel_strip& strip, std::span<mac_offsets> macs) const {
   const pixel_area& outputs = strip.output_area;
   const pixel_area& inputs = strip.input_area;
   // The steps from one output to the next one, and between the inputs under the same tap of their windows.
@@ -183,7 +185,7 @@ void mac_lists::write_macs(gradient_order order, const pixel_grids& grids, const
   const mac_offsets column_step = make_mac_offsets(1, input_column_step);
 
   // Row-major orders add a pixel of all images before the next pixel. Other orders add one image after another.
-  const size_t image_count = outputs.images.size(), images_at_once = is_row_major(order) ? image_count : 1;
+  const size_t image_count = outputs.images.size(), images_at_once = is_row_major(subset_.order) ? image_count : 1;
   size_t mac_count = 0;
   for (size_t first_image = 0; first_image < image_count; first_image += images_at_once)
     for (const pixel_grid& grid : grids)
@@ -201,7 +203,7 @@ void mac_lists::write_macs(gradient_order order, const pixel_grids& grids, const
 
   // After its last MAC, a partial sum prefetches the first operands of the next partial sum. In large images, that one
   // usually starts one row further down.
-  const mac_offsets next_sum_offset = order == gradient_order::interleaved_8x8 ? row_step : mac_offsets{};
+  const mac_offsets next_sum_offset = subset_.order == gradient_order::interleaved_8x8 ? row_step : mac_offsets{};
   for (size_t i = 0; i < pixel_prefetch_distance; ++i)
     macs[mac_count + i] = macs[std::min(i, mac_count - 1)] + next_sum_offset;
 }

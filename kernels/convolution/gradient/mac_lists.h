@@ -20,11 +20,13 @@ struct pixel_strides {
 
 class mac_lists {
  public:
-  mac_lists(const convolution_shape& shape, const pixel_strides& strides) : shape_(shape), strides_(strides) {}
+  // The lists are for the weights of `subset` at some taps.
+  mac_lists(const convolution_shape& shape, const weight_subset& subset, range taps, const pixel_strides& strides)
+      : shape_(shape), subset_(subset), taps_(taps), strides_(strides) {}
 
-  // Lists the partial sums for the weight gradients of some taps, and their multiply-accumulates, for the pixels in a
+  // Lists the partial sums for the weight gradients of the taps, and their multiply-accumulates, for the pixels in a
   // strip of the images.
-  void build(const weight_subset& subset, range taps, const pixel_strip& strip);
+  void build(const pixel_strip& strip);
 
   // The lists for the arguments of a kernel call. `tap_index` counts from the first listed tap.
   const mac_offsets* macs() const { return macs_.data(); }
@@ -37,21 +39,21 @@ class mac_lists {
   // What the lists depend on, apart from the weights. Strips with equal keys have the same lists.
   struct strip_key {
     size_t image_count, first_row, row_count, input_row_count, first_column, end_column, pass;
-    bool is_first, starts_sums, finishes_sums;
+    bool adds_to_total, starts_sums, finishes_sums;
     friend bool operator==(const strip_key&, const strip_key&) = default;
   };
   // Pixels relative to the first one, and their multiply-accumulates in macs_.
   struct mac_pattern { pixel_grids grids; uint32_t first_mac, mac_count; };
 
-  strip_key make_strip_key(const pixel_strip& strip, gradient_order order) const;
-  void add_tap(const std::vector<partial_sum>& partial_sums, const weight_subset& subset, size_t tap,
-               const pixel_strip& strip);
-  const mac_pattern& find_or_add_pattern(gradient_order order, pixel_grids grids, const pixel_strip& strip);
-  void write_macs(gradient_order order, const pixel_grids& grids, const pixel_strip& strip,
-                  std::span<mac_offsets> macs) const;
+  strip_key make_strip_key(const pixel_strip& strip) const;
+  void add_tap(const std::vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip);
+  const mac_pattern& find_or_add_pattern(pixel_grids grids, const pixel_strip& strip);
+  void write_macs(const pixel_grids& grids, const pixel_strip& strip, std::span<mac_offsets> macs) const;
   mac_offsets make_mac_offsets(size_t output_pixel, size_t input_pixel) const;
 
   const convolution_shape& shape_;
+  const weight_subset& subset_;
+  const range taps_;
   const pixel_strides strides_;
   std::optional<strip_key> strip_key_;   // of the current lists
   std::vector<mac_offsets> macs_;        // shared by partial sums with the same pattern of pixels

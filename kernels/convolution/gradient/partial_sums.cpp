@@ -22,8 +22,8 @@ pixel_grids list_unless_empty(const pixel_grid& grid) {
 
 // Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row. The sums 0 to 7 have the
 // columns in full blocks, and the other sums have those after the last full block. For example, gradient_order::blocks
-// with 15 columns distributes columns 0 to 7 to these eight sums in the first pass, and columns 8 to 11 in the second
-// one. Columns 12, 13 and 14 each have their own sum.
+// with 15 columns distributes columns 0 to 7 to these eight sums in the first pass. In the second pass, it adds columns
+// 8 to 11 to the sums of columns 0 to 3. Columns 12, 13 and 14 each have their own sum.
 pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
   const strided_range rows = select_all(outputs.strip_rows);
   pixel_grids grids;
@@ -31,7 +31,8 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
     for (size_t pass = 0; pass < pass_count(subset.order); ++pass) {
       if (outputs.pass != all_passes && outputs.pass != pass) continue;
       const range columns = subset.interleaved_columns(outputs.column_count, pass);
-      add_unless_empty(grids, {.rows = rows, .columns = select_every_nth(8, pairwise_columns[sum_index], columns)});
+      const size_t first_column = column_of_partial_sum[sum_index];
+      add_unless_empty(grids, {.rows = rows, .columns = select_every_nth(8, first_column, columns)});
     }
     return grids;
   }
@@ -60,14 +61,15 @@ size_t find_column_remainder(gradient_order order, size_t sum_index) {
 // Returns the pixels that a partial sum adds, for gradient_order::interleaved_2 to interleaved_8. Columns are
 // distributed in groups that have a column for each partial sum. The columns after the last full group are distributed
 // in groups of half that size, and so on, down to groups of 1. With 4 partial sums, for example, 11 columns form two
-// groups of 4, a group of 2 and a group of 1.
+// groups of 4, a group of 2 and a group of 1. But columns after the last full block of subset.block_columns columns
+// always form groups of 1, so they are added to a single sum.
 pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
+  // The sum adds the column with this index in each group, if the group has so many columns.
   const size_t remainder = find_column_remainder(subset.order, sum_index);
   const size_t columns_in_blocks = subset.columns_in_blocks(outputs.column_count);
   pixel_grids grids;
   size_t first_column = 0;
   for (size_t group_size = partial_sum_count(subset.order); group_size > 0; group_size /= 2) {
-    // The columns after the last full block have groups of 1.
     const size_t columns_in_groups = outputs.column_count / group_size * group_size;
     const size_t end_column = group_size == 1 ? columns_in_groups : std::min(columns_in_groups, columns_in_blocks);
     if (remainder < group_size)
@@ -80,7 +82,8 @@ pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_in
 
 // Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds: those in full groups of eight rows and
 // eight columns, or in the columns after these groups, the rows after them, or the corner after both. corner_sum_index
-// describes which sums these are.
+// describes which sums these are. Sums are merged in pairs in the order of their indices, so adjacent rows are merged
+// first, whereas column_of_partial_sum defines which columns are.
 pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
   const size_t rows_rounded_to_8 = outputs.row_count / 8 * 8, columns_rounded_to_8 = outputs.column_count / 8 * 8;
   const range rows_in_groups{outputs.strip_rows.begin, std::min(outputs.strip_rows.end, rows_rounded_to_8)};
@@ -88,13 +91,13 @@ pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
   const range columns_in_groups{0, columns_rounded_to_8}, last_columns{columns_rounded_to_8, outputs.column_count};
   if (sum_index < first_last_columns_sum)
     return {.rows = select_every_nth(8, sum_index % 8, rows_in_groups),
-            .columns = select_every_nth(8, pairwise_columns[sum_index / 8], columns_in_groups)};
+            .columns = select_every_nth(8, column_of_partial_sum[sum_index / 8], columns_in_groups)};
   if (sum_index < corner_sum_index)
     return {.rows = select_every_nth(8, sum_index - first_last_columns_sum, rows_in_groups),
             .columns = select_all(last_columns)};
   if (sum_index == corner_sum_index) return {.rows = select_all(last_rows), .columns = select_all(last_columns)};
   return {.rows = select_all(last_rows),
-          .columns = select_every_nth(8, pairwise_columns[sum_index - first_last_rows_sum], columns_in_groups)};
+          .columns = select_every_nth(8, column_of_partial_sum[sum_index - first_last_rows_sum], columns_in_groups)};
 }
 
 }  // namespace
@@ -201,7 +204,8 @@ void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset
 
 // Adds the subsets with the given input channels. Output channels are split into slices of at least 16 channels, the
 // larger slices last. Each slice has its own groups. In a slice of 23 channels, for example, the first 20 channels are
-// summed like `fours`, the next two like `pair`, and the last one like `single`.
+// summed like `fours`, the next two like `pair`, and the last one like `single`. The results depend bit for bit on this
+// division, so it mustn't change.
 void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, size_t output_count,
                            const group_summations& sums) {
   if (inputs.size() == 0) return;
@@ -229,7 +233,7 @@ void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, si
 
 // Layers with strided weights, and those with large images and steps of 1, have a single order. In other layers, the
 // first input channels use the orders interleaved_2 to interleaved_8 if there are enough of them, and the others use
-// blocks.
+// blocks. The results depend bit for bit on these orders, so they mustn't change.
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
   weight_subset all_weights{.output_channels = {0, shape.output_channels},
                             .input_channels = {0, shape.input_channels},

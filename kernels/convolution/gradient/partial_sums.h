@@ -116,9 +116,9 @@ constexpr size_t merged_sum_count(gradient_order order, size_t sum_index) {
   }
 }
 
-// For each partial sum, the column that it adds of every eight adjacent columns. In this order, the first merges add
-// columns that are 4 apart, and the next merges add columns that are 2 apart.
-inline constexpr size_t pairwise_columns[] = {0, 4, 2, 6, 1, 5, 3, 7};
+// For each of eight partial sums, the column that it adds of every eight adjacent columns. In this order, the first
+// merges add columns that are 4 apart, and the next merges add columns that are 2 apart.
+inline constexpr size_t column_of_partial_sum[] = {0, 4, 2, 6, 1, 5, 3, 7};
 
 // Returns load_value(0) + ... + load_value(7), added in pairs.
 template <class F> auto pairwise_sum(F&& load_value) {
@@ -126,7 +126,8 @@ template <class F> auto pairwise_sum(F&& load_value) {
          ((load_value(4) + load_value(5)) + (load_value(6) + load_value(7)));
 }
 
-// Merges all partial sums of a weight's gradient at once, in the order that merged_sum_count defines.
+// Merges all partial sums of a weight's gradient at once, in the order that merged_sum_count defines. Supports all
+// orders but interleaved_2 to interleaved_8. `sequential` only has the sum get_column_sum(8).
 // - get_column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
 //   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `interleaved_8x8`,
 //   get_column_sum only includes the rows after the full groups of eight.
@@ -136,7 +137,7 @@ template <class F, class G, class H>
 auto merge_partial_sums(gradient_order order, F&& get_column_sum, G&& get_interleaved_rows_sum, H&& add_corner) {
   if (order == gradient_order::sequential) return get_column_sum(8);
   const auto sum_of_eight_columns = [](auto&& get_sum) {
-    return pairwise_sum([&](size_t i) { return get_sum(pairwise_columns[i]); });
+    return pairwise_sum([&](size_t i) { return get_sum(column_of_partial_sum[i]); });
   };
   const auto sum = sum_of_eight_columns(get_column_sum);
   if (order == gradient_order::interleaved_8x8) {

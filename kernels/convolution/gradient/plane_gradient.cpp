@@ -17,13 +17,14 @@ namespace {
 
 // Maximum output positions that stay in the caches while they are used for all weights.
 constexpr size_t max_cached_positions = 16384;
+constexpr size_t floats_per_cache_line = 16;
 
-// The sums of a weight's gradient are stored in blocks of eight, for eight interleaved columns.
-// - gradient_order::interleaved_8x8: a block for each of eight interleaved rows, one for the last rows, and one for the
+// The sums of a weight's gradient are stored in sets of eight, for eight interleaved columns.
+// - gradient_order::interleaved_8x8: a set for each of eight interleaved rows, one for the last rows, and one for the
 //   last columns, which has a sum for each of eight interleaved rows.
-// - Other orders: a block for most columns, and up to three blocks for the remaining columns. Only the first sum of
-//   these is used.
-constexpr size_t interleaved_rows = 8, last_rows_block = 8, last_columns_block = 9;
+// - Other orders: a set for most columns, and up to three sets for the remaining columns. Only the first sum of these
+//   is used.
+constexpr size_t interleaved_rows = 8, last_rows_set = 8, last_columns_set = 9;
 
 // Whether the planes would evict each other from L1. A column is read in all images before the next one, and planes
 // whose distance is a multiple of 1024 bytes map to the same cache sets. Batches of 32 x 32 pixels took up to eight
@@ -58,12 +59,13 @@ class prepared_planes {
   plane_offsets last_columns_plane_strides{};          // in floats
 
   // Copies the planes if adjacent outputs use strided inputs, or if the planes would evict each other from L1.
-  // Otherwise uses those of the caller.
+  // Otherwise uses those of the caller. Planes only evict each other if a column is read in all images at a time, which
+  // interleaved_8x8 doesn't do.
   prepared_planes(const convolution_shape& original, const float* input_data, const float* dy_data, float* out)
       : shape(original), subsets(plan_gradient_orders(original)),
         is_interleaved_8x8(subsets[0].order == gradient_order::interleaved_8x8), dy(dy_data),
         input(input_data), result(out),
-        plane_padding(!is_interleaved_8x8 && do_planes_share_cache_sets(original) ? 16 : 0),
+        plane_padding(!is_interleaved_8x8 && do_planes_share_cache_sets(original) ? floats_per_cache_line : 0),
         column_step(static_cast<size_t>(original.x_axis.step)),
         phase_stride(ceil_div(original.input_plane_size(), column_step) + plane_padding),
         plane_strides{.dy = original.output_plane_size() + plane_padding, .input = column_step * phase_stride},
@@ -74,16 +76,17 @@ class prepared_planes {
     if (column_step > 1 || plane_padding > 0) copy_input();
     if (plane_padding > 0) copy_dy();
     if (is_interleaved_8x8) copy_last_columns();
+    // Has to follow the copies, which use the sizes of the original planes.
     shape = with_flattened_rows(original, subsets[0].order);
     const bool are_images_rows = shape.images != original.images;
     if (are_images_rows) row_strides = image_strides;
   }
 
-  size_t sum_block_count() const { return is_interleaved_8x8 ? last_columns_block + 1 : 4; }
-  // Returns the size of a block of sums for all output channels. The kernel needs an even number of these.
-  size_t sum_block_floats() const { return round_up(shape.output_channels, 2) * 8; }
+  size_t sum_set_count() const { return is_interleaved_8x8 ? last_columns_set + 1 : 4; }
+  // Returns the size of a set of sums for all output channels. The kernel needs an even number of these.
+  size_t sum_set_floats() const { return round_up(shape.output_channels, 2) * 8; }
   // Returns the offset of an input element in its copied plane.
-  size_t phased_index(size_t index) const { return index % column_step * phase_stride + index / column_step; }
+  size_t offset_in_copied_plane(size_t index) const { return index % column_step * phase_stride + index / column_step; }
 
  private:
   // Some adjacent columns of all planes.
@@ -116,7 +119,7 @@ class prepared_planes {
     // Copies the elements that are left over if the plane size isn't a multiple of the step.
     for (size_t i = 0; i < input_plane_count_; ++i)
       for (size_t index = phase_length * column_step; index < plane_size; ++index)
-        copy[i * plane_strides.input + phased_index(index)] = input[i * plane_size + index];
+        copy[i * plane_strides.input + offset_in_copied_plane(index)] = input[i * plane_size + index];
     input = copy;
   }
 
@@ -182,7 +185,7 @@ class tap_summation {
   tap_summation(const prepared_planes& layer, size_t group, const weight_subset& subset, size_t image, range tap_range,
                 float* sums)
       : layer_(layer), subset_(subset), output_channel_count_(subset.output_channels.size()),
-        sum_block_floats_(layer.sum_block_floats()) {
+        sum_set_floats_(layer.sum_set_floats()) {
     taps_.reserve(tap_range.size());
     for (size_t tap_index = tap_range.begin; tap_index < tap_range.end; ++tap_index)
       taps_.push_back(make_tap(group, image, tap_index, sums));
@@ -191,21 +194,23 @@ class tap_summation {
   // Sums the output rows whose index has the given remainder modulo 8, in full groups of eight rows and columns. Call
   // sum_last_rows_and_columns afterwards.
   void sum_interleaved_rows(size_t row_remainder) const {
-    const size_t sum_block = row_remainder;
-    clear_sums({sum_block, sum_block + 1});
-    sum_rows({.step = interleaved_rows, .remainder = row_remainder}, sum_block, [](const tap_data& tap) {
+    const size_t sum_set = row_remainder;
+    clear_sums({sum_set, sum_set + 1});
+    sum_rows({.step = interleaved_rows, .remainder = row_remainder}, sum_set, [](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows_rounded_to_8()}, .columns = {0, tap.columns_rounded_to_8()}};
     });
   }
-  // Sums the rows after the full groups of eight rows, and the columns after the full groups of eight columns, but not
-  // the corner in which both meet: merge_sums adds that.
+  // Sums the rows after the full groups of eight rows, in last_rows_set, and the columns after the full groups of eight
+  // columns, in last_columns_set. Leaves the corner in which both meet to merge_sums.
   void sum_last_rows_and_columns() const {
-    clear_sums({last_rows_block, last_columns_block + 1});
-    sum_rows(all_rows, last_rows_block, [](const tap_data& tap) {
+    static_assert(last_columns_set == last_rows_set + 1);
+    clear_sums({last_rows_set, last_columns_set + 1});
+    sum_rows(all_rows, last_rows_set, [](const tap_data& tap) {
       return tap_region{.rows = {tap.rows_rounded_to_8(), tap.rows.size()},
                         .columns = {0, tap.columns_rounded_to_8()}};
     });
-    // In the transposed copy, each of the last columns is like an image with a single row.
+    // In the transposed copy, each of the last columns is like an image with a single row. tap_data::last_columns
+    // points to this copy, and to the sums in last_columns_set.
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.last_columns_plane_strides.dy,
                                    .is_interleaved = true,
@@ -220,9 +225,10 @@ class tap_summation {
   }
 
   // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8. The columns in full blocks
-  // are distributed to the eight sums of block 0, and the last columns have sums in blocks of their own.
+  // are distributed to the eight sums of set 0, in one or two passes over the rows. The last columns have sums in sets
+  // of their own.
   void sum_all_positions() const {
-    clear_sums({0, layer_.sum_block_count()});
+    clear_sums({0, layer_.sum_set_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
       sum_columns(0, [&](size_t column_count) { return subset_.interleaved_columns(column_count, pass); });
     if (subset_.order != gradient_order::blocks) {
@@ -269,7 +275,8 @@ class tap_summation {
     size_t row_count, column_count, image_count;
   };
 
-  // Returns where the products of a tap are: the outputs that use the tap, and its operands, sums and gradient.
+  // Returns where the products of a tap are: the outputs that use the tap, and its operands, sums and gradient. The
+  // operands are those of the first output that uses the tap, for the first output channel.
   // tap_index numbers the taps as [window column][window row][input channel].
   tap_data make_tap(size_t group, size_t image, size_t tap_index, float* sums) const {
     const convolution_shape& shape = layer_.shape;
@@ -285,7 +292,7 @@ class tap_summation {
                  .columns = valid_outputs_for_tap(shape.x_axis, window_column),
                  .first_position = {.dy = layer_.dy,
                                     .input = layer_.input,
-                                    .sums = sums + tap_index * layer_.sum_block_count() * sum_block_floats_},
+                                    .sums = sums + tap_index * layer_.sum_set_count() * sum_set_floats_},
                  .last_columns = {},
                  .result = layer_.result + (kernel_index * window_height + window_row) * window_width + window_column};
     const bool is_only_in_padding = tap.rows.size() == 0 || tap.columns.size() == 0;
@@ -301,16 +308,15 @@ class tap_summation {
     const size_t input_plane = (image * shape.groups + group) * shape.input_channels + input_channel;
     tap.first_position.dy +=
         dy_plane * layer_.plane_strides.dy + tap.rows.begin * layer_.row_strides.dy + tap.columns.begin;
-    tap.first_position.input += input_plane * layer_.plane_strides.input + layer_.phased_index(input_index_in_plane);
+    tap.first_position.input +=
+        input_plane * layer_.plane_strides.input + layer_.offset_in_copied_plane(input_index_in_plane);
 
-    const bool has_last_columns = layer_.is_interleaved_8x8 && tap.columns_rounded_to_8() < tap.columns.size();
-    if (has_last_columns) {
-      const size_t columns_in_groups = tap.columns_rounded_to_8();
-      tap.last_columns = {
-          .dy = last_dy_column(dy_plane, tap.columns.begin + columns_in_groups) + tap.rows.begin,
-          .input = last_input_column(input_plane, input_column + columns_in_groups) + input_row,
-          .sums = tap.first_position.sums + last_columns_block * sum_block_floats_};
-    }
+    const size_t columns_in_groups = tap.columns_rounded_to_8();
+    const bool has_last_columns = layer_.is_interleaved_8x8 && columns_in_groups < tap.columns.size();
+    if (!has_last_columns) return tap;
+    tap.last_columns = {.dy = last_dy_column(dy_plane, tap.columns.begin + columns_in_groups) + tap.rows.begin,
+                        .input = last_input_column(input_plane, input_column + columns_in_groups) + input_row,
+                        .sums = tap.first_position.sums + last_columns_set * sum_set_floats_};
     return tap;
   }
 
@@ -327,10 +333,10 @@ class tap_summation {
            (column - layer_.first_last_columns.input) * height;
   }
 
-  void clear_sums(range sum_blocks) const {
+  void clear_sums(range sum_sets) const {
     for (const tap_data& tap : taps_)
-      std::fill_n(tap.first_position.sums + sum_blocks.begin * sum_block_floats_,
-                  sum_blocks.size() * sum_block_floats_, 0.0f);
+      std::fill_n(tap.first_position.sums + sum_sets.begin * sum_set_floats_,
+                  sum_sets.size() * sum_set_floats_, 0.0f);
   }
 
   // Returns the operands at a row and column, which count from the first output for which the tap is inside the input.
@@ -340,23 +346,27 @@ class tap_summation {
             .sums = tap.first_position.sums};
   }
 
-  // Adds some columns of all rows to a block of each tap's sums. select_columns(n) returns which of n columns to add.
-  template <class F> void sum_columns(size_t sum_block, F&& select_columns) const {
-    sum_rows(all_rows, sum_block, [&](const tap_data& tap) {
+  // Adds some columns of all rows to a set of each tap's sums. select_columns(n) returns which of n columns to add.
+  template <class F> void sum_columns(size_t sum_set, F&& select_columns) const {
+    sum_rows(all_rows, sum_set, [&](const tap_data& tap) {
       return tap_region{.rows = {0, tap.rows.size()}, .columns = select_columns(tap.columns.size())};
     });
   }
 
-  // Adds some pixels of each tap to a block of the tap's sums. The pixels are the selected rows of the region that
-  // find_region(tap) returns. Processes as many positions at a time as stay in the caches.
-  template <class F> void sum_rows(const row_selection& selection, size_t sum_block, F&& find_region) const {
+  // Adds some pixels of each tap to a set of the tap's sums. The pixels are the selected rows of the region that
+  // find_region(tap) returns. Processes as many positions at a time as stay in the caches. `selection` and cached_rows
+  // count from the first output row of the layer. Columns count from the first one for which the tap is inside the
+  // input.
+  template <class F> void sum_rows(const row_selection& selection, size_t sum_set, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
     const size_t max_rows = std::max<size_t>(max_cached_positions / (width * images_at_once_), 1);
     const size_t max_columns = std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8;
+    // Sets other than the first one have a single sum, unless the order is interleaved_8x8.
+    const bool has_interleaved_columns = layer_.is_interleaved_8x8 || sum_set == 0;
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.plane_strides.dy,
-                                   .is_interleaved = layer_.is_interleaved_8x8 || sum_block == 0,
+                                   .is_interleaved = has_interleaved_columns,
                                    .row_strides = {.dy = selection.step * layer_.row_strides.dy,
                                                    .input = selection.step * layer_.row_strides.input},
                                    .image_strides = layer_.image_strides};
@@ -368,19 +378,19 @@ class tap_summation {
                            std::min(cached_rows.end, tap.rows.begin + region.rows.end)};
           const range columns{std::max(cached_columns.begin, region.columns.begin),
                               std::min(cached_columns.end, region.columns.end)};
-          return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sum_block);
+          return select_pixels(tap, select_every_nth(selection.step, selection.remainder, rows), columns, sum_set);
         });
       });
     });
   }
 
-  // Returns the pixels in the given output rows and columns, for adding their products to a block of sums. Rows are
+  // Returns the pixels in the given output rows and columns, for adding their products to a set of sums. Rows are
   // counted from the first output row of the layer, and columns from the first one for which the tap is inside the
   // input.
-  tap_pixels select_pixels(const tap_data& tap, const strided_range& rows, range columns, size_t sum_block) const {
+  tap_pixels select_pixels(const tap_data& tap, const strided_range& rows, range columns, size_t sum_set) const {
     if (rows.count == 0 || columns.begin >= columns.end) return {};
     tap_planes planes = planes_at_position(tap, rows.first - tap.rows.begin, columns.begin);
-    planes.sums += sum_block * sum_block_floats_;
+    planes.sums += sum_set * sum_set_floats_;
     return {.planes = planes,
             .row_count = rows.count,
             .column_count = columns.size(),
@@ -390,7 +400,7 @@ class tap_summation {
   // Adds the pixels that find_pixels(tap) returns, for all taps. A kernel call processes successive taps with the
   // same numbers of rows, columns and images.
   template <class F> void sum_taps(plane_gradient_args args, F&& find_pixels) const {
-    small_vector<tap_planes, 12> taps;                 // the taps of the next kernel call
+    small_vector<tap_planes, 12> taps;                 // the taps of the next kernel call; allocates for more than 12
     for (const tap_data& tap : taps_) {
       const tap_pixels pixels = find_pixels(tap);
       if (pixels.row_count == 0 || pixels.column_count == 0 || pixels.image_count == 0) continue;
@@ -411,6 +421,7 @@ class tap_summation {
     accumulate_taps(args, taps);
   }
 
+  // Calls the kernel, unless there are no taps.
   void accumulate_taps(plane_gradient_args args, std::span<const tap_planes> taps) const {
     if (taps.empty()) return;
     args.taps = taps.data();
@@ -418,12 +429,13 @@ class tap_summation {
     kernels_.accumulate_plane_gradients(args);
   }
 
-  // Returns the sum of all partial sums of a weight. `sums[block * sum_block_floats_ + i]` is sum i of a block; see
-  // interleaved_rows for the meaning of the blocks.
+  // Returns the sum of all partial sums of a weight, in the order that merge_partial_sums defines. It calls the lambdas
+  // below to load the sums. `sums[set * sum_set_floats_ + i]` is sum i of a set; see interleaved_rows for the sets.
   float merge_sums_of_weight(const tap_data& tap, size_t output_channel) const {
     const float* const sums = tap.first_position.sums + output_channel * 8;
     if (!layer_.is_interleaved_8x8) {
-      const auto get_column_sum = [&](size_t i) { return i < 8 ? sums[i] : sums[(i - 7) * sum_block_floats_]; };
+      // Sums 0 to 7 are in set 0, and the sums 8, 9 and 10 are the first ones of the sets 1, 2 and 3.
+      const auto get_column_sum = [&](size_t i) { return i < 8 ? sums[i] : sums[(i - 7) * sum_set_floats_]; };
       const auto get_no_sum = [](size_t) { return 0.0f; };  // only interleaved_8x8 has the other partial sums
       return merge_partial_sums(subset_.order, get_column_sum, get_no_sum, std::identity{});
     }
@@ -431,9 +443,9 @@ class tap_summation {
     float interleaved_sums[9];
     for (size_t i = 0; i < 8; ++i)
       interleaved_sums[i] = pairwise_sum(
-          [&](size_t row) { return sums[(tap.rows.begin + row) % interleaved_rows * sum_block_floats_ + i]; });
-    interleaved_sums[8] = pairwise_sum([&](size_t row) { return sums[last_columns_block * sum_block_floats_ + row]; });
-    const auto get_last_rows_sum = [&](size_t i) { return sums[last_rows_block * sum_block_floats_ + i]; };
+          [&](size_t row) { return sums[(tap.rows.begin + row) % interleaved_rows * sum_set_floats_ + i]; });
+    interleaved_sums[8] = pairwise_sum([&](size_t row) { return sums[last_columns_set * sum_set_floats_ + row]; });
+    const auto get_last_rows_sum = [&](size_t i) { return sums[last_rows_set * sum_set_floats_ + i]; };
     const auto get_interleaved_sum = [&](size_t i) { return interleaved_sums[i]; };
     const auto add_corner = [&](float sum) { return add_corner_products(tap, output_channel, sum); };
     return merge_partial_sums(subset_.order, get_last_rows_sum, get_interleaved_sum, add_corner);
@@ -452,7 +464,7 @@ class tap_summation {
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const prepared_planes& layer_;
   const weight_subset& subset_;
-  const size_t output_channel_count_, sum_block_floats_;
+  const size_t output_channel_count_, sum_set_floats_;
   const size_t images_at_once_ = layer_.is_interleaved_8x8 ? 1 : layer_.shape.images;
   std::vector<tap_data> taps_;
 };
@@ -498,7 +510,8 @@ class plane_gradient_runner {
     });
   }
 
-  // Sums all other pixels, merges the partial sums, and adds one image after another to the result.
+  // Sums the pixels that sum_interleaved_rows leaves, or all pixels if the order isn't interleaved_8x8. Then merges the
+  // partial sums, and adds them to the result. Images are added in order, so that the results are always the same.
   void sum_and_merge(range images) const {
     const size_t tap_splits = std::min(tap_count_, threads_);
     parallel_apply(subset_count_ * tap_splits, threads_, [&](size_t i, size_t) {
@@ -517,7 +530,7 @@ class plane_gradient_runner {
   const size_t subset_count_ = layer_.shape.groups * layer_.subsets.size();
   const size_t tap_count_ = layer_.shape.input_channels * layer_.shape.tap_count();  // of all input channels
   const size_t image_count_ = layer_.is_interleaved_8x8 ? layer_.shape.images : 1;   // 1: sums all images together
-  const size_t sum_floats_ = tap_count_ * layer_.sum_block_count() * layer_.sum_block_floats();  // for a subset
+  const size_t sum_floats_ = tap_count_ * layer_.sum_set_count() * layer_.sum_set_floats();  // for a subset
   size_t threads_ = 1, images_at_once_ = 1;
   platform::float_buffer sum_buffer_;
 };
@@ -528,6 +541,8 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
   const bool is_interleaved_8x8 = subsets[0].order == gradient_order::interleaved_8x8;
   if (!is_interleaved_8x8 && !std::ranges::all_of(subsets, is_row_major, &weight_subset::order)) return false;
+  // prepared_planes distributes the input to x_axis.step arrays. The inputs of successive rows have to be in the same
+  // array, with a constant stride.
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
   // These conditions were found by measurements. Each weight has a constant cost here, whereas in the other algorithms,
   // each thread packs all pixels.

@@ -29,16 +29,8 @@ class weight_summation {
  public:
   // Allocates a single buffer for the sums of all taps, the partial sums of a strip, and the packed pixels of both
   // operands.
-  weight_summation(const gradient_task& task, const gradient_chunk& chunk)
-      : task_(task), chunk_(chunk), planes_(task.shape, chunk.subset.order, task.input, task.dy),
-        strips_(split_into_strips(planes_.shape, chunk.images, chunk.subset.order, task.plan.strip_pixels)),
-        are_strips_merged_(strips_[0].finishes_sums),
-        vector_width_(std::clamp<size_t>(std::bit_ceil(chunk.vector_channels.size()), 8, panel_width)),
-        scalar_width_(task.plan.scalar_channels_at_once),
-        vector_packer_(task.plan.are_outputs_in_lanes ? make_dy_packer(chunk.vector_channels, vector_width_)
-                                                      : make_input_packer(chunk.vector_channels, vector_width_)),
-        scalar_packer_(task.plan.are_outputs_in_lanes ? make_input_packer(chunk.scalar_channels, scalar_width_)
-                                                      : make_dy_packer(chunk.scalar_channels, scalar_width_)) {
+  weight_summation(const gradient_task& task, const gradient_chunk& chunk) : task_(task), chunk_(chunk) {
+    // The total, and the partial sums that continue in the next strip.
     const size_t sums_per_tap = are_strips_merged_ ? 1 : 1 + persistent_sum_count(chunk.subset.order);
     tap_floats_ = sums_per_tap * scalar_width_ * panel_width;
     const size_t sum_floats =
@@ -56,17 +48,18 @@ class weight_summation {
   // Packs the pixels of one strip after another, and adds their products to the sums of all weights.
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
-    mac_lists lists(planes_.shape, {.vector_stride = vector_width_,
-                                    .scalar_stride = scalar_width_,
-                                    .are_outputs_in_lanes = are_outputs_in_lanes});
+    mac_lists lists(planes_.shape, chunk_.subset, chunk_.taps,
+                    {.vector_stride = vector_width_,
+                     .scalar_stride = scalar_width_,
+                     .are_outputs_in_lanes = are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
       vector_packer_.pack_area(are_outputs_in_lanes ? strip.output_area : strip.input_area);
       scalar_packer_.pack_area(are_outputs_in_lanes ? strip.input_area : strip.output_area);
-      lists.build(chunk_.subset, chunk_.taps, strip);
+      lists.build(strip);
       for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
         for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
           for (size_t tap = 0; tap < chunk_.taps.size(); ++tap)
-            sum_tap(lists, strip.is_first, vector_panel, scalar_panel, tap);
+            sum_tap(lists, strip.adds_to_total, vector_panel, scalar_panel, tap);
     }
   }
 
@@ -99,14 +92,14 @@ class weight_summation {
   }
 
   // Adds the pixels of the packed strip to the sums of a tap.
-  void sum_tap(const mac_lists& lists, bool is_first_strip, size_t vector_panel, size_t scalar_panel,
+  void sum_tap(const mac_lists& lists, bool adds_to_total, size_t vector_panel, size_t scalar_panel,
                size_t tap) const {
     float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
     const size_t scalar_channel_count = scalar_packer_.panel_channels(scalar_panel).size();
     const size_t gradient_floats = scalar_channel_count * panel_width;
     // If strips are merged, the kernel needs more tiles than are kept. So it gets another buffer, which begins with the
     // total of the previous strips, and then with the new total.
-    if (are_strips_merged_ && !is_first_strip) std::copy_n(sums, gradient_floats, strip_sums_);
+    if (are_strips_merged_ && adds_to_total) std::copy_n(sums, gradient_floats, strip_sums_);
     const std::span<const partial_sum> partial_sums = lists.partial_sums_of_tap(tap);
     kernels_.add_outer_products({.vectors = vector_packer_.panel_data(vector_panel),
                                  .scalars = scalar_packer_.panel_data(scalar_panel),
@@ -139,8 +132,9 @@ class weight_summation {
     for (size_t i = 0; i < scalar_channels.size(); ++i) {
       const float* const channel_sums = sums + i * panel_width;
       float* const channel_out = out + i * scalar_stride;
-      if (vector_stride == 1) std::copy_n(channel_sums, vector_channels.size(), channel_out);
-      else
+      const bool has_single_tap = vector_stride == 1;  // then the gradients of adjacent channels are contiguous
+      if (has_single_tap) std::copy_n(channel_sums, vector_channels.size(), channel_out);
+      else                                             // from [tap][vector channel] to [vector channel][tap]
         transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = chunk_.taps.size()},
                      {channel_sums, tap_floats_}, {channel_out, vector_stride});
     }
@@ -149,13 +143,21 @@ class weight_summation {
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const gradient_task& task_;
   const gradient_chunk& chunk_;
-  const layer_planes planes_;
-  const std::vector<pixel_strip> strips_;
-  // Whether the partial sums are merged at the end of each strip of pixels, so that only their total is kept.
-  const bool are_strips_merged_;
+  const layer_planes planes_{task_.shape, chunk_.subset.order, task_.input, task_.dy};
+  const std::vector<pixel_strip> strips_ =
+      split_into_strips(planes_.shape, chunk_.images, chunk_.subset.order, task_.plan.strip_pixels);
+  // Whether the partial sums are merged at the end of each strip of pixels, so that only their total is kept. If this
+  // is so for the first strip, it is for all: each strip is then a whole image, or there is only one.
+  const bool are_strips_merged_ = strips_[0].finishes_sums;
   // Channels of a packed pixel. vector_width_: a power of two from 8 to panel_width. Fewer channels need less cache.
-  const size_t vector_width_, scalar_width_;
-  area_packer vector_packer_, scalar_packer_;
+  const size_t vector_width_ = std::clamp<size_t>(std::bit_ceil(chunk_.vector_channels.size()), 8, panel_width);
+  const size_t scalar_width_ = task_.plan.scalar_channels_at_once;
+  area_packer vector_packer_ = task_.plan.are_outputs_in_lanes
+                                   ? make_dy_packer(chunk_.vector_channels, vector_width_)
+                                   : make_input_packer(chunk_.vector_channels, vector_width_);
+  area_packer scalar_packer_ = task_.plan.are_outputs_in_lanes
+                                   ? make_input_packer(chunk_.scalar_channels, scalar_width_)
+                                   : make_dy_packer(chunk_.scalar_channels, scalar_width_);
   size_t tap_floats_ = 0;                // see sums_of_tap
   platform::float_buffer buffer_;
   float* sums_ = nullptr;
@@ -203,7 +205,8 @@ size_t max_images_per_sum(const convolution_shape& shape) {
   return std::max<size_t>(max_pixels / shape.output_plane_size(), 1);
 }
 
-// Adds the gradients of `images_at_once` images at a time in double precision.
+// Adds the gradients of `images_at_once` images at a time in double precision. `result` is the buffer for these
+// gradients: precise_sums adds them to `totals` after each part, and stores the totals in `result` at the end.
 void compute_precise_gradient(const convolution_shape& shape, size_t images_at_once, const float* input,
                               const float* dy, float* result) {
   const size_t input_image_size = shape.groups * shape.input_channels * shape.input_plane_size();
