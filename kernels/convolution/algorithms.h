@@ -179,10 +179,12 @@ constexpr bool can_store_directly(const convolution& conv) {
   return has_fusible_epilogue(conv) && conv.output.type == VELTDataTypeFloat32;
 }
 
-// The outputs first_output, first_output + dilation, ... of a dilated axis only use every `dilation`-th input element.
-// extract_undilated_phase returns these outputs and input elements as an axis without dilation. `first_input` is the
-// index of its first element in the original input. The step has to be 1, unless the dilation is 1.
+// A phase of a dilated axis, as an axis without dilation. `first_input` is the index of its first element in the
+// original input.
 struct undilated_phase { window_axis axis; int64_t first_input; };
+// Returns the outputs first_output, first_output + dilation, ... of a dilated axis, which only use every `dilation`-th
+// input element, as an axis without dilation. With a dilation of 2 and 3 taps, for example, output 0 uses the inputs 0,
+// 2 and 4, and output 2 uses 2, 4 and 6. The step has to be 1, unless the dilation is 1 and first_output is 0.
 constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64_t first_output) {
   const int64_t window_start = first_output - axis.padding_before;
   const int64_t first_input = positive_modulo(window_start, axis.dilation);
@@ -232,13 +234,16 @@ inline void* output_ptr(const convolution& conv, size_t image_and_slice, size_t 
   return conv.output.element_ptr(image_and_slice / output_slices, channel, y, x, image_and_slice % output_slices);
 }
 
-// Splits the linear index of a parallel loop into the indices of the nested loops that it stands for, one per call and
-// innermost loop first. Returns the index of the innermost loop, which has `count` iterations, and removes this loop
-// from `linear_index`.
-constexpr size_t take_innermost_index(size_t& linear_index, size_t count) {
-  const size_t index = linear_index % count;
-  linear_index /= count;
-  return index;
+// Splits the linear index of a parallel loop into the indices of the nested loops that it stands for, outermost loop
+// first. `counts` are the numbers of iterations of these loops. For example, index 5 of 2 x 3 iterations is {1, 2}.
+template <size_t N> constexpr std::array<size_t, N> unravel_index(size_t linear_index, const size_t (&counts)[N]) {
+  std::array<size_t, N> indices{};
+  for (size_t i = N - 1; i > 0; --i) {
+    indices[i] = linear_index % counts[i];
+    linear_index /= counts[i];
+  }
+  indices[0] = linear_index;
+  return indices;
 }
 
 // Returns the chunk with index `chunk` if `total` elements are split into chunks of `chunk_size` elements. The last
@@ -248,7 +253,8 @@ constexpr range fixed_size_chunk(size_t total, size_t chunk, size_t chunk_size) 
 }
 
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
-// which its products are added.
+// which its products are added. Algorithms never pass by_position: convolve_with replaces it by the two orders that it
+// stands for.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
   const size_t height = conv.kernel_height(), width = conv.kernel_width(), channels = conv.input_channels;
   switch (order) {
@@ -270,8 +276,8 @@ template <class F> void for_each_weight(const convolution& conv, accumulation_or
   }
 }
 
-// Repeats the last MAC of a list as often as kernels require.
-inline void repeat_last_mac(std::vector<mac_offsets>& mac_list) {
+// Repeats the last MAC of a list mac_prefetch_distance times, since kernels prefetch the operands of later MACs.
+inline void pad_for_prefetching(std::vector<mac_offsets>& mac_list) {
   const mac_offsets last_mac = mac_list.back();
   mac_list.insert(mac_list.end(), mac_prefetch_distance, last_mac);
 }

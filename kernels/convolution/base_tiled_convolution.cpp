@@ -28,11 +28,10 @@ void tiled_convolution::parallel_tiles(size_t macs_per_output,
 // the same tile, and then the next tile of a row.
 output_tile tiled_convolution::tile_of_task(size_t task) const {
   const size_t height = conv_.output_height(), width = conv_.output_width();
-  const size_t split = take_innermost_index(task, tiling_.channel_splits);
-  const size_t column_tile = take_innermost_index(task, ceil_div(width, tiling_.tile_columns));
-  const size_t row_tile = take_innermost_index(task, ceil_div(height, tiling_.tile_rows));
-  const size_t group = take_innermost_index(task, conv_.groups);
-  const size_t image_tile = task;
+  const size_t image_tiles = ceil_div(conv_.images, tiling_.tile_images);
+  const size_t row_tiles = ceil_div(height, tiling_.tile_rows), column_tiles = ceil_div(width, tiling_.tile_columns);
+  const auto [image_tile, group, row_tile, column_tile, channel_split] =
+      unravel_index(task, {image_tiles, conv_.groups, row_tiles, column_tiles, tiling_.channel_splits});
 
   output_tile tile;
   tile.images = fixed_size_chunk(conv_.images, image_tile, tiling_.tile_images);
@@ -42,18 +41,21 @@ output_tile tiled_convolution::tile_of_task(size_t task) const {
 
   // Splits the channels into tasks by whole weight panels, or by single channels.
   const size_t channels_per_unit = tiling_.splits_panels ? 1 : panel_width;
-  const range units = even_chunk(ceil_div(conv_.output_channels, channels_per_unit), split, tiling_.channel_splits);
+  const range units = even_chunk(ceil_div(conv_.output_channels, channels_per_unit), channel_split,
+                                 tiling_.channel_splits);
   tile.channels = {units.begin * channels_per_unit, std::min(conv_.output_channels, units.end * channels_per_unit)};
   tile.panels = {tile.channels.begin / panel_width, ceil_div(tile.channels.end, panel_width)};
   return tile;
 }
 
-// Copies the input row by row, as [row][column][channel]. Rows and columns in the padding become 0.
+// Copies the input row by row, as [row][column][channel]. Rows and columns in the padding become 0. Padding before the
+// first input row and column isn't copied if the tiling skips it.
 void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                                     float* staged) const {
-  const padded_range rows =
-      input_range(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin, staged_rows, conv_.input_row_dilation);
-  const padded_range columns = input_range(staged_axis(conv_.x_axis, tile.columns.begin), tile.columns.begin,
+  const size_t first_row = tile.rows.begin, first_column = tile.columns.begin;
+  const padded_range rows = input_range(without_skipped_padding(conv_.y_axis, first_row), first_row, staged_rows,
+                                        conv_.input_row_dilation);
+  const padded_range columns = input_range(without_skipped_padding(conv_.x_axis, first_column), first_column,
                                            staged_columns, conv_.input_column_dilation);
   const size_t column_count = columns.non_padding.size();
   const size_t row_floats = staged_columns * tiling_.position_stride;
@@ -210,7 +212,8 @@ void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t
 void tiled_convolution::activate_and_write(const output_tile& tile, size_t channel, float* sums) const {
   const float bias = final_bias(conv_, channel);
   const VELTActivationFunction function = conv_.activation.function;
-  // For other functions, and for the identity without a bias, apply_bias_and_activation writes nothing.
+  // apply_bias_and_activation writes nothing for functions without an operator in graphs, and for the identity without
+  // a bias. The sums then already are the results, so they are copied to the output.
   const bool always_writes =
       is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0);
   constexpr size_t min_run_length = 32;                  // shorter runs are activated together, and then stored

@@ -64,8 +64,9 @@ class tiled_convolution {
   // of multiply-accumulates per result.
   void parallel_tiles(size_t macs_per_output, const std::function<void(const output_tile&)>& compute_tile) const;
 
-  // Returns the axis with only the padding that is copied together with the input of a tile.
-  window_axis staged_axis(const window_axis& axis, size_t first_output) const {
+  // If the tiling skips padding, the copied input of a tile starts with an input element instead of the padding before
+  // it. Returns the axis without this padding, for a tile that begins with `first_output`.
+  window_axis without_skipped_padding(const window_axis& axis, size_t first_output) const {
     window_axis result = axis;
     if (tiling_.skips_padding)
       result.padding_before = std::min(axis.padding_before, static_cast<int64_t>(first_output) * axis.step);

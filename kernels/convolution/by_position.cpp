@@ -13,11 +13,11 @@
 namespace velt {
 namespace {
 
-// Which results of an output row use accumulation_order::channel_row_column: the first `prefix_outputs` output channels
-// of a group in the first `prefix_columns` columns, and the first `other_outputs` output channels in the columns after
-// them. All other results use row_channel_column.
+// Which results of an output row use accumulation_order::channel_row_column: those of the first output channels of a
+// group. Their number is channel_major_in_prefix in the first `prefix_columns` columns, and channel_major_after_prefix
+// in the columns after them. All other results use row_channel_column.
 struct row_accumulation_orders {
-  size_t prefix_columns, prefix_outputs, other_outputs;
+  size_t prefix_columns, channel_major_in_prefix, channel_major_after_prefix;
   bool operator==(const row_accumulation_orders&) const = default;
 };
 
@@ -34,27 +34,34 @@ bool counts_as_single_row(const convolution& conv) {
   return has_contiguous_input && has_contiguous_output && has_equal_steps;
 }
 
-// Returns the orders for the results of output row y. The output is divided into blocks of columns, rows and output
-// channels, counted from its end. Results before the first full block use channel_row_column.
+// Returns the orders for the results of output row y. Columns, rows and output channels are divided into blocks, which
+// are counted from the last one. So the incomplete block is the first one, and that of the columns is the prefix of a
+// row. The results that use channel_row_column are:
+// - in all columns, those in the incomplete block of 4 output channels
+// - in the prefix, also those in the incomplete block of 16 output channels, or in the incomplete block of 6 rows
+// If all rows count as a single one, its whole prefix uses channel_row_column, and can extend over several output rows.
 row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
   constexpr size_t columns_per_block = 16, rows_per_block = 6, outputs_per_block = 16, outputs_per_small_block = 4;
   const size_t height = conv.output_height(), width = conv.output_width(), outputs = conv.output_channels;
-  const size_t other_outputs = outputs % outputs_per_small_block;
-  size_t prefix_columns, prefix_outputs;
+  const size_t channel_major_after_prefix = outputs % outputs_per_small_block;
+  size_t prefix_columns, channel_major_in_prefix;
   if (counts_as_single_row(conv)) {
-    const size_t long_row_prefix = height * width % columns_per_block;
-    prefix_columns = long_row_prefix - std::min(long_row_prefix, y * width);
-    prefix_outputs = outputs;
+    const size_t long_row_prefix = height * width % columns_per_block, positions_before_row = y * width;
+    prefix_columns = long_row_prefix - std::min(long_row_prefix, positions_before_row);
+    channel_major_in_prefix = outputs;
   } else {
+    const bool is_in_incomplete_row_block = y < height % rows_per_block;
     prefix_columns = width % columns_per_block;
-    prefix_outputs = y < height % rows_per_block ? outputs : outputs % outputs_per_block;
+    channel_major_in_prefix = is_in_incomplete_row_block ? outputs : outputs % outputs_per_block;
   }
   // The whole row counts as prefix if all its columns have the same orders.
-  if (prefix_columns == 0 || prefix_outputs == other_outputs)
-    return {.prefix_columns = width, .prefix_outputs = other_outputs, .other_outputs = other_outputs};
+  if (prefix_columns == 0 || channel_major_in_prefix == channel_major_after_prefix)
+    return {.prefix_columns = width,
+            .channel_major_in_prefix = channel_major_after_prefix,
+            .channel_major_after_prefix = channel_major_after_prefix};
   return {.prefix_columns = std::min(prefix_columns, width),
-          .prefix_outputs = prefix_outputs,
-          .other_outputs = other_outputs};
+          .channel_major_in_prefix = channel_major_in_prefix,
+          .channel_major_after_prefix = channel_major_after_prefix};
 }
 
 // The number of parts into which the weight panels, output rows and images of a group are split, so that all threads
@@ -95,10 +102,8 @@ struct mixed_order_task {
 };
 
 mixed_order_task find_mixed_order_task(const convolution& conv, const task_split& splits, size_t task) {
-  const size_t row_split = take_innermost_index(task, splits.row_splits);
-  const size_t panel_split = take_innermost_index(task, splits.panel_splits);
-  const size_t image_split = take_innermost_index(task, splits.image_splits);
-  const size_t group = task;
+  const auto [group, image_split, panel_split, row_split] =
+      unravel_index(task, {conv.groups, splits.image_splits, splits.panel_splits, splits.row_splits});
   const size_t batch_size = conv.images / static_cast<size_t>(conv.z_axis.out_size);
   return {.group = group,
           .images = even_chunk(batch_size, image_split, splits.image_splits),
@@ -119,6 +124,7 @@ convolution extract_task_channels(const convolution& conv, const mixed_order_tas
   task_conv.output_channels = end_output - first_output;
   task_conv.input.data = conv.input.element_ptr(task.images.begin, first_input_channel);
   task_conv.output.data = conv.output.element_ptr(task.images.begin, first_output_channel);
+  // The weights of an output channel, or of a panel, are contiguous: convolve_with_mixed_orders packs transposed ones.
   task_conv.weights = group_weights(conv, task.group) + first_output * conv.weights_per_output();
   if (conv.bias) task_conv.bias = conv.bias + first_output_channel;
   task_conv.normalization = nullptr;
@@ -149,7 +155,8 @@ void convolve_output_area(const convolution& conv, range rows, range columns, si
 }
 
 // Computes a task. Computes adjacent rows together if their results have the same orders of addition: first the columns
-// at the start of the rows (the prefix), and then the other columns.
+// at the start of the rows (the prefix), and then the other columns. In both, the first output channels use
+// channel_row_column, and the others row_channel_column.
 void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& task) {
   convolution task_conv = extract_task_channels(conv, task);
   platform::float_buffer panels;
@@ -167,8 +174,8 @@ void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& 
     size_t end_row = y + 1;
     while (end_row < task.rows.end && find_accumulation_orders(conv, end_row) == orders) ++end_row;
     const range rows{y, end_row}, prefix{0, orders.prefix_columns}, others{orders.prefix_columns, conv.output_width()};
-    convolve_output_area(task_conv, rows, prefix, count_task_outputs(orders.prefix_outputs));
-    convolve_output_area(task_conv, rows, others, count_task_outputs(orders.other_outputs));
+    convolve_output_area(task_conv, rows, prefix, count_task_outputs(orders.channel_major_in_prefix));
+    convolve_output_area(task_conv, rows, others, count_task_outputs(orders.channel_major_after_prefix));
     y = end_row;
   }
 }
@@ -183,8 +190,8 @@ accumulation_order find_uniform_order(const convolution& conv) {
   const row_accumulation_orders last_row_orders = find_accumulation_orders(conv, conv.output_height() - 1);
   if (first_row_orders != last_row_orders) return accumulation_order::by_position;
   if (first_row_orders.prefix_columns < conv.output_width()) return accumulation_order::by_position;
-  if (first_row_orders.prefix_outputs == 0) return accumulation_order::row_channel_column;
-  if (first_row_orders.prefix_outputs == conv.output_channels) return accumulation_order::channel_row_column;
+  if (first_row_orders.channel_major_in_prefix == 0) return accumulation_order::row_channel_column;
+  if (first_row_orders.channel_major_in_prefix == conv.output_channels) return accumulation_order::channel_row_column;
   return accumulation_order::by_position;
 }
 

@@ -224,7 +224,7 @@ constexpr const convolution_algorithm* all_algorithms[] = {
 
 algorithm_list convolution_algorithms() { return all_algorithms; }
 
-// Each step results in an equivalent convolution.
+// Each step results in an equivalent convolution, which the next steps may be able to simplify further.
 convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
@@ -232,6 +232,8 @@ convolution simplify_convolution(const convolution& original) {
   // The step is irrelevant for a single window.
   if (conv.y_axis.out_size == 1) conv.y_axis.step = 1;
   if (conv.x_axis.out_size == 1) conv.x_axis.step = 1;
+  // Each output slice becomes an image, and each slice of a window becomes an input channel. input_ptr and output_ptr
+  // convert their indices back, for which they use z_axis.
   conv.images *= static_cast<size_t>(conv.z_axis.out_size);
   conv.input_channels *= static_cast<size_t>(conv.z_axis.window_size);
   conv.accumulation = find_uniform_order(conv);
@@ -279,6 +281,8 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
     return convolve_with(algorithm, with_packed_weights(conv, panels));
   }
   if (conv.accumulation == accumulation_order::by_position) {
+    // Some results need another order of addition than others, and `algorithm` only supports a single order. So the
+    // layer is split into several convolutions, each with its own fastest algorithm.
     convolve_with_mixed_orders(conv);
     return normalize_planes(conv);
   }
@@ -286,6 +290,7 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
   if (!algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
+// Returns -1 if the layer is too large for 32-bit offsets, or if memory is exhausted.
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
   // Larger values could overflow the number of input channels that simplify_convolution computes.
@@ -293,6 +298,7 @@ int convolve(const convolution& original) {
   if (original.z_axis.window_size > max_int32 || original.input_channels > size_t{max_int32}) return -1;
   convolution simplified_conv = simplify_convolution(original);
   if (!can_use_int32_offsets(simplified_conv)) return -1;
+  // If all weights are finite, products with padding are 0. Then a fast algorithm may compute them.
   simplified_conv.skips_padding = simplified_conv.skips_padding && can_padding_produce_nan(simplified_conv);
   try {
     convolve_with(fastest_algorithm(simplified_conv), simplified_conv);

@@ -311,6 +311,7 @@ float estimate_long_row_time(const convolution& conv, const layer_size& size) {
 float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
   // Measured times in nanoseconds.
   constexpr float element_conversion_time = 0.06f, long_row_call_time = 45, layer_time = 120;
+  constexpr float short_row_call_time = 60, window_mask_time = 5;
   const bool shares_input = conv.output_channels > 1;
   const float sum_time =
       has_short_rows(conv) ? estimate_short_row_time(conv, size) : estimate_long_row_time(conv, size);
@@ -321,12 +322,14 @@ float estimate_depthwise_time(const convolution& conv, const layer_size& size) {
                                     : 0;
   const float planes = size.images_times_groups * size.output_channels;
 
-  const float planes_per_call = std::min(1.0f, size.output_positions / max_outputs_at_once);
+  // A call computes several planes if they are small.
+  const float calls_per_plane = std::min(1.0f, size.output_positions / max_outputs_at_once);
   const float kernel_calls =
-      shares_input ? planes : std::max(static_cast<float>(conv.images), size.images_times_groups * planes_per_call);
+      shares_input ? planes : std::max(static_cast<float>(conv.images), size.images_times_groups * calls_per_plane);
   const auto dilation_phases = static_cast<float>(std::min(conv.y_axis.dilation, conv.y_axis.out_size));
-  // With short rows, each kernel call first computes masks for the windows.
-  const float call_time = has_short_rows(conv) ? 60 + 5 * size.weights_per_output : long_row_call_time;
+  // With short rows, each kernel call first computes masks for the taps.
+  const float call_time =
+      has_short_rows(conv) ? short_row_call_time + window_mask_time * size.weights_per_output : long_row_call_time;
   return planes * (input_reads * sum_time + conversion_time) + dilation_phases * kernel_calls * call_time + layer_time;
 }
 

@@ -21,7 +21,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_row_length = 1 << 8;              // minimum output positions in each part, if a row is split
+constexpr size_t min_row_length = 1 << 8;              // chunks with fewer output columns aren't halved
 constexpr size_t min_chunk_macs = size_t{1} << 17;     // minimum multiply-accumulates that are worth another thread
 // Maximum number of output channels that are summed at a time, and share the loads of the input.
 constexpr size_t max_channels_at_once = 12;
@@ -91,10 +91,14 @@ class few_outputs_convolution {
     choose_chunk_size();
     // the offsets in mac_offsets have 32 bits
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
+    // Kernels sum panel_width contiguous positions at a time. can_sum_input_in_place has checked that whole planes, or
+    // whole rows, consist of such panels.
     const bool has_whole_rows = chunk_width_ == conv.output_width();
     const bool has_whole_panels = chunk_height_ == conv.output_height() || chunk_width_ % panel_width == 0;
     reads_input_directly_ = !fuses_epilogue_ && can_sum_input_in_place(conv) && has_whole_rows && has_whole_panels;
-    if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel) {
+    // With several partial sums per result, output channels are summed one after another.
+    const bool has_partial_sums = conv.has_small_kernel_order || conv.initial_sum == sum_start::bias_by_channel;
+    if (!has_partial_sums) {
       const size_t channel_groups = ceil_div(conv.output_channels, max_channels_at_once);
       channels_at_once_ = ceil_div(conv.output_channels, channel_groups);
     }
@@ -104,8 +108,9 @@ class few_outputs_convolution {
   // Computes all chunks of the output in parallel.
   void run() const {
     const size_t chunk_count = conv_.images * conv_.groups * row_chunk_count() * column_chunk_count();
-    const size_t chunk_macs =
-        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_x_axis_.phase_length;
+    // The copied rows of a chunk are usually summed as one long row, with unused sums between two output rows.
+    const size_t sums_per_channel = chunk_height_ * staged_x_axis_.phase_length;
+    const size_t chunk_macs = conv_.weights_per_output() * conv_.output_channels * sums_per_channel;
     const size_t threads = chunk_count * chunk_macs < 2 * min_chunk_macs ? 1 : resolve_thread_count(conv_.threads);
     // Computes several adjacent chunks in each task if the chunks are small.
     const size_t chunks_per_task =
@@ -124,10 +129,8 @@ class few_outputs_convolution {
   size_t column_chunk_count() const { return ceil_div(conv_.output_width(), chunk_width_); }
 
   output_chunk find_chunk(size_t chunk_index) const {
-    const size_t column_chunk = take_innermost_index(chunk_index, column_chunk_count());
-    const size_t row_chunk = take_innermost_index(chunk_index, row_chunk_count());
-    const size_t group = take_innermost_index(chunk_index, conv_.groups);
-    const size_t image = chunk_index;
+    const auto [image, group, row_chunk, column_chunk] =
+        unravel_index(chunk_index, {conv_.images, conv_.groups, row_chunk_count(), column_chunk_count()});
     return {.image = image,
             .group = group,
             .rows = fixed_size_chunk(conv_.output_height(), row_chunk, chunk_height_),
@@ -136,9 +139,11 @@ class few_outputs_convolution {
 
   // --- Size of the chunks ----------------------------------------------------------------------------
 
-  // Chooses the number of rows and columns per chunk of the output. If there are few images, splits them into enough
-  // chunks for all threads. With a fused epilogue, there are twice as many chunks, so that threads finish together even
-  // if one is delayed. Splits rows only if an image has fewer rows than chunks.
+  // Chooses the number of rows and columns per chunk of the output:
+  // - If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
+  //   as many chunks, so that threads finish together even if one is delayed. If an image has fewer rows than these
+  //   chunks, its rows are then split, too.
+  // - Then limits the size of the chunks, so that their copied input stays in the caches.
   void choose_chunk_size() {
     const size_t height = conv_.output_height(), threads = available_threads(resolve_thread_count(conv_.threads));
     const size_t min_chunks = fuses_epilogue_ && threads > 1 ? 2 * threads : threads;
@@ -146,10 +151,12 @@ class few_outputs_convolution {
     const size_t macs_per_column = conv_.weights_per_output() * conv_.output_channels;
     set_chunk_width(conv_.output_width());
     // Chunks with fewer rows or columns wouldn't be worth another thread.
-    const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_x_axis_.phase_length);
+    const size_t staged_row_length = staged_x_axis_.phase_length;
+    const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_row_length);
     if (fuses_epilogue_ && min_chunks_per_plane > height) {
       const size_t min_chunks_per_row = ceil_div(min_chunks_per_plane, height);
-      const size_t min_width = std::max(min_row_length / 2, ceil_div(min_chunk_macs, macs_per_column));
+      constexpr size_t min_halved_length = min_row_length / 2;
+      const size_t min_width = std::max(min_halved_length, ceil_div(min_chunk_macs, macs_per_column));
       set_chunk_width(std::min(chunk_width_, std::max(min_width, ceil_div(chunk_width_, min_chunks_per_row))));
     }
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
@@ -214,7 +221,7 @@ class few_outputs_convolution {
       mac_list_.push_back({.vector_offset = static_cast<int32_t>(input_offset),
                            .scalar_offset = static_cast<int32_t>(weight_offset(c, y, x))});
     });
-    repeat_last_mac(mac_list_);
+    pad_for_prefetching(mac_list_);
   }
 
   // Returns the offset of a weight: in a panel with a fused epilogue, and otherwise in the weights of an output
@@ -614,16 +621,19 @@ class few_outputs_convolution {
 // are copied twice.
 float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                             float row_length) {
-  const phased_axis y_axis(conv.y_axis, 1);
+  constexpr size_t single_output_row = 1;
+  const phased_axis y_axis(conv.y_axis, single_output_row);
   const auto phase_planes = static_cast<float>(conv.input_channels * y_axis.phase_count * staged_x_axis.phase_count);
+  // Of the copied rows for an output row, all but one are also used for the next output row.
   const auto overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
   const float floats_per_row = phase_planes * row_length;
   const float floats_per_chunk =                         // without the rows that the next chunk copies, too
       std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row);
   const float row_chunks = std::max(1.0f, size.output_rows * floats_per_row / floats_per_chunk);
   const float staged_rows = size.output_rows + row_chunks * overlapping_rows;
-  return size.images_times_groups *
-         estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, floats_per_row * staged_rows);
+  const float copy_calls = phase_planes * row_chunks, copied_rows = phase_planes * staged_rows;
+  const float copied_elements = floats_per_row * staged_rows;
+  return size.images_times_groups * estimate_copy_time(conv, copy_calls, copied_rows, copied_elements);
 }
 
 // Returns the number of floats that a kernel reads repeatedly: the copied input for an output row, up to
@@ -638,7 +648,7 @@ float estimate_working_set_floats(const convolution& conv, const layer_size& siz
 }
 
 // Returns the estimated time in nanoseconds, for few_outputs with a separate epilogue. A tile has the output channels
-// that are summed together.
+// that are summed together. According to measurements, one or two channels take as long as a tile for each channel.
 float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
   // Measured times in nanoseconds. The products of a weight take mac_time for panel_width positions.
   constexpr float mac_time = 0.31f, sum_write_time = 0.28f, layer_time = 250;

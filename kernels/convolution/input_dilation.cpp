@@ -18,16 +18,19 @@
 namespace velt {
 
 // With a dilation of 2, for example, the input is a 0 b 0 c. A window of 3 taps and a padding of 1 then result in two
-// phases: outputs 1 and 3 use the taps 0 and 2, and outputs 0, 2 and 4 use tap 1.
+// phases: outputs 1 and 3 use the taps 0 and 2, and outputs 0, 2 and 4 use tap 1. Steps are 1 if the input is dilated.
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
   if (input_dilation == 1) return {{.axis = axis}};
   // Every tap_stride-th tap of a window reads input elements, and the others read the zeros between them.
   const int64_t tap_stride = input_dilation / std::gcd(input_dilation, axis.dilation);
   std::vector<output_subset> phases;
   for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window_size); ++first_tap) {
+    // Output x reads position x - padding_before_tap with this tap. There is an element if that is a multiple of
+    // input_dilation, so first_output is the first such x.
     const int64_t padding_before_tap = axis.padding_before - first_tap * axis.dilation;
     const int64_t first_output = positive_modulo(padding_before_tap, input_dilation);
     if (first_output >= axis.out_size) continue;
+    // Sizes and distances of the phase count only input elements, without the zeros between them.
     const window_axis phase_axis = {.in_size = undilated_length(axis, input_dilation),
                                     .out_size = (axis.out_size - 1 - first_output) / input_dilation + 1,
                                     .window_size = (axis.window_size - 1 - first_tap) / tap_stride + 1,
@@ -185,11 +188,11 @@ void convolve_phases_separately(const convolution& conv) {
 
 // --- The algorithm phases_as_channels ----------------------------------------------------------------
 
-// Whether the kernel size is a multiple of the input dilation n. Then all phases (sets of every n-th output) have the
-// same number of taps.
-bool has_equal_phases(const convolution& conv) {
-  return conv.y_axis.window_size % conv.input_row_dilation == 0 &&
-         conv.x_axis.window_size % conv.input_column_dilation == 0;
+// Whether zeros have to be appended to the kernel, since its size isn't a multiple of the input dilation n. All phases
+// (sets of every n-th output) then have the same number of taps.
+bool needs_appended_zeros(const convolution& conv) {
+  return conv.y_axis.window_size % conv.input_row_dilation != 0 ||
+         conv.x_axis.window_size % conv.input_column_dilation != 0;
 }
 
 // An output axis that is split into blocks. A block has one output of each phase: the `input_dilation` outputs between
@@ -262,8 +265,13 @@ class phase_channel_convolution {
     constexpr float weight_run_time = 1.2f, output_plane_time = 50, result_time = 0.19f, layer_time = 640;
     constexpr float max_wait_time = 2e4f;                // longer copies use all threads
     const layer_size size(conv_), block_size(block_conv_);
-    const float weight_run_count = size.weights_per_output * (size.groups + 4 / size.input_channels) *
-                                   (conv_.has_weight_panels ? 2 : size.output_channels);
+    // Each tap has a run per output channel. In panels, a run has several output channels, and each tap up to two runs:
+    // before and after the end of a panel. Runs are listed once, which takes as long as copying them for 4 input
+    // channels, and then copied for all input channels of all groups.
+    const float runs_per_tap = conv_.has_weight_panels ? 2 : size.output_channels;
+    constexpr float listing_cost = 4;                    // in input channels
+    const float weight_run_count =
+        size.weights_per_output * (size.groups + listing_cost / size.input_channels) * runs_per_tap;
     const float output_planes =
         size.images_times_groups * size.output_channels * static_cast<float>(row_blocks_.block_size);
     const float interleaving_time =
@@ -295,12 +303,13 @@ class phase_channel_convolution {
     const platform::float_buffer block_results = platform::allocate_floats(
         size.images * size.groups * block_conv_.output_channels * size.rows * size.columns);
     for (size_t i = 0; i < image_chunks * group_chunks * row_chunks * column_chunks && are_results_finite_; ++i) {
-      size_t chunk = i;
-      const range columns = fixed_size_chunk(width, take_innermost_index(chunk, column_chunks), size.columns);
-      const range rows = fixed_size_chunk(height, take_innermost_index(chunk, row_chunks), size.rows);
-      const range groups = fixed_size_chunk(conv_.groups, take_innermost_index(chunk, group_chunks), size.groups);
-      const range images = fixed_size_chunk(conv_.images, chunk, size.images);
-      convolve_chunk({.images = images, .groups = groups, .rows = rows, .columns = columns}, block_results.get());
+      const auto [image_chunk, group_chunk, row_chunk, column_chunk] =
+          unravel_index(i, {image_chunks, group_chunks, row_chunks, column_chunks});
+      convolve_chunk({.images = fixed_size_chunk(conv_.images, image_chunk, size.images),
+                      .groups = fixed_size_chunk(conv_.groups, group_chunk, size.groups),
+                      .rows = fixed_size_chunk(height, row_chunk, size.rows),
+                      .columns = fixed_size_chunk(width, column_chunk, size.columns)},
+                     block_results.get());
     }
     return are_results_finite_;
   }
@@ -387,7 +396,8 @@ class phase_channel_convolution {
   // weight panel of block_conv_.
   void append_weight_runs(size_t row, size_t column, range output_channels, std::vector<weight_run>& runs) const {
     const size_t block_height = row_blocks_.block_size, block_width = column_blocks_.block_size;
-    // The first output of a block uses the last taps of the kernel.
+    // With a dilation of n, the last output of a block (phase n - 1) uses the taps 0, n, 2n, ..., the output before it
+    // the taps 1, n + 1, 2n + 1, ..., and so on. So tap i of the kernel is tap i / n of its phase.
     const size_t row_phase = block_height - 1 - row % block_height;
     const size_t column_phase = block_width - 1 - column % block_width;
     const size_t first_block_channel = (row_phase * block_width + column_phase) * conv_.output_channels;
@@ -443,10 +453,9 @@ class phase_channel_convolution {
     const size_t row_chunks = ceil_div(height, rows_at_once);
     const size_t planes = images * groups * conv_.output_channels * row_blocks_.block_size;
     parallel_apply(planes * row_chunks, copy_thread_count(planes * height * width), [&](size_t i, size_t) {
-      const range rows = fixed_size_chunk(height, take_innermost_index(i, row_chunks), rows_at_once);
-      const size_t row_phase = take_innermost_index(i, row_blocks_.block_size);
-      const size_t output_channel = take_innermost_index(i, conv_.output_channels);
-      const size_t group = take_innermost_index(i, groups), image = i;
+      const auto [image, group, output_channel, row_phase, row_chunk] =
+          unravel_index(i, {images, groups, conv_.output_channels, row_blocks_.block_size, row_chunks});
+      const range rows = fixed_size_chunk(height, row_chunk, rows_at_once);
       const range block_rows{chunk.rows.begin + rows.begin, chunk.rows.begin + rows.end};
       interleave_phase_rows(chunk, block_results,
                             {.image = image,
@@ -475,13 +484,16 @@ class phase_channel_convolution {
       transpose_2d(sizeof(float), {.width = block_positions, .height = column_phases}, {phase_planes, phase_stride},
                    {results, column_phases});
     }
-    if (!has_equal_phases(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
+    // An infinite or NaN element, times a zero that was appended to the kernel, makes a result NaN. try_run then
+    // returns false, and the phases are computed separately.
+    if (needs_appended_zeros(conv_) && !are_finite(results, value_count)) are_results_finite_ = false;
     apply_bias_and_activation(results, conv_.activation, value_count, no_bias);
     write_phase_rows(chunk, phase, results);
   }
 
-  // Stores interleaved results [row][column] in the output, where rows of the same phase are input_row_dilation apart.
-  // Omits the positions of the first and the last block that aren't outputs.
+  // Stores interleaved results [row][column] in the output, where rows of the same phase are `block_size` apart. Omits
+  // the positions of the first and the last block that aren't outputs. The first block begins `leading_padding`
+  // positions before the first output.
   void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
     const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
     const size_t width = chunk.columns.size() * column_blocks_.block_size;
@@ -490,9 +502,10 @@ class phase_channel_convolution {
     const size_t first_row = phase.rows.begin * row_blocks_.block_size + phase.row_phase - row_blocks_.leading_padding;
     const size_t first_column =
         chunk.columns.begin * column_blocks_.block_size + columns.begin - column_blocks_.leading_padding;
+    const auto row_step = static_cast<ptrdiff_t>(row_blocks_.block_size);
     write_fp32_rows(from_fp32_, results + columns.begin, width,
                     {.data = conv_.output.element_ptr(image, channel, first_row, first_column),
-                     .row_stride = conv_.output.row_stride * conv_.input_row_dilation,
+                     .row_stride = conv_.output.row_stride * row_step,
                      .column_stride = conv_.output.column_stride,
                      .row_count = phase.rows.size(),
                      .row_length = columns.size()});
@@ -524,7 +537,8 @@ bool can_compute_phases_as_channels(const convolution& conv) {
   // also change sums that start with a bias of -0.
   const bool can_append_zeros =
       conv.input_channels >= conv.output_channels && conv.initial_sum == sum_start::zero;
-  if (!has_equal_phases(conv) && !can_append_zeros) return false;
+  if (needs_appended_zeros(conv) && !can_append_zeros) return false;
+  // These layers have an algorithm of their own.
   return !upsampling.supports_shape(conv);
 }
 
@@ -537,7 +551,7 @@ float estimate_phase_channel_time(const convolution& conv, const layer_size&) {
 bool can_separate_phases_be_faster(const convolution& conv) {
   if (!has_input_dilation(conv)) return false;
   const bool is_always_slower =
-      conv.input_column_dilation > 1 && conv.input_channels > 1 && has_equal_phases(conv);
+      conv.input_column_dilation > 1 && conv.input_channels > 1 && !needs_appended_zeros(conv);
   return !is_always_slower || !can_compute_phases_as_channels(conv);
 }
 

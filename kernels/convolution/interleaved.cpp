@@ -105,7 +105,8 @@ class interleaved_convolution {
     apply_normalization(conv_, first_channel, results, plane_size, channel_count);
   }
 
-  // Returns the input planes of some output channels: in place, or converted copies in `converted_planes`.
+  // Returns the input planes of some output channels: in place, or converted copies in `converted_planes`. Each group
+  // has a single input channel.
   fp32_planes read_input_planes(size_t image, size_t first_channel, size_t channel_count,
                                 float* converted_planes) const {
     const size_t first_input = first_channel / conv_.output_channels, plane_size = element_offsets_.size();
@@ -135,6 +136,9 @@ class interleaved_convolution {
       final_biases[c] = final_bias(conv_, channel);
     }
     const kernel_activation activation = kernel_activation_of(conv_.activation);
+    // Products with padding are 0 if the weights are finite. Adding 0 would only change a sum of -0, which a sum that
+    // starts with 0 never is.
+    const bool can_skip_padding = conv_.initial_sum == sum_start::zero;
     const bool has_padded_rows = conv_.y_axis.padding_before > 0 || padding_after(conv_.y_axis) > 0;
     kernels_.convolve({.channel_count = channel_count,
                        .in = channel_inputs,
@@ -149,7 +153,7 @@ class interleaved_convolution {
                        .row_stride = staged_length(conv_.x_axis) * static_cast<ptrdiff_t>(interleaved_channels),
                        .initial_sums = initial_sums,
                        .final_biases = final_biases,
-                       .skips_padding = conv_.initial_sum == sum_start::zero && has_padded_rows,
+                       .skips_padding = can_skip_padding && has_padded_rows,
                        .is_clamped = activation.is_clamped,
                        .max_value = activation.max_value,
                        .staged = staged,
@@ -206,15 +210,19 @@ float estimate_interleaved_time(const convolution& conv, const layer_size& size)
       element_copy_time * elements +
       size.output_positions * (mac_time * row_fraction * size.weights_per_output + result_write_time) +
       weight_copy_time * size.weights_per_output + block_overhead;
-  // Planes that exceed L1 are loaded again for every few results.
+  // Planes that exceed L1 are loaded again for every few results. The numbers were fitted to measurements.
   constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
+  constexpr float uncached_element_time = 2.1f, uncached_load_time = 0.05f;
+  constexpr int64_t loads_per_kernel_row = 7;            // in addition to one for each tap
   const bool exceeds_cache = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements;
-  const float load_count = size.output_positions * row_fraction *
-                           static_cast<float>(conv.y_axis.window_size * (conv.x_axis.window_size + 7));
-  const float cache_miss_time = exceeds_cache ? 2.1f * elements + 0.05f * load_count : 0;
+  const int64_t loads_per_result = conv.y_axis.window_size * (conv.x_axis.window_size + loads_per_kernel_row);
+  const float load_count = size.output_positions * row_fraction * static_cast<float>(loads_per_result);
+  const float cache_miss_time =
+      exceeds_cache ? uncached_element_time * elements + uncached_load_time * load_count : 0;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
   const float conversion_time =
       needs_conversion ? conversion_time_per_element * (elements + size.output_positions) : 0;
+  // Before the first block, the offsets of all elements and windows are listed, in about a nanosecond each.
   return select_kernels_for_cpu(interleaved_table).slowdown * count_channel_blocks(conv, size) *
              (block_time + cache_miss_time + conversion_time) +
          elements + size.output_positions + layer_time;

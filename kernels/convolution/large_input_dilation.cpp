@@ -24,7 +24,9 @@ constexpr size_t blocks_at_once = 48;
 // unless the weights are reversed, too.
 class dilated_row_convolution {
  public:
-  // Finds the blocks of a row, and lists the products of a result. A block has as many results as the dilation.
+  // Finds the blocks of a row, and lists the products of a result. Block b has the `dilation` results whose first input
+  // element is element b, and ends with output column padding_before + b * dilation. So the first block with an output
+  // is -(padding_before / dilation). n adjacent blocks use n + (window_width - 1) / dilation input elements.
   explicit dilated_row_convolution(const convolution& conv)
       : conv_(conv), window_width_(conv.kernel_width()), dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
@@ -43,7 +45,8 @@ class dilated_row_convolution {
     }
   }
 
-  // Computes up to blocks_at_once blocks of an output row in each task.
+  // Computes up to blocks_at_once blocks of an output row in each task. Block b has the results whose first input
+  // element is element b. The first block of a row is first_block_, which can be in the padding.
   void run() const {
     constexpr size_t min_parallel_macs = size_t{1} << 18;
     const size_t height = conv_.output_height(), channels = conv_.all_output_channels();
@@ -52,9 +55,8 @@ class dilated_row_convolution {
     const size_t macs = conv_.input_channels * window_width_ * block_count_ * row_count;
     const size_t threads = macs < min_parallel_macs ? 1 : conv_.threads;
     parallel_apply(row_count * chunks_per_row, threads, [&](size_t i, size_t) {
-      const range blocks = fixed_size_chunk(block_count_, take_innermost_index(i, chunks_per_row), blocks_at_once);
-      const size_t row = take_innermost_index(i, height);
-      const size_t channel = take_innermost_index(i, channels), image = i;
+      const auto [image, channel, row, chunk] = unravel_index(i, {conv_.images, channels, height, chunks_per_row});
+      const range blocks = fixed_size_chunk(block_count_, chunk, blocks_at_once);
       compute_blocks({.image = image,
                       .channel = channel,
                       .row = row,
@@ -73,12 +75,12 @@ class dilated_row_convolution {
     phase_group group = {.phases = phases, .mac_list = {}};
     convolution phase_conv = conv_;
     phase_conv.x_axis.window_size = static_cast<int64_t>(taps_per_phase);
-    for_each_weight(phase_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
+    for_each_weight(phase_conv, conv_.accumulation, [&](size_t c, size_t /*kernel_row*/, size_t tap_in_phase) {
       const size_t input_offset = c * staged_elements_per_channel_ + tap_in_phase;
       group.mac_list.push_back({.vector_offset = static_cast<int32_t>(weight_offset(c, tap_in_phase)),
                                 .scalar_offset = static_cast<int32_t>(input_offset)});
     });
-    repeat_last_mac(group.mac_list);
+    pad_for_prefetching(group.mac_list);
     phase_groups_.push_back(std::move(group));
   }
 
@@ -90,8 +92,7 @@ class dilated_row_convolution {
     return kernel_end - (tap_in_phase + 1) * dilation_;
   }
 
-  // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
-  // result padding_before + b * dilation.
+  // Returns the index of the last block. Block b ends with result padding_before + b * dilation.
   int64_t last_block() const {
     return ceil_div(conv_.x_axis.out_size - 1 - conv_.x_axis.padding_before, conv_.input_column_dilation);
   }
@@ -109,7 +110,8 @@ class dilated_row_convolution {
     const auto [staged, sums] =
         scratch_arrays({conv_.input_channels * staged_elements_per_channel_, block_count * dilation_});
     stage_input(blocks, staged);
-    // `sums` has the blocks in the order of the taps, as write_results describes.
+    // `sums` has the results in the order of their taps: from right to left, unless the weights are reversed. So it
+    // begins with the last block.
     const float* window_ptrs[blocks_at_once];
     for (size_t i = 0; i < block_count; ++i)
       window_ptrs[i] = staged + (conv_.has_transposed_weights ? i : block_count - 1 - i);
@@ -117,7 +119,8 @@ class dilated_row_convolution {
     const float initial_sum = channel_initial_sum(conv_, blocks.channel);
     for (const auto& [phases, mac_list] : phase_groups_)
       for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
-        // If the number of phases isn't a multiple of panel_width, the last vectors overlap the previous ones.
+        // If the number of phases isn't a multiple of panel_width, the last vectors overlap the previous ones. There
+        // are at least panel_width phases: see has_large_dilation.
         const size_t first_phase = std::min(phase, phases.end - panel_width);
         const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
         if (starts_with_bias)
@@ -143,7 +146,8 @@ class dilated_row_convolution {
     return conv_.weights + kernel_index * window_width_;
   }
 
-  // Copies the input elements that some blocks of results use, as [input channel][element].
+  // Copies the input elements that some blocks of results use, as [input channel][element]. Block b uses the elements
+  // from b on.
   void stage_input(const row_blocks& blocks, float* out) const {
     const int64_t input_length = undilated_length(conv_.x_axis, conv_.input_column_dilation);
     const int64_t first_element = blocks.first_block;
@@ -164,7 +168,8 @@ class dilated_row_convolution {
   }
 
   // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
-  // reverse order of the results, unless the weights are reversed.
+  // reverse order of the results, unless the weights are reversed. Block b ends with output column padding_before + b *
+  // dilation.
   void write_results(const row_blocks& blocks, float* sums) const {
     const auto sum_count = static_cast<int64_t>(blocks.block_count * dilation_);
     const int64_t last_block = blocks.first_block + static_cast<int64_t>(blocks.block_count) - 1;

@@ -194,6 +194,7 @@ std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<
   for (const position_subset& subset : subsets) {
     const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
     for (int64_t k = 0; k < rows.axis.window_size; ++k) {
+      // The taps of a subset are adjacent, since the input isn't dilated: see can_skip_padding.
       const size_t first_tap = rows.tap_index(k) * conv.kernel_width() + columns.first_tap;
       std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(first_tap), columns.axis.window_size, true);
     }
@@ -206,22 +207,25 @@ std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<
 
 // Whether skipping padding has a shorter estimated time. The unit is the time of 32 multiply-accumulates (MACs).
 bool is_faster_without_padding(const convolution& conv, const unpadded_subsets& unpadded) {
-  // A subset costs as much as 32 more MACs per position, and as two more positions per chunk.
-  constexpr size_t subset_macs = 32, subset_positions = 2;
-  // Each tile has to list the MACs of all subsets. Listing a MAC costs as much as computing three.
+  // Each kernel call takes as long as if each position had 32 more MACs, and as if there were two more positions. There
+  // is a call for each subset in each chunk of positions.
+  constexpr size_t call_macs = 32, call_positions = 2;
+  // Listing a MAC, or checking an unused weight, takes as long as computing three MACs.
   constexpr size_t listed_mac_cost = 3;
   const size_t images = images_per_tile(conv), position_count = images * conv.output_plane_size();
   const size_t position_chunks = ceil_div(position_count, max_tile_positions);
-  size_t mac_time = listed_mac_cost * unpadded.unused_taps.size() * conv.input_channels, listed_mac_count = 0;
+  const size_t unused_weights = unpadded.unused_taps.size() * conv.input_channels;
+  size_t panel_time = listed_mac_cost * unused_weights, listed_mac_count = 0;
   for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
     const size_t positions = images * static_cast<size_t>(rows.axis.out_size * columns.axis.out_size);
-    mac_time += (mac_count + subset_macs) * (positions + subset_positions * position_chunks);
+    panel_time += (mac_count + call_macs) * (positions + call_positions * position_chunks);
     listed_mac_count += mac_count;
   }
   const size_t planes = ceil_div(conv.images, images) * conv.groups;
   const size_t panels = planes * ceil_div(conv.output_channels, panel_width);
+  // Each tile lists the MACs of all subsets, and each thread has at least one tile.
   const size_t list_count = std::max(planes, useful_thread_count(conv));
-  const size_t time_without_padding = panels * mac_time + listed_mac_cost * list_count * listed_mac_count;
+  const size_t time_without_padding = panels * panel_time + listed_mac_cost * list_count * listed_mac_count;
   const size_t time_with_padding =
       conv.weights_per_output() * (panels * position_count + listed_mac_cost * list_count);
   return time_without_padding < time_with_padding;
@@ -231,8 +235,8 @@ bool is_faster_without_padding(const convolution& conv, const unpadded_subsets& 
 // padding isn't faster.
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
-  // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
-  // results in larger subsets.
+  // If the kernel rows are the outermost loop of a sum, each kernel row can have its own subsets. A position then
+  // belongs to several subsets, each of which adds the products of one kernel row to its sum. Such subsets are larger.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
   const std::vector<output_subset> row_subsets =
       adds_row_by_row ? group_outputs_for_each_tap(conv.y_axis) : group_outputs_by_valid_taps(conv.y_axis);
@@ -260,7 +264,8 @@ struct tile_scratch {
 class panel_convolution : tiled_convolution {
  public:
   // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped. Also lists the
-  // weights that no position uses, since detect_non_finite_unused_weights has to check them.
+  // weights that no position uses. If one of them is infinite or NaN, its product with the padding would be NaN, so
+  // detect_non_finite_unused_weights multiplies all of them by the same 0.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, tiling_planner(conv, !unpadded.subsets.empty()).choose_tiling()),
         subsets_(tiling_.skips_padding ? unpadded.subsets
@@ -272,7 +277,7 @@ class panel_convolution : tiled_convolution {
         const size_t weight_offset = (c * conv.tap_count() + tap) * panel_width;
         unused_weight_macs_.push_back({.vector_offset = static_cast<int32_t>(weight_offset), .scalar_offset = 0});
       }
-    repeat_last_mac(unused_weight_macs_);
+    pad_for_prefetching(unused_weight_macs_);
   }
 
   // Computes the convolution. Returns false if the results are invalid, because padding was skipped although a weight
@@ -353,7 +358,8 @@ class panel_convolution : tiled_convolution {
     std::fill_n(next_mac, mac_prefetch_distance, next_mac[-1]);
   }
 
-  // Allocates the buffers for a tile, with sums for `position_count` positions.
+  // Allocates the buffers for a tile, with sums for `position_count` positions. If padding is skipped, a position can
+  // belong to several subsets, whose windows begin with different taps. So each subset then has its own window_ptrs.
   tile_scratch allocate_scratch(const output_tile& tile, size_t position_count) const {
     const size_t sum_floats = position_count * panel_width;
     const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0;
@@ -424,6 +430,8 @@ class panel_convolution : tiled_convolution {
                                      .accumulate = true,
                                      .column_sums = sums,
                                      .active_lanes = channels_in_panel(panel)});
+        // All positions of the subset use the same weights, so the first sums show if one is infinite or NaN. The layer
+        // is then computed again with padding.
         if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
       }
       mac_list += subset.mac_count + mac_prefetch_distance;
@@ -486,10 +494,12 @@ class panel_convolution : tiled_convolution {
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
       stage_input(tile, i, tiling_.staged_rows, tiling_.staged_columns,
                   scratch.staged + (i - tile.images.begin) * image_floats);
-    const int64_t first_input_row = first_input_index(staged_axis(conv_.y_axis, tile.rows.begin), tile.rows.begin,
+    // The first copied input row and column. They are negative if the copy begins with padding.
+    const size_t first_row = tile.rows.begin, first_column = tile.columns.begin;
+    const int64_t first_input_row = first_input_index(without_skipped_padding(conv_.y_axis, first_row), first_row,
                                                       conv_.input_row_dilation);
-    const int64_t first_input_column = first_input_index(staged_axis(conv_.x_axis, tile.columns.begin),
-                                                         tile.columns.begin, conv_.input_column_dilation);
+    const int64_t first_input_column = first_input_index(without_skipped_padding(conv_.x_axis, first_column),
+                                                         first_column, conv_.input_column_dilation);
     const float** window_ptrs = scratch.window_ptrs;
     for (const position_subset& subset : subsets_) {
       for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
@@ -499,7 +509,7 @@ class panel_convolution : tiled_convolution {
         window_ptrs[i] =
             scratch.staged + i / positions_per_image * image_floats + staged_position * tiling_.position_stride;
       });
-      window_ptrs += scratch.window_ptr_stride;
+      window_ptrs += scratch.window_ptr_stride;          // 0 if each position is in a single subset
     }
   }
 
@@ -535,7 +545,8 @@ non_padding_fractions find_non_padding_fractions(const convolution& conv) {
 // Returns the estimated time in nanoseconds: for copying the input, and for the products, position by position and
 // weight panel by weight panel.
 float estimate_many_outputs_time(const convolution& conv, const layer_size& size) {
-  // Measured times in nanoseconds. Those for a position are for 32 output channels.
+  // Measured times in nanoseconds. Those for a position are for 32 output channels. With dilated input, most positions
+  // in the windows are zeros, which are neither copied nor multiplied.
   constexpr float row_staging_time = 32, element_staging_time = 0.13f, weight_packing_time = 0.08f;
   constexpr float position_write_time = 11, image_time = 350, layer_time = 175;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation);
@@ -545,8 +556,9 @@ float estimate_many_outputs_time(const convolution& conv, const layer_size& size
 
   const non_padding_fractions non_padding = find_non_padding_fractions(conv);
   float mac_time = 0.31f, weight_load_time = 0;
-  if (non_padding.taps < 1) {
-    // Each position uses other weights, so loaded weights aren't reused for several positions.
+  const bool are_windows_mostly_padding = non_padding.taps < 1;
+  if (are_windows_mostly_padding) {
+    // Each position has other taps inside the input, so loaded weights aren't reused for several positions.
     constexpr float max_cached_weights = 2048;           // per output channel, for which panels stay in the caches
     mac_time = 0.7f;
     constexpr float uncached_weight_time = 3.8f;

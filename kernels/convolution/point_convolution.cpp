@@ -119,14 +119,16 @@ class pointwise_planner {
       tiling.tile_columns = std::min(width_, max_tile_positions_);
       tiling.tile_rows = ceil_div(height_, min_tile_count);
     }
+    // Several small images are copied next to each other, unless the input is read in place.
     const bool has_whole_images = tiling.position_count() == height_ * width_;
     if (has_whole_images && !can_read_input_directly(conv_))
       tiling.tile_images = std::clamp<size_t>(max_tile_positions_ / tiling.position_count(), 1, conv_.images);
     // If a small image has more output than input channels, splits only the output channels. Each thread then reads the
-    // whole input.
-    tiling.splits_panels = has_positions_in_lanes && conv_.output_channels > conv_.input_channels && height_ == 1 &&
-                           tiling.tile_columns == width_ && width_ >= panel_width && tiling.tile_images == 1 &&
-                           can_store_directly(conv_);
+    // whole input. Parts of a panel have to be stored directly in the output: see find_contiguous_output.
+    const bool has_more_outputs = conv_.output_channels > conv_.input_channels;
+    const bool is_single_tile = height_ == 1 && tiling.tile_columns == width_ && tiling.tile_images == 1;
+    const bool stores_directly = is_single_tile && width_ >= panel_width && can_store_directly(conv_);
+    tiling.splits_panels = has_positions_in_lanes && has_more_outputs && stores_directly;
     return tiling;
   }
 
@@ -205,7 +207,7 @@ class pointwise_convolution : tiled_convolution {
   struct tile_buffers {
     size_t row_length;                   // floats for the positions of a tile in `results`, including padding
     float *sums, *results;               // [position][panel_width] and [panel_width][position]
-    float* ones;                         // the factors of the biases for all positions
+    float* ones;                         // pointwise_operand::bias_factors of the input, for all positions
     float* weight_panel;
     float* staged;                       // copied input [input channel][position], or null if it is read in place
     size_t staged_stride;                // floats from one copied input channel to the next
@@ -215,9 +217,11 @@ class pointwise_convolution : tiled_convolution {
   // place.
   tile_buffers allocate_buffers(const output_tile& tile) const {
     // Rows are padded to full panels for the kernels that have positions in the lanes. Other kernels don't read the
-    // padding.
+    // padding. position_padding keeps the stride of the channels from being a power of two, which would map all
+    // channels to the same cache sets. Without it, this can only happen if rows consist of full panels.
     const size_t position_count = tile.position_count();
-    const size_t row_length = round_up(position_count, panel_width) + 16, result_floats = row_length * panel_width;
+    const size_t row_length = round_up(position_count, panel_width) + position_padding;
+    const size_t result_floats = row_length * panel_width;
     const bool needs_padding = has_positions_in_lanes_ || position_count % panel_width == 0;
     const size_t staged_stride = needs_padding ? row_length : position_count;
     const bool reads_tile_directly =
@@ -264,7 +268,8 @@ class pointwise_convolution : tiled_convolution {
     }
   }
 
-  // Returns the input of a tile: in place, or copied to buffers.staged.
+  // Returns the input of a tile: in place, or copied to buffers.staged. The kernel multiplies the biases by the
+  // bias_factors of the input, which are ones.
   pointwise_operand prepare_input(const output_tile& tile, const tile_buffers& buffers) const {
     if (buffers.staged) {
       stage_positions(tile, buffers.staged, buffers.staged_stride);
@@ -289,6 +294,7 @@ class pointwise_convolution : tiled_convolution {
     float biases[panel_width] = {};
     if (fuses_epilogue && conv_.bias)
       std::copy_n(conv_.bias + tile.group * conv_.output_channels + channels.begin, channel_count, biases);
+    // The kernel adds the biases, multiplied by the ones in input.bias_factors.
     const pointwise_operand weights = {
         .data = panel + channels.begin % panel_width, .channel_stride = panel_width, .bias_factors = biases};
     const VELTActivationFunction function =
@@ -301,7 +307,7 @@ class pointwise_convolution : tiled_convolution {
                                       .sums = results,
                                       .column_stride = channel_stride,
                                       .function = function,
-                                      .active_lanes = panel_width},
+                                      .active_lanes = panel_width},  // fewer for the last positions
                                      position_count);
 
     // With more positions, prefetching the next weight panel gains nothing.
@@ -393,16 +399,20 @@ float estimate_pointwise_write_time(const convolution& conv, const layer_size& s
   return size.output_channels * (16 * size.output_rows + 0.05f * size.output_positions);
 }
 
-// Returns the estimated time in nanoseconds. The products take as long as with the faster choice for the SIMD lanes:
-// output positions or output channels.
-float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
-  // Measured times in nanoseconds: for the product of a lane, for a register tile, and for a result that exceeds L2.
-  constexpr float lane_mac_time = 0.0072f, register_tile_time = 31, uncached_result_time = 0.06f;
+// The estimated time for the products of an image, and whether it has positions in the SIMD lanes instead of output
+// channels.
+struct pointwise_product_estimate { float time; bool has_positions_in_lanes; };
+
+// Returns the estimate for the faster choice of the SIMD lanes. Costs are for one input channel, in lanes of a full
+// register tile: see estimate_lane_cost.
+pointwise_product_estimate estimate_pointwise_products(const layer_size& size) {
+  // Measured times in nanoseconds: for the product of a lane, and for a register tile.
+  constexpr float lane_mac_time = 0.0072f, register_tile_time = 31;
   constexpr float weight_load_cost = 3;                  // in positions
   constexpr float transpose_cost = 10;                   // in input channels
   constexpr float input_plane_slowdown = 1.06f;          // if vectors are loaded from the planes of the input
   const auto lane_cost = [](float n) { return static_cast<float>(estimate_lane_cost(static_cast<size_t>(n))); };
-  // With a single output channel, each addition waits for the previous one.
+  // With a single output channel, each addition waits for the previous one. This takes as long as 8 channels.
   const float channels = size.output_channels > 1 ? size.output_channels : 8;
   const float lane_positions = std::max<float>(panel_width, lane_cost(size.output_positions));
   const float positions_in_lanes_cost = input_plane_slowdown * (lane_positions + weight_load_cost) * channels;
@@ -413,13 +423,19 @@ float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   const float lane_panels = has_positions_in_lanes ? std::ceil(size.output_positions / panel_width) : size.panels;
   const float columns = has_positions_in_lanes ? size.output_channels : size.output_positions;
   const float register_tiles = lane_panels * std::ceil(columns / columns_per_tile);
-  const float product_time =
+  const float time =
       lane_mac_time * size.input_channels * std::min(positions_in_lanes_cost, outputs_in_lanes_cost) +
       register_tile_time * register_tiles;
+  return {.time = time, .has_positions_in_lanes = has_positions_in_lanes};
+}
+
+// Returns the estimated time in nanoseconds: for the products, for copying the input, and for storing the results.
+float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
+  const auto [product_time, has_positions_in_lanes] = estimate_pointwise_products(size);
 
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
   const bool is_strided = conv.x_axis.step > 1 || (conv.y_axis.out_size > 1 && !has_mergeable_rows(conv));
-  const float copied_rows = is_strided ? size.output_rows : 1;
+  const float copied_rows = is_strided ? size.output_rows : 1;   // contiguous rows are converted as a single one
   const float copying_time = is_strided || needs_conversion
                                  ? estimate_copy_time(conv, copied_rows, size.input_channels * copied_rows,
                                                       size.input_channels * size.output_positions)
@@ -427,6 +443,7 @@ float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   const float write_time = estimate_pointwise_write_time(conv, size, has_positions_in_lanes);
 
   constexpr float max_cached_results = 1 << 16;          // results that fit into L2
+  constexpr float uncached_result_time = 0.06f;          // in nanoseconds
   const float result_count = size.images_times_groups * size.output_channels * size.output_positions;
   const float uncached_results = std::max(0.0f, result_count - max_cached_results);
   const float time = size.images_times_groups * (product_time + copying_time + write_time) +

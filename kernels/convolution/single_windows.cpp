@@ -25,7 +25,8 @@ float estimate_single_windows_time(const convolution&, const layer_size& size) {
   return size.images_times_groups * size.output_channels * (0.8f * size.weights_per_output + 4) + 80;
 }
 
-// Returns the result of a channel, with its bias but without the activation.
+// Returns the result of a channel, with its bias but without the activation. Each group has a single input channel, and
+// the window contains no padding: see has_single_windows.
 float sum_single_window(const convolution& conv, size_t image, size_t channel) {
   const void* const input = conv.input.element_ptr(image, channel / conv.output_channels);
   const auto* const plane = static_cast<const float*>(input);

@@ -46,8 +46,7 @@ class sparse_convolution {
         std::min(conv_.output_channels, ceil_div(2 * resolve_thread_count(conv_.threads), chunk_count));
     const size_t channel_splits = std::clamp<size_t>(chunk_macs / min_chunk_macs, 1, max_channel_splits);
     parallel_apply(chunk_count * channel_splits, threads, [&](size_t i, size_t) {
-      const size_t channel_split = take_innermost_index(i, channel_splits);
-      const size_t row_chunk = take_innermost_index(i, row_chunks), image = i;
+      const auto [image, row_chunk, channel_split] = unravel_index(i, {conv_.images, row_chunks, channel_splits});
       compute_rows(image, row_chunk * chunk_height_, even_chunk(conv_.output_channels, channel_split, channel_splits));
     });
   }

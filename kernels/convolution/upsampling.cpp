@@ -33,6 +33,8 @@ struct upsampled_axis {
       : phases(split_into_phases(axis, input_dilation)),
         input_length(static_cast<size_t>(undilated_length(axis, input_dilation))) {
     std::ranges::sort(phases, {}, &output_subset::first_output);
+    // The window of output i of a phase begins at input element i - padding_before. So the last of n windows ends
+    // window_span - 1 - padding_before elements after element n - 1.
     int64_t max_outputs = 0, max_padding_before = 0, max_padding_after = 0;
     for (const output_subset& phase : phases) {
       max_outputs = std::max(max_outputs, phase.axis.out_size);
@@ -79,8 +81,9 @@ class upsampling_convolution {
     ptrdiff_t input_offset;              // floats from the start of the copied input to the first window
   };
 
-  // Lists the taps that the results in one phase of the rows and one phase of the columns use. Input offsets are
-  // relative to the start of a window.
+  // Lists the taps that the results in one phase of the rows and one phase of the columns use. The offsets in mac_list
+  // are relative to the start of a window. The copied input begins with the longest padding of all phases, so the first
+  // window of a phase with less padding starts later.
   phase_macs list_phase_macs(const output_subset& row_phase, const output_subset& column_phase) const {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
     const ptrdiff_t first_row = static_cast<ptrdiff_t>(y_axis_.padding_before) - row_phase.axis.padding_before;
@@ -187,16 +190,19 @@ class upsampling_convolution {
   std::vector<phase_macs> phases_;       // [row phase][column phase], with two column phases
 };
 
-// Whether each channel is upsampled to twice its width, and all windows contain an input element. The padding must not
-// be long, since everything between the first window and the input is copied.
+// Whether each channel is upsampled to twice its width, and all windows contain an input element. The kernel
+// interleaves two column phases, but there can be any number of row phases. The padding must not be long, since
+// everything between the first window and the input is copied.
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
+    // With an input dilation of n, n successive taps then read positions with all remainders modulo n. So one of them
+    // reads an element instead of the zeros between two elements.
     const bool has_taps_in_every_phase =
         std::gcd(axis.dilation, input_dilation) == 1 && axis.window_size >= input_dilation;
     const bool has_short_padding = axis.padding_before < window_span(axis) && -axis.padding_before < axis.in_size;
     return has_taps_in_every_phase && has_short_padding && axis.out_size >= input_dilation;
   };
-  constexpr int64_t max_width = 1 << 13;
+  constexpr int64_t max_width = 1 << 13;                 // whole rows are copied at a time
   const bool is_depthwise = conv.input_channels == 1 && conv.output_channels == 1;
   return is_depthwise && conv.input_column_dilation == 2 && conv.x_axis.out_size < max_width &&
          has_input_in_every_window(conv.y_axis, conv.input_row_dilation) &&

@@ -77,14 +77,14 @@ class winograd_convolution : tiled_convolution {
     for (size_t c = 0; c < conv.input_channels; ++c)
       mac_list_.push_back({.vector_offset = static_cast<int32_t>(c * panel_width),
                            .scalar_offset = static_cast<int32_t>(c)});
-    repeat_last_mac(mac_list_);
+    pad_for_prefetching(mac_list_);
   }
 
   void run() const {
     const size_t tile_splits = winograd_plan_.tile_splits, panel_splits = winograd_plan_.panel_splits;
     parallel_apply(conv_.groups * tile_splits * panel_splits, conv_.threads, [&](size_t task, size_t) {
-      const size_t panel_split = take_innermost_index(task, panel_splits);
-      const size_t tile_split = take_innermost_index(task, tile_splits), group = task;
+      const auto [group, tile_split, panel_split] =
+          unravel_index(task, {conv_.groups, tile_splits, panel_splits});
       compute_tiles(group, even_chunk(winograd_plan_.tiles, tile_split, tile_splits),
                     even_chunk(winograd_plan_.panels, panel_split, panel_splits));
     });
@@ -153,10 +153,8 @@ class winograd_convolution : tiled_convolution {
   template <class F> void for_each_tile_row(size_t group, range tiles, F&& visit_tile_row) const {
     size_t tile = tiles.begin;
     while (tile < tiles.end) {
-      size_t remaining_index = tile;
-      const size_t tile_column = take_innermost_index(remaining_index, winograd_plan_.tiles_per_row);
-      const size_t tile_row_index = take_innermost_index(remaining_index, winograd_plan_.tiles_per_column);
-      const size_t image = remaining_index;
+      const auto [image, tile_row_index, tile_column] =
+          unravel_index(tile, {conv_.images, winograd_plan_.tiles_per_column, winograd_plan_.tiles_per_row});
       const size_t count = std::min(tiles.end - tile, winograd_plan_.tiles_per_row - tile_column);
       const size_t end_column = (tile_column + count) * winograd_output_tile;
       output_tile tile_row;

@@ -45,7 +45,8 @@ float sum_without_padding(const convolution& conv, const element_conversion& to_
     to_fp32.convert(1, element, &value);
     sum += value * weight_at(conv, group, output_channel, c, kernel_row * conv.kernel_width() + kernel_column);
   });
-  return current_channel == 0 ? sum : sum + preceding_sums;
+  const bool has_preceding_sums = current_channel > 0;   // otherwise, adding 0 would turn a sum of -0 into 0
+  return has_preceding_sums ? sum + preceding_sums : sum;
 }
 
 // Computes one result after another.
