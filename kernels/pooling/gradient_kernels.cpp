@@ -109,6 +109,7 @@ block_argmax gather_block_argmax(const pool_argmax& args, const window_axis& x_a
   });
 }
 
+// Stores the maxima of a block, and their offsets in the plane.
 void store_block_argmax(const pool_argmax& args, int64_t window_step, const window_axis::taps& row_taps,
                         const window_block& block, const block_argmax& result) {
   store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
@@ -238,16 +239,17 @@ void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, co
   const pool_window_broadcast args = arguments;          // copies, because stores could alias the arguments
   const window_axis y_axis = args.y_axis;
   const int64_t height = y_axis.in_size, outputs_per_row = args.x_axis.out_size;
+  constexpr const float* no_windows = nullptr;           // rows between the windows get 0
   int64_t next_row = 0;
   for (int64_t output_row = 0; output_row < y_axis.out_size; ++output_row) {
     const int64_t window_begin = output_row * y_axis.step - y_axis.padding_before;
     const int64_t begin = std::clamp(window_begin, next_row, height);
     const int64_t end = std::clamp(window_begin + y_axis.window_size, begin, height);
-    fill_rows(args, next_row, begin, nullptr);
+    fill_rows(args, next_row, begin, no_windows);
     fill_rows(args, begin, end, args.window_values + output_row * outputs_per_row);
     next_row = end;
   }
-  fill_rows(args, next_row, height, nullptr);
+  fill_rows(args, next_row, height, no_windows);
 }
 
 }  // namespace

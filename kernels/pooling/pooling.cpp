@@ -238,6 +238,8 @@ bool pooling_plan::has_small_windows() const {
   return x_axis.window_size >= 2 && x_axis.window_size <= 4 && x_axis.step <= 2;
 }
 
+// Plans the kernels for small windows, which reduce each row of the input only once. Returns false if they don't
+// support the pool.
 bool pooling_plan::try_plan_small_windows() {
   const window_axis &y_axis = pool_.y_axis, &x_axis = pool_.x_axis;
   const bool is_input_empty = y_axis.in_size == 0 || x_axis.in_size == 0;
@@ -353,7 +355,10 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
   });
 }
 
-// Computes maxima along the depth, then along the columns, and then along the rows.
+// Computes maxima along the depth, then along the columns, and then along the rows. The scratch buffer has two parts:
+// - `plane_maxima`: the maxima along the depth for one plane of outputs, with a row for each covered row of the input.
+// - `maxima`: the maxima along depth and columns. It has a row for each row of outputs, in all planes, with the padding
+//   of the input. In the end, the maxima of the windows overwrite these rows.
 void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& output) const {
   const auto& [z_axis, y_axis, x_axis] = output.axes;
   const int64_t maxima_per_row = count_maxima_per_row(x_axis), row_length = maxima_per_row * x_axis.step;
@@ -548,6 +553,15 @@ void pooling_plan::plan_packed_sums() {
 }
 
 // Plans sums of four blocks that have elements in common. They begin `block_step` rows or columns after each other.
+// With windows of 3 rows at a step of 2, and blocks below each other, the blocks have these rows:
+//
+//   row        0 1 2 3 4 5 6 7 8
+//   block 0    x x x
+//   block 1        x x x
+//   block 2            x x x
+//   block 3                x x x
+//
+// So the elements of rows 0 and 1 are added to block 0, those of row 2 to the blocks 0 and 1, and so on.
 void pooling_plan::plan_shared_taps(int64_t block_step) {
   constexpr int64_t block_count = 4, expected_range_count = 8;
   const bool is_vertical = sum_plan_.are_blocks_vertical;
@@ -576,6 +590,8 @@ void pooling_plan::run_packed(const row_chunk& chunk) const {
   for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.z_axis); });
 }
 
+// Pools an image, or a batch of 2D images as the planes of `z_axis`. Packs the windows of a tile of outputs, reduces
+// them, and stores the results.
 void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& z_axis) const {
   packed_windows packed = packed_;
   packed.data = thread_scratch<pool_scratch>().data;

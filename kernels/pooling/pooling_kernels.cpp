@@ -100,30 +100,40 @@ template <int window_size, int window_step>
 constexpr int64_t loaded_elements = window_step * floats_per_vector + window_size - window_step;
 
 // Loads the elements of one row for a vector of adjacent windows: taps[k] gets element k of each window. The first
-// window begins at the start of the row. Loads that straddle cache lines cost more than shifting lanes. Therefore, some
-// taps are shifted copies of others, with the next elements of the row added.
+// window begins at the start of the row. For windows of 3 elements, the first lanes get these elements of the row:
+//
+//                         taps[0]     taps[1]     taps[2]
+//   window_step is 1      0 1 2 3     1 2 3 4     2 3 4 5
+//   window_step is 2      0 2 4 6     1 3 5 7     2 4 6 8
+//
+// Loads that straddle cache lines cost more than shifting lanes. Therefore, some taps are shifted copies of others,
+// with the next elements of the row added.
 template <int window_size, int window_step, class Row>
 void load_taps(const Row& row, float_vector (&taps)[window_size]) {
   constexpr int64_t block_size = floats_per_vector;
   const auto load_block = [&](int64_t position) { return value_barrier(row.template load<float_vector>(position)); };
+  const bool begins_at_odd_element = (reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) != 0;
   if constexpr (window_step == 1) {
     const float_vector next_elements = load_first_lanes<window_size - window_step>(row, block_size);
     taps[0] = load_block(0);
     taps[1] = shift_lanes<1>(taps[0], next_elements);
     if constexpr (window_size > 2) taps[2] = shift_lanes<2>(taps[0], next_elements);
     if constexpr (window_size > 3) taps[3] = shift_lanes<3>(taps[0], next_elements);
-  } else if (window_size == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
+  } else if (window_size == 3 && begins_at_odd_element) {
     // With one element of padding, windows begin at odd offsets. Loading from an even offset keeps vectors aligned.
-    deinterleave(load_block(1), load_block(1 + block_size), taps[1], taps[window_size - 1]);
-    taps[0] = shift_lanes<block_size - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v)),
-                                          taps[window_size - 1]);
+    float_vector& last_tap = taps[window_size - 1];
+    deinterleave(load_block(1), load_block(1 + block_size), taps[1], last_tap);
+    // The first element of the row, followed by the last tap of all windows but the last one.
+    const __m512 first_element = _mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v));
+    taps[0] = shift_lanes<block_size - 1>(first_element, last_tap);
   } else {
     deinterleave(load_block(0), load_block(block_size), taps[0], taps[1]);
     if constexpr (window_size == 3) taps[2] = shift_lanes<1>(taps[0], load_first_lanes<1>(row, 2 * block_size));
     if constexpr (window_size == 4) {
       float_vector even, odd;
       deinterleave(load_first_lanes<2>(row, 2 * block_size), float_vector(0.0f), even, odd);
-      taps[2] = shift_lanes<1>(taps[0], even), taps[3] = shift_lanes<1>(taps[1], odd);
+      taps[2] = shift_lanes<1>(taps[0], even);
+      taps[3] = shift_lanes<1>(taps[1], odd);
     }
   }
 }
@@ -173,6 +183,9 @@ float_vector reduce_window_row(const Row& row, const float_vector& previous_sum,
   return sum;
 }
 
+// Selects the rows `first` to `end` - 1 of a window, as an argument.
+template <int first, int end> struct window_rows {};
+
 // The results of the input rows that a vector of adjacent windows has in common with the windows below.
 struct shared_row_results {
   float_vector rows[4];
@@ -188,10 +201,19 @@ void find_taps_inside(int64_t end_column, float_vector (&is_inside)[window_size]
   }
 }
 
-// Computes vectors (blocks) of outputs for square windows. Each window has its last window_size - window_step rows in
-// common with the window below. `shared_results` has the results of these rows, so that a plane can be computed in
-// several calls. Sequential sums don't use it. With `is_at_edge`, the function computes one block, whose windows may
-// begin or end outside of the image.
+// Computes vectors (blocks) of outputs for square windows, in this order: plane, row, block. Reduces each row of a
+// window, and then combines the results of its rows. A window has its last window_size - window_step rows in common
+// with the window below. These shared rows are reduced only once. With windows of 3x3 elements at a step of 2, this is
+// every other row of the input:
+//
+//   input row       0 1 2 3 4
+//   output row 0    x x x
+//   output row 1        x x x
+//
+// `shared_results` has the results of the shared rows for each block, and keeps them between calls, so that a plane can
+// be computed in several calls. Sequential sums don't use it, because they add all elements of a window one by one.
+//
+// With `is_at_edge`, the function computes one block, whose windows may begin or end outside of the image.
 //
 // This is one function for speed: with a class for its variables and steps, windows of 3x3 elements at a step of 2 take
 // 12 % longer.
@@ -224,12 +246,13 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto column_offset = [&](int64_t block_index) {
     return has_single_block ? 0 : std::min(block_index * floats_per_vector, max_offset);
   };
-  // Reduces the input rows `first` to `end` - 1 of a vector of windows. `in` is row 0 of the windows, and `first_row`
-  // the index of this row in the image.
-  const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column,
-                                                   float_vector(&row_results)[window_size]) {
+  // Reduces some rows of a vector of windows. `in` is row 0 of the windows, and `first_row` the index of this row in
+  // the image.
+  const auto reduce_rows = [&]<int first, int end>(window_rows<first, end>, const auto* in, int64_t first_row,
+                                                   int64_t column, float_vector(&row_results)[window_size]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
+      // First assumes that the row is outside of the image.
       const float_vector previous = row_results[std::max(0, k - 1)];
       row_results[k] = first_row + k < 0 ? float_vector(Pool::initial_value) : Pool::row_below_image(previous);
       if (first_row + k < 0 || first_row + k >= height) continue;
@@ -255,7 +278,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
     // conditions in an `if` around the loop, GCC's code is 8 % slower.
     for (int64_t block = 0; block < block_count && shared_row_count > 0 && first_output_row == 0; ++block) {
       float_vector row_results[window_size] = {};
-      reduce_rows.template operator()<0, shared_row_count>(in, input_row, column_offset(block), row_results);
+      reduce_rows(window_rows<0, shared_row_count>(), in, input_row, column_offset(block), row_results);
 #pragma GCC unroll 4
       for (int k = 0; k < shared_row_count; ++k) results_above[block].rows[k] = row_results[k];
     }
@@ -267,9 +290,10 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
         float_vector row_results[window_size] = {};
 #pragma GCC unroll 4
         for (int k = 0; k < shared_row_count; ++k) row_results[k] = results_above[block].rows[k];
-        reduce_rows.template operator()<shared_row_count, window_size>(in, input_row, column, row_results);
+        reduce_rows(window_rows<shared_row_count, window_size>(), in, input_row, column, row_results);
 #pragma GCC unroll 4
         for (int k = 0; k < shared_row_count; ++k) results_above[block].rows[k] = row_results[window_step + k];
+        // The last row of a sequential sum has the sum of the whole window.
         const float_vector window_result = Pool::finish_window(
             Pool::is_sequential ? row_results[window_size - 1] : reduce_values<Pool>(row_results), row_scale);
         if (std::is_same_v<In, f16> && is_fp16)
@@ -331,8 +355,8 @@ int64_t count_blocks_inside(const window_axis& x_axis, int64_t input_span, int64
 // The number of blocks of outputs that are computed together in each row. The results of their input rows stay in L1.
 constexpr int64_t max_blocks = 16;
 
-// Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes. `shared_results` has one
-// element for each block.
+// Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes. Blocks at the edges of the
+// image need a slower kernel, which computes one block per call. `shared_results` has one element for each block.
 void pool_columns(const pool_arguments& arguments, const small_window_kernels& kernels, int64_t begin, int64_t end,
                   range planes, range rows, shared_row_results* shared_results) {
   const window_axis& x_axis = arguments.output.axes.x_axis;
@@ -534,6 +558,7 @@ void fill_packed_padding(const packed_windows& packed, float* phase, const posit
   }
 }
 
+// Copies the elements of all windows to the buffer, phase by phase (see `packed_windows`), and adds the padding.
 template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
@@ -580,7 +605,8 @@ const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32
   return offsets;
 }
 
-// Sums four blocks of windows that have elements in common.
+// Sums four blocks of windows that have elements in common. The numbers of the blocks become template arguments, so
+// that all sums stay in registers.
 void sum_overlapping_blocks(const float* in, const pool_sum_plan& plan, float_vector (&sums)[4]) {
   const int32_t* offsets = plan.tap_offsets.data();
   constexpr auto blocks = [](int first, int end) { return first * 4 + end; };
@@ -601,6 +627,7 @@ void sum_overlapping_blocks(const float* in, const pool_sum_plan& plan, float_ve
   }
 }
 
+// Sums four blocks of windows. `in` is the first element of the first window.
 void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&results)[4]) {
   if (plan.adds_pairs) {
     const int32_t* const offsets = plan.tap_offsets.data();
@@ -629,6 +656,7 @@ void multiply_divisors(const packed_windows& packed, const pool_scale& scale, fl
   }
 }
 
+// Sums and scales all windows. The result of a window overwrites its first element in the buffer.
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   float* const divisors = data + plan.divisors_offset;
@@ -757,6 +785,7 @@ template <int64_t step> float_vector max_of_strided_windows(const float* values,
   return maximum;
 }
 
+// A maximum can be stored at once: window i begins at element i * step, so no later window contains element i.
 void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
   const int64_t step = x_axis.step, window_size = x_axis.window_size;
   if (step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
@@ -776,10 +805,12 @@ void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window
 
 // --- Output --------------------------------------------------------------------------------------------------------
 
+// Converts and stores the results, which are the first elements of the packed windows.
 template <class Out> void store_output_as(const packed_windows& packed, const pool_output& output) {
   const auto [z_axis, y_axis, x_axis] = output.axes;
   const pool_strides strides = output.strides;
-  // If the packed windows have smaller steps than the output, only some of the results are stored.
+  // Some maxima are computed for windows at each position, with a step of 1. Then only those at the steps of the output
+  // are stored.
   const int64_t plane_stride = z_axis.step / packed.z_axis.step * packed.z_axis.stride;
   const int64_t row_stride = y_axis.step / packed.y_axis.step * packed.y_axis.stride;
   const int64_t column_stride = x_axis.step / packed.x_axis.step;
