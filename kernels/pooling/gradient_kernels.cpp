@@ -218,7 +218,6 @@ void fill_block(float* out, ptrdiff_t row_stride, int64_t row_count, Count colum
 // Writes the values of a row of windows to some rows of the plane. If `window_values` is null, the rows are in no
 // window, and get 0.
 void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, const float* window_values) {
-  if (begin >= end) return;
   const int64_t width = args.x_axis.in_size;
   const ptrdiff_t row_stride = args.row_stride;
   const bool accumulates = args.accumulates;
@@ -243,13 +242,13 @@ void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, co
   int64_t next_row = 0;
   for (int64_t output_row = 0; output_row < y_axis.out_size; ++output_row) {
     const int64_t window_begin = output_row * y_axis.step - y_axis.padding_before;
-    const int64_t begin = std::clamp(window_begin, next_row, height);
-    const int64_t end = std::clamp(window_begin + y_axis.window_size, begin, height);
-    fill_rows(args, next_row, begin, no_windows);
+    const int64_t begin = std::clamp<int64_t>(window_begin, 0, height);
+    const int64_t end = std::clamp<int64_t>(window_begin + y_axis.window_size, 0, height);
+    if (next_row < begin) [[unlikely]] fill_rows(args, next_row, begin, no_windows);
     fill_rows(args, begin, end, args.window_values + output_row * outputs_per_row);
     next_row = end;
   }
-  fill_rows(args, next_row, height, no_windows);
+  if (next_row < height) fill_rows(args, next_row, height, no_windows);
 }
 
 }  // namespace

@@ -205,16 +205,9 @@ bool pooling_plan::try_plan_global() {
   return true;
 }
 
-void pooling_plan::run_global(const row_chunk& chunk) const {
-  for_each_image(chunk, [&](const row_chunk& image) {
-    const float result = reduce_plane(image.in) * sum_factor_;
-    if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(result);
-    else *reinterpret_cast<float*>(image.out) = result;
-  });
-}
-
-// Returns the sum or the maximum of a window that covers all rows of a plane.
-float pooling_plan::reduce_plane(const std::byte* in) const {
+// Returns the sum or the maximum of a window that covers all rows of a plane. Always inlined, because a call takes 6 %
+// of the time for a maximum of 5x5 elements.
+[[gnu::always_inline]] inline float pooling_plan::reduce_plane(const std::byte* in) const {
   const auto height = static_cast<size_t>(pool_.y_axis.window_size);
   const auto width = static_cast<size_t>(pool_.x_axis.window_size);
   if (!pool_.reduction.is_sum) return in_type_kernels_.find_maximum(in, height * width);
@@ -223,6 +216,14 @@ float pooling_plan::reduce_plane(const std::byte* in) const {
   for (size_t row = 0; row < height; ++row, in += in_strides_.row * static_cast<ptrdiff_t>(element_bytes(in_type_)))
     sum += in_type_kernels_.sum(in, width);
   return sum;
+}
+
+void pooling_plan::run_global(const row_chunk& chunk) const {
+  for_each_image(chunk, [&](const row_chunk& image) {
+    const float result = reduce_plane(image.in) * sum_factor_;
+    if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(result);
+    else *reinterpret_cast<float*>(image.out) = result;
+  });
 }
 
 // --- Small windows, row by row ---------------------------------------------------------------------------------------

@@ -236,10 +236,10 @@ void add_average_pooling_gradients(const plane_delta_loop& loop) {
   const float gap_value = filter.is_transposed ? -0.0f : 0.0f;
   const sum_gradient distributor(filter.y_axis, filter.x_axis, gap_value);
   const std::optional<float> uniform_factor = find_uniform_factor(filter);
+  const sum_gradient::options options = {
+      .factor = uniform_factor.value_or(1), .accumulates = args.accumulates, .rounds_to_bf16 = args.rounds_to_bf16};
   const auto distribute_deltas = [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(
-        plane.out_delta, plane.in_delta, ptrdiff_t(loop.in_delta_row_stride),
-        {.factor = uniform_factor.value_or(1), .accumulates = args.accumulates, .rounds_to_bf16 = args.rounds_to_bf16});
+    distributor.distribute_window_values(plane.out_delta, plane.in_delta, ptrdiff_t(loop.in_delta_row_stride), options);
   };
   if (uniform_factor) return loop.for_each_plane(distribute_deltas);
   loop.for_each_plane(distribute_deltas, [&](const plane_group& planes, float* out_delta_row) {
