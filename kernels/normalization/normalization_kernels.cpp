@@ -65,6 +65,8 @@ template <class V> V normalize(V x, V mean, V inv_std) { return (x - mean) * inv
 
 // Operands that have a single value for the whole run.
 struct broadcast_operands { float mean, inv_std, gamma, beta; };
+
+// Normalizes n elements: out = scale_and_add(x_hat, gamma, beta, addend), where x_hat is (x - mean) * inv_std.
 template <class E, bool stores_x_hat, class Finish, class Addend>
 [[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous_reader<E> x,
                                                  size_t n, broadcast_operands operands, Finish scale_and_add,
@@ -89,45 +91,68 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
   store_block(n - 16, last_block, last_addend);
 }
 
-// `runs` is passed by value, since stores could alias the arguments otherwise.
+// These functions normalize the run with this index. If an operand is missing, they use a value that changes nothing:
+// for beta and the addend, this is -0, because adding +0 would change -0. They are always inlined, because runs can be
+// short.
+//
+// The first function is for runs whose statistics, gamma and beta each have a single value. They are loaded only once.
+template <class E, class Statistic, class Finish>
+[[gnu::always_inline]] inline void normalize_run_with_single_values(typename E::type* out, typename E::type* x_hat,
+                                                                    contiguous_reader<E> x, size_t n,
+                                                                    const normalize_runs_args& runs, size_t run,
+                                                                    Finish scale_and_add) {
+  const broadcast_operands operands = {.mean = load_broadcast_operand<Statistic>(runs.mean, run, 0),
+                                       .inv_std = load_broadcast_operand<Statistic>(runs.inv_std, run, 1),
+                                       .gamma = load_broadcast_operand<E>(runs.gamma, run, 1),
+                                       .beta = load_broadcast_operand<E>(runs.beta, run, -0.0f)};
+  const auto normalize_with_addend = [&](auto addend) {
+    constexpr bool stores_x_hat = true;
+    if (x_hat) normalize_run<E, stores_x_hat>(out, x_hat, x, n, operands, scale_and_add, addend);
+    else normalize_run<E, !stores_x_hat>(out, x_hat, x, n, operands, scale_and_add, addend);
+  };
+  if (runs.addend.is_broadcast)
+    normalize_with_addend(single_value_reader{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
+  else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
+}
+// The second function is for runs of which any operand may have a value for each element.
+template <class E, class Statistic, class Finish>
+[[gnu::always_inline]] inline void normalize_run_with_arrays(typename E::type* out, typename E::type* x_hat,
+                                                             contiguous_reader<E> x, size_t n,
+                                                             const normalize_runs_args& runs, size_t run,
+                                                             Finish scale_and_add) {
+  const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f);
+  const operand_reader<Statistic> inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
+  const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f);
+  const operand_reader<E> beta(select_run<E>(runs.beta, run), -0.0f);
+  const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
+  const auto compute_x_hat = []<class V>(V x, V mean, V inv_std) { return normalize(x, mean, inv_std); };
+  const auto compute_result = [=]<class V>(V x, V mean, V inv_std, V gamma, V beta, V addend) {
+    return scale_and_add(normalize(x, mean, inv_std), gamma, beta, addend);
+  };
+  if (x_hat) transform_two_blocks<E>(x_hat, n, compute_x_hat, x, mean, inv_std);
+  transform_two_blocks<E>(out, n, compute_result, x, mean, inv_std, gamma, beta, addend);
+}
+
+// Normalizes runs of n elements, as `normalize_runs_args` describes. With `rounds_twice`, also rounds the results to
+// the type of E before the addend is added. `runs` is passed by value, since stores could alias the arguments
+// otherwise.
 template <class E, class Statistic, bool rounds_twice, class Clamp>
 void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
   const auto scale_and_add = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
     const V value = scale_and_shift<E>(x_hat, gamma, beta);
     return clamp((rounds_twice ? rounded<E>(value) : value) + addend);
   };
-  const bool are_broadcast =
+  const bool have_single_values =
       runs.mean.is_broadcast && runs.inv_std.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
   contiguous_reader<E> x{as_elements<E>(runs.x)};
-  auto *out = static_cast<typename E::type*>(runs.out), *x_hat = static_cast<typename E::type*>(runs.x_hat);
-  for (size_t run = 0; run < runs.run_count;
-       ++run, out += runs.out_stride, x.data += runs.x_stride, x_hat += runs.x_hat_stride) {
-    // The default of beta and the addend is -0, because adding -0 changes no value.
-    if (are_broadcast) {
-      const broadcast_operands operands = {.mean = load_broadcast_operand<Statistic>(runs.mean, run, 0),
-                                           .inv_std = load_broadcast_operand<Statistic>(runs.inv_std, run, 1),
-                                           .gamma = load_broadcast_operand<E>(runs.gamma, run, 1),
-                                           .beta = load_broadcast_operand<E>(runs.beta, run, -0.0f)};
-      const auto normalize_with_addend = [&](auto addend) {
-        if (x_hat) normalize_run<E, true>(out, x_hat, x, n, operands, scale_and_add, addend);
-        else normalize_run<E, false>(out, x_hat, x, n, operands, scale_and_add, addend);
-      };
-      if (runs.addend.is_broadcast)
-        normalize_with_addend(single_value_reader{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
-      else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
-      continue;
-    }
-    const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f);
-    const operand_reader<Statistic> inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
-    const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f);
-    const operand_reader<E> beta(select_run<E>(runs.beta, run), -0.0f);
-    const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
-    const auto compute_x_hat = []<class V>(V x, V mean, V inv_std) { return normalize(x, mean, inv_std); };
-    const auto compute_result = [=]<class V>(V x, V mean, V inv_std, V gamma, V beta, V addend) {
-      return scale_and_add(normalize(x, mean, inv_std), gamma, beta, addend);
-    };
-    if (x_hat) transform_two_blocks<E>(x_hat, n, compute_x_hat, x, mean, inv_std);
-    transform_two_blocks<E>(out, n, compute_result, x, mean, inv_std, gamma, beta, addend);
+  auto* out = static_cast<typename E::type*>(runs.out);
+  auto* x_hat = static_cast<typename E::type*>(runs.x_hat);
+  for (size_t run = 0; run < runs.run_count; ++run) {
+    if (have_single_values) normalize_run_with_single_values<E, Statistic>(out, x_hat, x, n, runs, run, scale_and_add);
+    else normalize_run_with_arrays<E, Statistic>(out, x_hat, x, n, runs, run, scale_and_add);
+    out += runs.out_stride;
+    x.data += runs.x_stride;
+    x_hat += runs.x_hat_stride;
   }
 }
 template <class E, class Statistic, bool rounds_twice = false>
