@@ -207,10 +207,13 @@ template <size_t N> class norm_groups {
     return offset;
   }
 
+  // Sums groups that aren't columns. If they have more than `max_fp32_terms` runs, adds up partial sums in double
+  // precision.
   template <class Elements>
   [[gnu::always_inline]] void sum_groups_separately(const Elements& input, const group_chunk& chunk,
                                                     const float* means, float* sums, float initial_value) const {
     std::fill_n(sums, chunk.group_count, initial_value);
+    // Adds the runs with these indices, in every group.
     const auto add_runs = [&](range runs) {
       const group_chunk subchunk = {.offset = chunk.offset, .group_count = chunk.group_count, .runs = runs};
       visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t run_count) {

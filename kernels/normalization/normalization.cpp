@@ -352,8 +352,11 @@ struct statistics_calculator {
   }
 
   // Corrects inaccurate means, and then computes the variances again. If values are close to each other but far from 0,
-  // the rounding errors of a long fp32 sum exceed the differences between the values. The sum of squared distances from
-  // a pivot depends on the distance between pivot and mean, so the sums for two pivots determine the mean.
+  // the rounding errors of a long fp32 sum exceed the differences between the values.
+  //
+  // The mean of the squared distances from a pivot p is variance + (mean - p)^2. It is computed for two pivots, the
+  // inaccurate mean m and m + d. The difference of the two results is d * (2 * (mean - m) - d), which determines the
+  // mean.
   [[gnu::noinline]] void refine(float* means, float* variances) const {
     const auto is_imprecise = [=](size_t i) {
       constexpr float max_precise_ratio = 0x1p16f;       // of the squared mean to the variance

@@ -25,9 +25,11 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
       : args_(args), clamp_(clamp), gamma_(gamma), beta_(beta),
         uses_streaming_stores_(args.is_streaming && std::is_same_v<E, f32> && are_rows_aligned(args)) {}
 
+  // Normalizes all rows: short fp32 rows in batches, and all others in the pipeline.
   void normalize_all() {
     if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
     if (args_.rows == 0) return;
+    // Fills the pipeline with the statistics of the first row, and the mean of the second one.
     mean_ = mean_of_row(0);
     if (args_.rows > 1) next_mean_ = mean_of_row(1);
     inv_std_ = inv_std_of_row(0, sum_squares(0, mean_));
@@ -149,7 +151,9 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
     if (uses_streaming_stores_) normalize_row<Sum, store_kind::streaming>(row_index);
     else normalize_row<Sum, store_kind::cached>(row_index);
   }
-  // Always inlined, which makes rows of 5000 elements 7 % faster.
+  // Writes the results of a row. In the same loop, sums the squared distances of the next row from its mean, and the
+  // elements of the row after it. `Sum` adds them in fp32 or, for long rows, in double precision. Always inlined, which
+  // makes rows of 5000 elements 7 % faster.
   template <class Sum, store_kind stores> [[gnu::always_inline]] void normalize_row(size_t row_index) {
     const contiguous_reader<E> written_row{input_row(row_index)};
     const contiguous_reader<E> squared_row{input_row(row_index + 1)};
