@@ -392,6 +392,8 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
       uses_sum_rows_kernel(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   const size_t term_count = elements_per_term == 0 ? 0 : element_count / elements_per_term;
   const size_t max_partial_sums = !exp_shifts && can_interleave_partial_sums(groups) ? max_interleaved_sums : 1;
+  // Passes partial sums to the kernel as batch items. For three partial sums over the elements 0 to 3071, the first
+  // item begins at element 0, the second at element 1024, and the third at element 2048.
   const auto add_terms = [&](range terms, size_t partial_sum_count) {
     const size_t first_element = element_range.begin + terms.begin * elements_per_term;
     const size_t elements_per_partial_sum = terms.size() / partial_sum_count * elements_per_term;
@@ -655,7 +657,9 @@ void group_fold::multiply_by_weights(float* products, const float* elements, con
   }
 
   const void* const operands[] = {elements, weights};
-  get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->compute_elements[0](products, operands, n);
+  constexpr size_t no_broadcast = 0;                   // bit mask of operands that are a single element
+  get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)
+      ->compute_elements[no_broadcast](products, operands, n);
   if (skips_zero_weights) clear_unweighted_products(products, weights, n);
   if (counts_nonzero) count_nonzero_weights(nonzero_counts, weights, columns, rows);
   if (type_ == VELTDataTypeBFloat16) round_values_to<bf16>(products, n);

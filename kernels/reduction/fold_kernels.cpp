@@ -50,9 +50,14 @@ inline size_t count_partial_load_rows(size_t tail_columns, size_t rows, ptrdiff_
 }
 
 // Splits rows into blocks of eight columns, and calls fold_block(column, row_count, load_row) for each block, where
-// load_row(k) returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With up to
-// eight columns, a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since the
-// hardware prefetcher doesn't detect large strides.
+// load_row(k) returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With 20
+// columns and 5 rows, the blocks have these elements, in this order:
+//
+//   rows 0 to 3: columns 0 to 7, 8 to 15, 16 to 19
+//   row 4:       columns 0 to 7, 8 to 15, 16 to 19
+//
+// With up to eight columns, a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since
+// the hardware prefetcher doesn't detect large strides.
 template <class E, class F>
 void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold_block) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type), min_prefetch_bytes = 0x2000;
@@ -62,8 +67,8 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
   const size_t row_bytes = static_cast<size_t>(std::abs(row_stride)) * sizeof(typename E::type);
   const size_t prefetch_rows =
       std::max<size_t>(2 * rows_per_chunk, min_prefetch_bytes / std::max<size_t>(row_bytes, 64));
-  // The last block may have fewer than eight columns. Loading eight elements is still safe if enough elements of later
-  // rows follow.
+  // If the last block has fewer than eight columns, it is loaded like a full one, as long as enough elements of later
+  // rows follow. Only in the last `partial_load_rows` rows, a load of eight elements could exceed the readable memory.
   const size_t partial_load_rows = count_partial_load_rows(tail_columns, rows, row_stride);
   while (rows != 0) {
     const auto element_address = [=](size_t column, size_t k) {
@@ -76,13 +81,15 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
     const size_t chunk_rows = has_four_rows ? rows_per_chunk : rows;
     const size_t full_load_rows = rows - std::min(rows, partial_load_rows);
     const size_t full_load_columns = chunk_rows <= full_load_rows ? columns : full_columns;
-    // Only one of these loops runs. The first one has a constant row count, so the compiler unrolls `fold_block`.
+    // Folds the columns that can be loaded eight at a time. Only one of these loops runs. The first one has a constant
+    // row count, so the compiler unrolls `fold_block`.
     for (size_t c = 0; has_four_rows && c < full_load_columns; c += 8) {
       for (size_t k = 0; c % elements_per_cache_line == 0 && k < rows_per_chunk; ++k)
         __builtin_prefetch(element_address(c, k + prefetch_rows));
       fold_block(c, rows_per_chunk, make_loader(c));
     }
     for (size_t c = 0; !has_four_rows && c < full_load_columns; c += 8) fold_block(c, chunk_rows, make_loader(c));
+    // The other columns are an incomplete block, of which some rows need partial loads.
     if (full_load_columns < columns)
       fold_block(full_columns, chunk_rows, [=](size_t k) {
         return k < full_load_rows ? E::load(element_address(full_columns, k))
@@ -139,8 +146,11 @@ void fold_narrow_items(scalar<V>* accumulators, const typename E::type* in, size
   for (size_t j = 0; j < item_count; ++j) store(accumulators + j * columns, partial_results[j]);
 }
 
-// Folds the columns of several batch items. Always stores eight accumulators: those after the last column of an item
-// are overwritten by the next item.
+// Folds the columns of several batch items, in one of these ways:
+// - Up to eight columns fit into a vector, so the accumulators of an item stay in a register.
+// - Wider items are folded in blocks of eight columns, with accumulators in memory.
+// - The last items are folded one by one, because too few elements follow them to load eight at a time.
+// Always stores eight accumulators: those after the last column of an item are overwritten by the next item.
 template <class Op, class E>
 [[gnu::noinline]] void fold_column_batch(void* accumulators, const void* in, size_t columns, size_t rows,
                                          ptrdiff_t row_stride, const fold_args& args) {
@@ -179,7 +189,6 @@ template <class Op, class E>
     item_elements += args.batch_stride;
     accumulator += columns;
   }
-  // Too few elements follow the last items to load eight at a time.
   for (; item < args.batch_count; ++item) {
     store(accumulator, initial_accumulators);
     fold_args item_args = args.starting_at_group(item * columns);
@@ -239,9 +248,27 @@ template <class Op, class V> V combine_vectors(V (&x)[8]) {
   return x[0];
 }
 
-// Folds up to eight rows. First, each row is folded into eight partial results. The partial results and the last
-// row_length % 8 elements are then transposed, so that each row is a lane, and folded. Missing rows repeat the first
-// one.
+// Computes the products that are NaN again, one element after another. A NaN may come from multiplying an infinite
+// partial product by a partial product that underflowed to 0, although the product of all elements is finite.
+// row_ptr(r) returns row r.
+template <class E, class RowPtr>
+[[gnu::always_inline]] inline lanes recompute_nan_products(lanes row_products, size_t row_count, size_t row_length,
+                                                           const RowPtr& row_ptr) {
+  float products[8];
+  row_products.store(products);
+  for (size_t r = 0; r < row_count; ++r) {
+    const bool is_nan = products[r] != products[r];
+    if (is_nan) products[r] = sequential_product<E>(row_ptr(r), row_length);
+  }
+  return lanes::load(products);
+}
+
+// Folds up to eight rows. For sums of rows with 18 elements, these are the steps:
+// 1. The first 16 elements of each row are folded into a vector: lane k gets x[k] + x[k + 8].
+// 2. The vectors of all rows are transposed, so that each row is a lane, and then added up.
+// 3. The last two elements of all rows are transposed, too, and added one after the other.
+// 4. The sums are added to the accumulators.
+// Lanes without a row repeat the first row.
 template <class Op, class E>
 void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const typename E::type* in, size_t row_length,
                      size_t row_count, ptrdiff_t row_stride, float epsilon, const float* exp_shifts) {
@@ -266,17 +293,8 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
   V result = combine_vectors<Op>(partial_results);
   if (tail_length) transpose_lanes(tail_elements);
   for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
-  // A NaN may come from multiplying an infinite partial product by a partial product that underflowed to 0. The product
-  // of all elements may be finite nevertheless, so it is computed again, one element after another.
-  if constexpr (std::is_same_v<Op, product> && std::is_same_v<V, lanes>) {
-    float products[8];
-    result.store(products);
-    for (size_t r = 0; r < row_count; ++r) {
-      const bool is_nan = products[r] != products[r];
-      if (is_nan) products[r] = sequential_product<E>(row_ptr(r), row_length);
-    }
-    result = V::load(products);
-  }
+  constexpr bool is_fp32_product = std::is_same_v<Op, product> && std::is_same_v<V, lanes>;
+  if constexpr (is_fp32_product) result = recompute_nan_products<E>(result, row_count, row_length, row_ptr);
   store(accumulators, Op::combine(V::load(accumulators), result));
 }
 

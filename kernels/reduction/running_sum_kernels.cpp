@@ -141,7 +141,12 @@ Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* 
   return sum;
 }
 
-// Computes the cumulative sums of eight rows. If out[1] equals out[0], there is only one row.
+// Computes the cumulative sums of eight rows. Callers with fewer rows repeat the first one. So if out[1] equals out[0],
+// there is only one row, which is summed without the steps for eight rows.
+//
+// Otherwise, loads blocks of eight elements per row and transposes them: block[k] has element k of each row. This
+// vector is added to `running_sums`, which has the sum of each row so far. If `reverse` is true, starts with the last
+// block, and with the last element of each block.
 template <class E, class Sum>
 void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
                            bool reverse) {
@@ -156,7 +161,6 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     else sum = prefix_sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
     return;
   }
-  // Transposes blocks of eight elements per row, so that each row is a lane.
   auto running_sums = load_sums(static_cast<Sum*>(sums));
   for (size_t summed_count = 0; summed_count < row_length; summed_count += 8) {
     const size_t count = std::min<size_t>(8, row_length - summed_count);
@@ -165,7 +169,8 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     for (size_t k = 0; k < 8; ++k) block[k] = load_block<E>(static_cast<const T*>(in[k]) + first_element, count);
     transpose_block(block);
     for (size_t k = 0; k < count; ++k) {
-      auto& x = block[reverse ? count - 1 - k : k];
+      const size_t element = reverse ? count - 1 - k : k;
+      auto& x = block[element];
       x = add_to_running_sum(running_sums, x, exclusive);
     }
     transpose_block(block);
