@@ -168,15 +168,21 @@ template <class Word, size_t group_size> class word_group_reader {
   alignas(64) Word groups_[max_buffered_groups][group_size];
 };
 
-// Draws `group_count` groups of `group_size` integers from `min_value` to `min_value + max_offset`. The integers of a
-// group are drawn in parallel, each from its own random words. While one of them is out of range, all integers of the
-// group take further random bits. Those that are in range already may get another valid value.
+// Draws `group_count` groups of `group_size` integers from `min_value` to `min_value + max_offset`. Each integer has
+// its own random words, from which it takes candidates for its offset. With a `max_offset` of 5, candidates have 3
+// bits: the word 0b...010'111 has the candidate 7, which is out of range, and then 2, which is accepted.
+//
+// The integers of a group are drawn in parallel. While one of them is out of range, all integers of the group take
+// further candidates. Those that are in range already may get another valid value.
 template <class Word, size_t group_size, class Integer>
 void draw_bounded_integers(random_stream& stream, size_t group_count, Integer min_value, Integer max_offset,
                            Integer* out) {
   constexpr int bits_per_word = sizeof(Word) * 8;
   const int candidate_bits = std::bit_width(max_offset);
-  const Word mask = static_cast<Word>(candidate_bits == 0 ? 0 : ~uint64_t{0} >> (64 - candidate_bits));
+  const Word candidate_mask = static_cast<Word>(candidate_bits == 0 ? 0 : ~uint64_t{0} >> (64 - candidate_bits));
+  // If a candidate has all bits of a word, the next one comes from a new word. Shifting out all bits would be
+  // undefined.
+  const int shift_to_next_candidate = candidate_bits % bits_per_word;
   word_group_reader<Word, group_size> reader(stream);
   for (; group_count > 0; --group_count, out += group_size) {
     Word random_bits[group_size], accepted_offsets[group_size] = {}, is_pending[group_size];
@@ -187,16 +193,17 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer mi
       Word any_pending = 0;
 #pragma GCC unroll 1                           // without this, GCC unrolls the loop into scalar code
       for (size_t i = 0; i < group_size; ++i) {
-        const Word candidate = random_bits[i] & mask;
+        const Word candidate = random_bits[i] & candidate_mask;
         const bool is_in_range = candidate <= max_offset;
         accepted_offsets[i] = is_in_range ? candidate : accepted_offsets[i];
         is_pending[i] = is_in_range ? Word{0} : is_pending[i];
         any_pending |= is_pending[i];
-        random_bits[i] = static_cast<Word>(random_bits[i] >> candidate_bits % bits_per_word);
+        random_bits[i] = static_cast<Word>(random_bits[i] >> shift_to_next_candidate);
       }
       if (!any_pending) break;
       remaining_bits -= candidate_bits;
-      if (remaining_bits < candidate_bits) {
+      const bool needs_new_words = remaining_bits < candidate_bits;
+      if (needs_new_words) {
         reader.read_group(group_count, random_bits);
         remaining_bits = bits_per_word;
       }
