@@ -153,6 +153,7 @@ template <class E, class V, class In, class Out>
 [[gnu::always_inline]] inline V store_unnormalized_lanes(softmax_kind kind, const Out& out, const In& in,
                                                          size_t axis_size, const V& maximum) {
   const V zero(0.0f);
+  // The mask is set in all lanes for log-softmax, and in none for softmax.
   const V log_softmax_mask = V(kind == softmax_kind::log_softmax ? 0.0f : 1.0f) == zero;
   const auto store_result = [&](size_t k) {
     const V x_minus_maximum = in.load(k) - maximum;

@@ -136,7 +136,13 @@ template <class E, class Formula> class formula_loops {
 
   // What to do with the gradients of an input. Derived from `gradient` before the loop, so that the loop has few
   // comparisons.
-  enum class output_kind : uint8_t { none, store, add, sum, fp32 };
+  enum class output_kind : uint8_t {
+    none,                                  // they aren't needed
+    store,                                 // they replace the old ones
+    add,                                   // they are added to the old ones or to 0
+    sum,                                   // the input is a single element, which gets the sum over the run
+    fp32                                   // like `store` or `add`, but for fp32 gradients of 16-bit elements
+  };
   static output_kind output_kind_of(const gradient& dst) {
     if (!dst.data) return output_kind::none;
     if (dst.is_single_element) return output_kind::sum;
@@ -152,6 +158,7 @@ template <class E, class Formula> class formula_loops {
 
   static void write_blocks(const gradient* gradients, const run_operands& operands, size_t element_count,
                            lanes (*sums)[2]) {
+    // Copies everything that the loop reads, because stores could alias the arguments.
     const run_operands in = operands;
     output_kind output_kinds[gradients_end] = {};
     void* data[gradients_end] = {};
@@ -334,6 +341,8 @@ template <class E> class repeated_operands {
 
 // Divides a run into steps of 2, 4, 8 or 16 elements. The last step ends with the last element of the run, so it can
 // overlap the steps before. A step of 16 elements consists of two blocks of 8, which are two vectors.
+//
+// For example, a run of 20 elements has the steps 0 to 15 and 4 to 19. Only the last step writes the elements 16 to 19.
 struct run_steps {
   size_t step_length, block_length, block_count;
   size_t last_step_begin;
@@ -404,6 +413,7 @@ void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gr
   }
 }
 
+// Writes the gradients of a run of n elements, in the simplest way that supports the outputs.
 template <class E>
 [[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
                                               const void* const* in, const void* dy, size_t n) {

@@ -212,6 +212,9 @@ template <class T> auto load_eight_elements(const T* row) {
 // Finds the k best elements of eight adjacent columns. Keeps a sorted list for each column, with one column per lane.
 // Inserts each row of eight elements from the end of the lists: exchanges them with the previous entries where they are
 // better, until this applies to none of the columns.
+//
+// If `ascending` is true, equal elements aren't always in the order of their positions: while another column still
+// needs exchanges, an element also passes entries that are equal to it.
 template <class T, bool ascending> void select_eight_by_insertion(const top_k_column& args) {
   using row_lanes = decltype(load_eight_elements<T>(nullptr));
   using value = std::conditional_t<std::integral<T>, int32_t, float>;

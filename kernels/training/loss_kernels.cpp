@@ -199,6 +199,8 @@ std::array<V, N> sum_over_classes(size_t class_count, const F& sum_range) {
 
 // --- Losses with a value for each element --------------------------------------------------------------------------
 
+// Computes the losses of some elements, and their gradients, with the formulas of `Loss`. Returns the sum of the
+// losses.
 template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
   // The cosine distance is 1 minus the sum of all losses. The range with the first element adds the 1.
   constexpr bool is_cosine_distance = std::is_same_v<Loss, cosine_distance>;
