@@ -233,14 +233,16 @@ std::vector<Operation*> OperationDAG::schedule_order() const {
   // If several operations can run next, the one with the smallest output runs first, or the one with the smallest id if
   // the sizes are equal.
   struct priority { double max_output_size; int64_t id; auto operator<=>(const priority&) const = default; };
-  std::vector<priority> priorities;          // of each operation in the subgraph's list
+  std::vector<priority> priorities;          // of each operation in the subgraph's list, which `collect_predecessors`
+                                             // visits in order
   priorities.reserve(owner_.owned_operations_.size());
   const auto add_priority = [&](const Operation& op) {
     priorities.push_back({.max_output_size = estimate_max_output_size(op), .id = op.id});
   };
   const Predecessors predecessors =
       collect_predecessors(OrderConstraints::dependencies_and_extra_predecessors, add_priority);
-  // The traversal continues with the last of the siblings, so the operation that runs first must be there.
+  // Siblings are the predecessors of the same operation. The traversal continues with the last of them, so the
+  // operation that runs first must be there.
   const auto sort_descending = [&](std::span<uint32_t> siblings) {
     const auto get_priority = [&](uint32_t index) -> const priority& { return priorities[index]; };
     if (siblings.size() > 1) std::ranges::sort(siblings, std::greater<>(), get_priority);

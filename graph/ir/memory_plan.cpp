@@ -127,7 +127,8 @@ class memory_packer {
     }
 
     // Reserves the memory for a tensor, and merges the reservation with adjacent ones. `starts_in_earlier_chunk` is
-    // true if the tensor begins in an earlier chunk of the group, and extends into this one.
+    // true if the tensor begins in an earlier chunk of the group, and extends into this one. In `reservations_`, the
+    // key is the last step of a reservation, and the value has the first one.
     void add_reservation(const interval& lifetime, bool starts_in_earlier_chunk) {
       auto merged = find_next(reservations_, lifetime);
       const bool is_adjacent_to_next = merged != reservations_.end() && merged->second.first == lifetime.last + 1;
@@ -362,6 +363,9 @@ class workspace_planner {
     return true;
   }
 
+  // Adds the subgraphs that an operation executes, such as the branches of a condition. Their workspace lies in a
+  // tensor of the operation, its container, which comes after the outputs with results. The container has no size until
+  // the nested subgraphs are planned. Returns false if the graph is invalid.
   bool add_nested_subgraphs(const IR::SerializedOperationV3& op, std::unordered_set<uint32_t>& collected_subgraphs) {
     const auto nested_subgraphs = get_nested_subgraphs(graph_, op);
     if (!nested_subgraphs) return true;
@@ -439,7 +443,8 @@ class workspace_planner {
   interval& lifetime_of(uint64_t tensor_index) { return lifetimes_[tensor_index - first_tensor_]; }
 
   // Extends the lifetimes of the workspace tensors that operation `op_index` of the subgraph uses, as far as they
-  // belong to this subgraph. Adds tensors without a lifetime to `used_tensors`.
+  // belong to this subgraph. Adds tensors without a lifetime to `used_tensors`. Each operation has two time steps, its
+  // execution and the step after it, in which its results are in use.
   void extend_operand_lifetimes(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph,
                                 std::vector<uint64_t>& used_tensors) {
     const size_t operand_count = get_op_operands(graph_, op).size();

@@ -229,6 +229,7 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
   SizeAssumptions* const outer_assumptions = context.state->size_assumptions;
   const ScopedAssignment scoped_assumptions(context.state->size_assumptions,
                                             reports_sizes ? &assumptions : outer_assumptions);
+  // A positive result means that some shapes are only known when their operation is executed.
   const int result = deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shape_sources[function.index] = shapes_set;
@@ -442,6 +443,8 @@ static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
       is_estimated[get_storage_root(context, id).id.index()] = false;
 }
 
+// Deduces the shapes from which the memory of the subgraph is planned. `rededuce_subgraph_shapes` does the work, also
+// later during the execution. It reads and fills the members of the context that are set here.
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
   clear_estimates(context, subgraph);
   // This function may be called recursively, because a branch may call another function of the same context. So each
@@ -634,6 +637,9 @@ static int deduce_shapes_unless_elided(GraphInternal& context, std::span<const I
   return elided_count != 0 ? 0 : result;
 }
 
+// Deduces the shapes of the operations in order. The deduction of an operation is speculative if it uses estimates, or
+// if the operation may be skipped. It then doesn't fail, but leaves sizes unknown until the operation is executed,
+// which makes the result incomplete.
 DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   DeductionResult combined_result;
   const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
@@ -667,6 +673,8 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   return combined_result;
 }
 
+// Returns 0 if the output sizes are final, `shapes_incomplete` if they are only known when the operation is executed,
+// and a negative value after a failure.
 int deduce_op_shapes(const ShapeCall& call) {
   const GraphInternal& context = call.context;
   if (!get_op_shape_traits(context, call.op).needs_shape_deduction) return 0;

@@ -393,7 +393,8 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
 
   const bool keeps_content = old_content == OldContent::keep;
-  const uint64_t old_bytes = keeps_content ? capacity & ~outgrown_flag : 0;
+  const uint64_t planned_bytes = capacity & ~outgrown_flag;  // this flag is a bit of the capacity
+  const uint64_t old_bytes = keeps_content ? planned_bytes : 0;
   const void* const old_data = old_bytes != 0 ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
   // Tensors that keep their content grow step by step, so allocate twice the size.
   const uint64_t new_bytes = static_cast<uint64_t>(bytes) * (keeps_content ? 2 : 1);
