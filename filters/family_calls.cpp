@@ -59,7 +59,8 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   if (!filter || !out) return report_failure("VELTFilterApplyTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
-  const filter_record& base = unwrap_filter(*as_filter_base(filter));    // the layer in a `wrapper_filter`
+  // A `wrapper_filter` only forwards calls to the layer in it.
+  const filter_record& base = unwrap_filter(*as_filter_base(filter));
   const two_input_call call = {
       .batch_size = batch_size, .a_stride = inA_stride, .b_stride = inB_stride, .out_stride = out_stride};
   if (get_global_config().verbose) log_two_input_call(base, describe_batch(call));

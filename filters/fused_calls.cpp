@@ -98,18 +98,24 @@ VELTDataType choose_intermediate_delta_type(const fused_filter& filter, VELTData
 
 // The gradient of the intermediate tensor, which is the output of the first layer and the input of the second one.
 struct intermediate_delta {
-  std::optional<size_t> stride;          // always has a value if `buffer` has data
-  call_scratch buffer;
+  call_scratch buffer;                   // has no data if the allocation failed
   VELTNDArrayDescriptor descriptor;
+  size_t stride;                         // distance between batch items, in elements
+
   intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
-      : stride(packed_item_stride(out_delta)),
-        buffer(filter.parameters, checked_mul(stride, batch_size),
+      : intermediate_delta(filter, batch_size, out_delta, packed_item_stride(out_delta)) {}
+
+ private:
+  // `item_stride` is nullopt after an overflow. The allocation then fails.
+  intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta,
+                     std::optional<size_t> item_stride)
+      : buffer(filter.parameters, checked_mul(item_stride, batch_size),
                get_data_size(choose_intermediate_delta_type(filter, out_delta.data_type))),
-        descriptor(out_delta) {
+        descriptor(out_delta), stride(item_stride.value_or(0)) {
     descriptor.flags = 0;
     descriptor.data = buffer.data;
     descriptor.data_type = choose_intermediate_delta_type(filter, out_delta.data_type);
-    if (buffer.data) std::memset(buffer.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
+    if (buffer.data) std::memset(buffer.data, 0, batch_size * stride * get_data_size(descriptor.data_type));
   }
 };
 
@@ -204,7 +210,7 @@ int apply_second_layer_backward(const error_reporter& reporter, const fused_filt
   const filter_call second_call = {
       .batch_size = call.batch_size, .out = call.out, .out_stride = call.out_stride};
   const filter_gradients second_gradients = {.in_delta = &intermediate_gradient.descriptor,
-                                             .in_delta_stride = *intermediate_gradient.stride,
+                                             .in_delta_stride = intermediate_gradient.stride,
                                              .out_delta = gradients.out_delta,
                                              .out_delta_stride = gradients.out_delta_stride};
   const int status = filter.second_layer_functions->backward(filter.second_layer, second_call, second_gradients,
@@ -231,7 +237,7 @@ int apply_fused_normalization_backward(const fused_filter& filter, const filter_
   if (!first_output.has_succeeded) return -1;
   return VELTFilterApplyBackwardBatch(filter.first_layer, call.batch_size, call.in, call.in_stride, gradients.in_delta,
                                       gradients.in_delta_stride, first_output.data, first_output.stride,
-                                      &intermediate_gradient.descriptor, *intermediate_gradient.stride,
+                                      &intermediate_gradient.descriptor, intermediate_gradient.stride,
                                       gradients.weights_delta, gradients.bias_delta);
 }
 
@@ -344,5 +350,5 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   if (!first_output.has_succeeded) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
                                                 in_delta, in_delta_stride, first_output.data, first_output.stride,
-                                                &intermediate_gradient.descriptor, *intermediate_gradient.stride);
+                                                &intermediate_gradient.descriptor, intermediate_gradient.stride);
 }

@@ -357,7 +357,7 @@ void unconverted_tensors::keep_results_with_integers(integer_search search) {
 
 // Spreads the old type from tensors that keep it to those that are computed from them: to the results of operations
 // that copy elements or compute in fp32, and to all values of a loop variable. Tensors keep their type because they
-// contain integers, or with `possible_integers` because they possibly do.
+// contain integers, which the new type may round, or with `possible_integers` because they possibly do.
 void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer_search search) {
   while (!worklist_.empty()) {
     const Tensor* const tensor = worklist_.back();

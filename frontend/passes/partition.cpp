@@ -316,7 +316,7 @@ class partitioner {
   // partition. Its memory is planned later. Adds an operation to the previous partition that executes the new one.
   void create_next_partition() {
     result_ = {.was_split = true, .has_unknown_sizes = true};
-    moved_operation_count_ += deferred_operations_.size();
+    moved_operation_count_ += deferred_operations_.size();   // `max_moved_operations` limits the time of the pass
     // The new partition is planned after these tensors have been computed.
     tensor_state_.known_values = tensor_state_.computed_tensors;
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();

@@ -78,6 +78,8 @@ class precision_converter {
       for_each_operation(function_, [&](Operation& op) { raise_tiny_constants(op); });
     for_each_operation(function_, [&](Operation& op) { convert_operation(op); });
     convert_or_cast_arguments();
+    // After narrowing, some operations still need fp32 operands. After widening, only tensors that keep their type can
+    // differ from what operations expect.
     if (conversion_.is_narrowing || !unconverted_tensors_.empty())
       for_each_operation(function_, [&](Operation& op) { cast_operands(op); });
     for_each_operation(function_, [&](Operation& op) { cast_call_arguments(op); });
@@ -187,6 +189,7 @@ class precision_converter {
   // operands later.
   void convert_operation(Operation& op) {
     op.set_precision(conversion_.new_type);            // for operations that store the type of their results themselves
+    // `get_or_add_cast` needs the operations that execute nested blocks.
     for (const Operation::NestedSubgraph& nested : op.nested_subgraphs()) enclosing_operations_[nested.subgraph] = &op;
     bool changed = false;
     for (const auto& [name, output] : op.outputs())
@@ -476,7 +479,8 @@ class precision_converter {
 
 }  // namespace
 
-// Converts the function to the floating-point type that the compile options ask for.
+// Converts the function to the floating-point type that the compile options ask for. Their modes for narrowing and
+// widening are 0, or the new type combined with flags such as `compute_in_fp32`.
 int transform_precision(Function& function) {
   // The conversion of another function that calls this one may have converted it already.
   const bool was_converted = function.unconverted_outputs.has_value();

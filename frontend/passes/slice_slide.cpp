@@ -70,8 +70,13 @@ std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const sl
   std::vector<size_t> output_axes;
   for (size_t axis = 0; axis < output.rank(); ++axis) {
     const bool may_be_added = output.shape[axis] == 1;
-    if (!may_be_added) output_axes.push_back(axis);
-    else if (!covers_dimension(slice.axes[axis], 1) || slice_output.shape[axis] != 1) return std::nullopt;
+    if (!may_be_added) {
+      output_axes.push_back(axis);
+      continue;
+    }
+    // The slice may declare a dynamic size though it selects the whole dimension.
+    const bool stays_unchanged = covers_dimension(slice.axes[axis], 1) && slice_output.shape[axis] == 1;
+    if (!stays_unchanged) return std::nullopt;
   }
 
   DimensionMap dimension_map(input.rank(), broadcast_dimension);

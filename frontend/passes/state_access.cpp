@@ -46,7 +46,7 @@ class state_accesses {
   void try_write_next_version_in_place(MutableTensor* previous_version) {
     const std::optional<state_write> write = find_replaceable_write(previous_version);
     if (!write) return;
-    // Moves an operation to a later position in `ordering_` if possible. The function only changes after this.
+    // Moves an operation to a later position in `ordering_` if possible. This doesn't change the function.
     const Operation::CanDelay try_delay = [&](const Operation& op) {
       return try_schedule_after_producers(write->needed_tensors, op);
     };

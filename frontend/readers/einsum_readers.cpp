@@ -343,6 +343,15 @@ bool needs_permutation(string_view subscript, string_view other_subscript, const
   return !has_same_batch_last;
 }
 
+// Whether the summed dimensions should be merged into one, which needs the same order of them in both operands. So this
+// is only worth it if an operand is permuted anyway, unless the first operand would then only be permuted for this
+// purpose, but is fast to read as it is. `a_sizes` are the sizes of the first operand.
+bool should_merge_sums(const einsum_equation& equation, const letter_groups& letters, bool permutes_a, bool permutes_b,
+                       const size_list& a_sizes) {
+  if (letters.inner.size() == 1) return false;
+  return permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, a_sizes));
+}
+
 // Chooses the order if dimensions are summed. Returns nullopt if the original order should be kept. `a_inner_last` and
 // `b_inner_last` are the letters of the operands, with the summed ones last.
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
@@ -356,11 +365,7 @@ std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equa
   const bool has_second_tensor = !equation.b.empty();
   const bool permutes_a = needs_permutation(equation.a, equation.b, letters);
   const bool permutes_b = has_second_tensor && needs_permutation(equation.b, equation.a, letters);
-  // If an operand is permuted, its summed dimensions can also be merged, which then needs the same order in both
-  // operands. This isn't worth it if the first operand is only permuted for this purpose, but fast to read as it is.
-  const bool is_merging_fast =
-      permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, a_sizes));
-  const bool merges_inner = letters.inner.size() > 1 && is_merging_fast;
+  const bool merges_inner = should_merge_sums(equation, letters, permutes_a, permutes_b, a_sizes);
   // Threads can only split the batch if batch dimensions aren't permuted.
   if (merges_inner && letters.is_matrix_product() && !letters.batch.empty()) return std::nullopt;
 
@@ -372,9 +377,10 @@ std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equa
   const bool has_result_batch_last = contains_letter(letters.batch, equation.out.back());
   if (letters.is_matrix_product() && has_result_batch_last)
     order.out = letters.batch + letters.rows + letters.columns;
-  const bool is_matrix_vector_product = !letters.is_matrix_product() && !letters.is_dot_product();
-  constexpr int64_t min_sum_length_of_matrix_vector_product = 8;     // measured
-  if (is_matrix_vector_product) order.min_sum_length = min_sum_length_of_matrix_vector_product;
+  // For shorter sums, permuting an operand takes longer than it saves if only one operand has rows or columns.
+  constexpr int64_t min_sum_length = 8;                              // measured
+  const bool has_only_rows_or_columns = !letters.is_matrix_product() && !letters.is_dot_product();
+  if (has_only_rows_or_columns) order.min_sum_length = min_sum_length;
   return order;
 }
 
