@@ -70,8 +70,8 @@ template <size_t N> bool have_parameters_for_each_channel(const OpCall& call, si
   return true;
 }
 
-// Plans a function with N - 2 parameters for each channel. Returns false if the shapes are unknown or invalid. If the
-// tensors are empty, the run length of the plan is 0.
+// Plans a function with N operands: the output, the input, and N - 2 parameters for each channel. Returns false if the
+// shapes are unknown or invalid. If the tensors are empty, the run length of the plan is 0.
 template <size_t N>
 bool plan_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread, nest_plan<N>& plan) {
   constexpr size_t channel_axis = 1;
@@ -94,7 +94,8 @@ bool plan_channelwise(const OpCall& call, VELTActivationFunction function, bool 
   return true;
 }
 
-// Executes a function with N - 2 parameters for each channel, which are tensors.
+// Executes a function with N - 2 parameters for each channel, which are tensors. The other two of the N operands are
+// the output and the input.
 template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFunction function, bool single_thread) {
   const CachedPlan<nest_plan<N>> plan(
       call, [&](nest_plan<N>& new_plan) { return plan_channelwise<N>(call, function, single_thread, new_plan); });

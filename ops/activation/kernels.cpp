@@ -138,7 +138,7 @@ static void set_outer_loop(velt_graph_softmax_params& params, size_t size, ptrdi
   params.in_outer_stride = static_cast<uint64_t>(in_stride);
 }
 
-// Returns the parameters of a softmax over contiguous rows.
+// Returns the parameters of a softmax over contiguous rows, or nullopt if the distance of the rows isn't constant.
 static std::optional<velt_graph_softmax_params> make_row_softmax_params(const softmax_plan<2>& plan) {
   if (plan.outer_nest.rank > 0) return std::nullopt;
   velt_graph_softmax_params params{};
@@ -150,7 +150,8 @@ static std::optional<velt_graph_softmax_params> make_row_softmax_params(const so
   return params;
 }
 
-// Returns the parameters of a softmax over columns of the dimension `axis`.
+// Returns the parameters of a softmax over columns of the dimension `axis`. They describe `outer_size` blocks of
+// `inner_size` adjacent columns. Returns nullopt if this takes more loops.
 static std::optional<velt_graph_softmax_params> make_column_softmax_params(const softmax_plan<2>& plan,
                                                                            const view& output, const view& input,
                                                                            size_t axis) {

@@ -132,7 +132,7 @@ template <class Record, class Plan> int execute_unary(const OpCall& call, const 
   if (!load_data_pointers(call, operands)) return -1;
   unary_kernel unary = find_unary_kernel(call);
   if (!unary.kernel) return -1;
-  if (uses_constants(params.function)) {
+  if (uses_constants(params.function)) {         // they follow the output and the input
     operands.data[2] = &unary.constants[0];
     operands.data[3] = &unary.constants[1];
   }
@@ -241,7 +241,7 @@ unary_kernel find_unary_kernel(const OpCall& call) {
   if (!uses_constants(params.function))
     return {.kernel = get_unary_arithmetic_kernel(type, params.function), .constants = {}};
 
-  const bool uses_epsilon = params.function <= VELTArithmeticLogWithEps;
+  const bool uses_epsilon = params.function <= VELTArithmeticLogWithEps;       // later functions use alpha and beta
   const float stored_first_constant = uses_epsilon ? params.epsilon : params.alpha;
   constexpr size_t first_constant_input = 1, second_constant_input = 2;
   const float first_constant = load_constant(call, first_constant_input, stored_first_constant);

@@ -125,6 +125,8 @@ class fused_step {
     });
   }
 
+  // These functions prepare an operation. They return false if it can't be fused, for example if its operands aren't
+  // packed, or if fusion would change the results.
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_views(call, operands)) return false;
@@ -193,6 +195,7 @@ class fused_step {
     return plan.nest.run_length > 3;
   }
 
+  // Prepares a binary operation that reads the result of the operation before it as its input `input_index`.
   bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
     std::array<view, 3> operands;
     if (!load_operand_views(call, operands)) return false;
@@ -242,6 +245,7 @@ class fused_steps {
   }
   size_t step_count() const { return step_count_; }
 
+  // Executes all operations block by block. Only the results of the last one are written to memory.
   void execute_all_steps() const {
     const view& out = last_step().out();
     const size_t n = element_count(out);

@@ -156,6 +156,8 @@ std::optional<uint32_t> find_accelerator_kernel(std::span<const accelerator_kern
 
 }  // namespace
 
+// Accelerators only have kernels for long runs, and for some functions and types. The generic kernel computes all other
+// operations.
 uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& params,
                                             const nest_plan<3>& plan, TargetUnit unit) {
   constexpr uint32_t generic_kernel = KERNEL_ARITHMETIC_BINARY;

@@ -40,7 +40,8 @@ inline std::optional<size_t> find_mismatched_axis(const view& input, const view&
   return std::nullopt;
 }
 
-// Returns the stride of an input along an axis of the output. It is 0 if the input is broadcast along this axis.
+// Returns the stride of an input along an axis of the output. It is 0 if the input is broadcast along this axis. If the
+// input has fewer axes, they match the last ones of the output, except in the order `first_axis_first`.
 inline ptrdiff_t stride_along_output_axis(const view& input, const view& output, size_t output_axis,
                                           axis_merge_order merge_order) {
   auto input_axis = static_cast<ptrdiff_t>(output_axis);
@@ -77,6 +78,8 @@ struct elementwise_threading {
 };
 
 // Plans an elementwise operation. The first operand is the output. All others are inputs that can be broadcast to it.
+// Dimensions become a part of the runs as long as each operand is contiguous, or has a single element for the whole
+// run. For example, adding 4 elements to each row of 3 x 4 elements takes three runs of 4 elements.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_order merge_order,
                               elementwise_threading threading = {}) {

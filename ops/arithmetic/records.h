@@ -64,6 +64,8 @@ template <size_t N> struct elementwise_runs {
 static_assert(sizeof(elementwise_runs<2>) == 240 && sizeof(elementwise_runs<3>) == 304 &&
               sizeof(elementwise_runs<4>) == 368);
 
+// Converts a plan to the struct that graphs store. In its names, a `region` is a run, and a `block` is a chunk for a
+// thread. An empty plan is stored as a single run without elements.
 template <size_t N> elementwise_runs<N> serialize_plan(const nest_plan<N>& plan) {
   elementwise_runs<N> runs{};
   runs.contig_size = plan.nest.run_length;

@@ -131,6 +131,7 @@ template <size_t N> class kernel_runner {
     return false;
   }
 
+  // Packs the inputs of several short runs into contiguous blocks, so that each kernel call computes more than one run.
   void compute_packed_runs(range runs) const {
     const size_t run_length = plan_.nest.run_length;
     const size_t first_element = runs.begin * run_length;

@@ -190,9 +190,10 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     params.data_type = type;
     params.function = function;
     params.runs = serialize_plan(plan);
+    const bool is_empty = plan.nest.run_length == 0;
     for (size_t i = 0; i < 3; ++i) {
       params.input_type[i] = operands[i + 1].data_type;
-      params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.is_broadcast[i + 1];
+      params.input_is_scalar[i] = is_empty || plan.is_broadcast[i + 1];
     }
     call.set_parameters(params);
   }

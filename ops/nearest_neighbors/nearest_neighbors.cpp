@@ -77,6 +77,8 @@ void neighbor_lists::destroy(neighbor_lists* lists) {
   filter_free(&parameters, lists);
 }
 
+// `data` has all features of one sample after the other. They are stored the other way round, so that kernels can load
+// the same feature of several samples.
 int neighbor_lists::add_samples(uint32_t count, const void* data) {
   if (!is_supported_sample_type(type_)) return report_failure_with_errno("VELT KNN load: Data type not supported");
   if (count > capacity_ - sample_count_)

@@ -39,7 +39,8 @@ std::optional<ptrdiff_t> find_element_distance(const view& tensor) {
 // Converts a parameter to a view with the shape of x. `parameter_axes` is a mask of the dimensions along which the
 // parameter varies. The parameter must have one element for each position along these dimensions, or a single element.
 // Its own shape doesn't matter, but the distance of its elements must be constant. Returns false if the number of
-// elements is wrong, or if their distance isn't constant.
+// elements is wrong, or if their distance isn't constant. For example, if x has the sizes
+// {5, 3, 4}, 12 contiguous values for the axes 1 and 2 get the strides {0, 4, 1}.
 bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t parameter_axes) {
   const size_t parameter_size = element_count(parameter);
   const std::optional<ptrdiff_t> element_distance = find_element_distance(parameter);
@@ -188,6 +189,7 @@ class transposed_normalizer {
  private:
   static constexpr size_t max_block_elements = 8192, min_items_per_block = 16;
 
+  // Transposes some items into a buffer, normalizes them there, and transposes the results back.
   void normalize_block(range items) const {
     const size_t item_count = items.size();
     const auto item_stride = static_cast<ptrdiff_t>(item_length_);
@@ -220,7 +222,8 @@ class transposed_normalizer {
     normalize_columns(ordered_settings, buffer, item_count, {4, 5});
   }
 
-  // Normalizes some columns of all transposed items. The buffer has the layout [row_count][row_length][item_count].
+  // Normalizes some columns of all transposed items. The buffer has the layout [row_count][row_length][item_count]. The
+  // strides of views are those of rows, columns and items.
   void normalize_columns(const normalization& settings, float* buffer, size_t item_count, range columns) const {
     const auto make_view = [&](void* data, const std::array<ptrdiff_t, 3>& strides) {
       const ptrdiff_t offset = static_cast<ptrdiff_t>(columns.begin) * strides[1];
@@ -301,6 +304,7 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   return 0;
 }
 
+// The operations that apply these parameters to their results need contiguous images, and a value for each channel.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
   const norm_operand_loader loader(call, no_epsilon, batch_norm_required_inputs);
   normalization settings =

@@ -182,6 +182,8 @@ void layer_norm::set_kernel_for_any_axes(IR::gen::Operation& call) const {
       .axes_mask = axes_mask, .epsilon = stored_epsilon(), .activation = fused_activation(activation)});
 }
 
+// In the record, `outer` is the product of the static sizes before `first_axis`, and `inner` the product of those from
+// this axis on.
 void layer_norm::set_kernel_for_last_axes(IR::gen::Operation& call, size_t first_axis) const {
   const Tensor& in = *input("input");
   velt_graph_layernorm_params params = {.outer = 1,

@@ -66,6 +66,8 @@ class categorical_sampler {
   }
 
  private:
+  // Computes the cumulative weights of the classes in a block. They are padded to a multiple of 4 with infinity, which
+  // no target weight reaches.
   void accumulate_class_weights(size_t block) {
     loaded_block_ = block;
     const size_t first = block * block_size, n = std::min(block_size, class_count_ - first);

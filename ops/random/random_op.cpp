@@ -107,6 +107,7 @@ Operation* random::shape_from_shape_op() const {
   return dynamic_cast<shape*>(owner->find_sole_producer(sizes));
 }
 
+// Replaces the operation by one that fills the output with a single value.
 void random::replace_with_fill() {
   const numeric_constant value(distribution == random_distribution::uniform ? low : mean);
   Tensor* const result = output("output");

@@ -11,7 +11,8 @@ namespace velt {
 namespace {
 
 // Returns a view of the output that has the rank of the input, with size 1 for reduced axes. Returns nullopt if the
-// sizes of the output don't match the input.
+// sizes of the output don't match the input. For example, if axis 1 of the sizes {2, 3, 4} is reduced, an output with
+// the sizes {2, 4} gets the sizes {2, 1, 4}.
 std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const view& output, const view& input) {
   view output_view = output;
   output_view.rank = input.rank;

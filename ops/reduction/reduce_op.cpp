@@ -36,6 +36,7 @@ bool generate_reduced_constant(const ConstantDescriptor& output, std::span<const
   return true;
 }
 
+// Sizes are listed from the outermost axis on, but strides from the innermost one on.
 reduce_kernelpool_operand to_kernelpool_operand(const Tensor& tensor) {
   reduce_kernelpool_operand operand{};
   const size_t rank = tensor.rank();

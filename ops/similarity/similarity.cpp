@@ -92,6 +92,7 @@ int query_workspace_size(const vector_sets& sets, uint64_t* workspace_size) {
   return 0;
 }
 
+// Computes cosines or distances. `workspace` has the size and the layout that `query_workspace_size` describes.
 int compute_from_dot_products(const vector_sets& sets, VELTSimilarityFunction function, float* workspace, float* out) {
   float* const products = workspace;
   float* const scratch = products + sets.x_count * sets.y_count;

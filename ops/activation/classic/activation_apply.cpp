@@ -84,6 +84,8 @@ bool overwrites_wider_input(const activation_layer_parameters& layer, const filt
          element_bytes(layer.output_desc.data_type) < element_bytes(layer.input_desc.data_type);
 }
 
+// If `needs_input_copy` is set, results would overwrite elements of the input before they are read, so the input is
+// copied first.
 int apply_softmax_layer(const activation_filter& filter, const forward_views& operands, bool needs_input_copy) {
   const uint32_t axes = find_softmax_axes(filter.layer, operands[1].rank);
   const VELTActivation& activation = filter.layer.activation;
@@ -307,7 +309,8 @@ struct gradient_block {
   size_t channel;
 };
 
-// Computes the gradient of a block whose operands all have the type `data_type`.
+// Computes the gradient of a block whose operands all have the type `data_type`. If the block has elements of several
+// channels, the kernel gets an array with their slopes. Otherwise, the slope is a parameter of the activation.
 void compute_block_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                             const gradient_block& block, VELTDataType data_type) {
   const bool has_merged_channels = gradient.pixels_per_channel != 0;
@@ -357,7 +360,9 @@ size_t find_channel(const layer_gradient& gradient, ptrdiff_t slope_offset, size
   return (static_cast<size_t>(slope_offset) + i) / gradient.pixels_per_channel;
 }
 
-// Computes the gradient of `n` elements, beginning with the one at `offset`.
+// Computes the gradient of `n` elements, beginning with the one at `offset`. Processes them in blocks if they must be
+// converted to fp32, or if gradients of slopes are summed. If channels were merged, blocks consist of complete
+// channels.
 void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const bool uses_operands_directly = gradient.has_common_floating_type();
@@ -376,7 +381,8 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
 }
 
 // Computes the gradients of several short runs, which must belong to the same channel. Copies the runs to contiguous
-// buffers, and the results back, so that one kernel call can process many runs.
+// buffers, and the results back, so that one kernel call can process many runs. For each operand, `first_offset` is the
+// offset of the first run, and `strides` the distance between successive runs.
 void compute_gradient_of_strided_runs(const VELTActivation& activation, const layer_gradient& gradient,
                                       const std::array<ptrdiff_t, 4>& first_offset,
                                       const std::array<ptrdiff_t, 4>& strides, size_t run_length, size_t run_count) {
@@ -384,7 +390,7 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
   alignas(64) std::byte buffers[3][max_elements * max_element_size];
   layer_gradient packed_gradient = gradient;
   for (size_t k = 0; k < 3; ++k) packed_gradient.operands[k].data = buffers[k];
-  const std::array<ptrdiff_t, 4> packed_offset{0, 0, 0, first_offset[slope_index]};
+  const std::array<ptrdiff_t, 4> packed_offset{0, 0, 0, first_offset[slope_index]};    // the last one tells the channel
   const auto packed_stride = static_cast<ptrdiff_t>(run_length);
   // If runs overlap in the gradient, because batch items share its elements, process one run at a time. So each run is
   // added to the result of the previous one.
@@ -434,7 +440,8 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
   return 0;
 }
 
-// Makes the channels the outermost loop, if there is a loop over them. Returns the number of its iterations, or 1.
+// Makes the loop over the channels the outermost one. It is the only loop in which the slope changes. Returns the
+// number of channels, or 1 if there is no such loop.
 size_t move_channels_to_outermost_loop(loop_nest<4>& nest) {
   for (size_t k = 0; k < nest.rank; ++k) {
     const bool is_channel_dimension = nest.stride[slope_index][k] != 0;
@@ -557,6 +564,8 @@ int compute_elementwise_gradient(const activation_filter& filter, const VELTActi
   return 0;
 }
 
+// Computes the gradient of the input and, if `slope_deltas` isn't null, those of the slopes. If they are computed from
+// the output of the forward call, which was rounded, the bounds of the function must be rounded, too.
 int compute_layer_gradient(const activation_filter& filter, layer_gradient& gradient,
                            const VELTNDArrayDescriptor* slope_deltas) {
   const activation_layer_parameters& layer = filter.layer;
@@ -618,7 +627,7 @@ bool set_gradient_operands(const activation_layer_parameters& layer, const filte
     return report_failure<false>("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   if (!make_delta_view(*deltas.out_delta, call.batch_size, deltas.out_delta_stride, in, gradient.operands[out_delta]))
     return report_failure<false>("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
-  if (!has_in_delta) {
+  if (!has_in_delta) {                           // its sizes are still needed to plan the loops
     gradient.operands[in_delta] = gradient.operands[out_delta];
     gradient.operands[in_delta].data = nullptr;
   }

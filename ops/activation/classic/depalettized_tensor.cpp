@@ -16,7 +16,7 @@ depalettized_tensor::depalettized_tensor(const filter_parameters& parameters, co
   descriptor_.layout = descriptor.layout;
   descriptor_.data_type = VELTDataTypeFloat32;
   std::copy_n(descriptor.size, std::size(descriptor.size), descriptor_.size);
-  if (!data) return;
+  if (!data) return;                             // the caller only needs the descriptor
 
   VELTNDArrayDescriptor indices = descriptor;
   VELTNDArrayDescriptor fp32 = descriptor_;

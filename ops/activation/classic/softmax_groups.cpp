@@ -97,19 +97,20 @@ template <size_t N> class softmax_groups {
     parallel_softmax(plan_, process_groups, threads);
   }
 
-  // Copies groups to buffers, and the results back. Each chunk of the work has its own buffers.
+  // Copies groups to buffers, and the results back. Each chunk of the work has its own buffers, one for each operand.
   template <class F>
   int process_in_buffers(const filter_parameters& parameters, size_t threads, bool reads_old_output,
                          const F& compute_groups) const {
     const size_t elements_per_operand = groups_per_buffer_ * plan_.group_length();
     const call_scratch buffers(parameters, plan_.chunk_count(), N * elements_per_operand * sizeof(float));
     if (!buffers.data) return report_failure("VELT Activation Apply: failed to allocate memory");
-    const auto process_groups = [&](std::array<ptrdiff_t, N> offset, size_t n, size_t chunk) {
+    // `offset` is that of the first group that is in the buffers, for each operand.
+    const auto process_groups = [&](std::array<ptrdiff_t, N> offset, size_t group_count, size_t chunk) {
       float* const chunk_buffers = static_cast<float*>(buffers.data) + chunk * N * elements_per_operand;
       groups_of_operands groups;
       for (size_t i = 0; i < N; ++i) groups[i] = arrange_buffer(chunk_buffers + i * elements_per_operand);
-      for (size_t first_group = 0; first_group < n; first_group += groups_per_buffer_) {
-        const size_t count = std::min(groups_per_buffer_, n - first_group);
+      for (size_t first_group = 0; first_group < group_count; first_group += groups_per_buffer_) {
+        const size_t count = std::min(groups_per_buffer_, group_count - first_group);
         const auto copy_operand = [&](copy_direction direction, size_t i) {
           copy_groups(direction, {.operand = i, .offset = offset[i], .buffer = groups[i], .count = count});
         };
@@ -198,7 +199,8 @@ template <size_t N> class softmax_groups {
                    {columns, column_stride});
   }
 
-  // Copies groups that are interleaved only in the tensor. Transposes blocks of up to 16 elements of each group.
+  // Copies groups that are interleaved only in the tensor. For example, two groups a and b are stored as a0 b0 a1 b1 a2
+  // b2 there, and as a0 a1 a2 b0 b1 b2 in the buffer. Transposes blocks of up to 16 elements of each group.
   void transpose_groups(copy_direction direction, const element_converter& converter,
                         const buffered_groups& groups) const {
     constexpr size_t max_block_elements = 16;

@@ -134,7 +134,8 @@ bool load_operands(const arithmetic_filter& filter, const arithmetic_call& call,
 
 // Searches for two different indices of a tensor that have the same offset. The difference of the indices is chosen for
 // one dimension after the other, beginning with the largest stride. `remaining_dimensions` dimensions are left, and the
-// difference in the others leads to offsets that are `offset_difference` apart.
+// difference in the others leads to offsets that are `offset_difference` apart. For example, if two dimensions of size
+// 3 have the strides 1 and 2, the indices (2, 0) and (0, 1) have the same offset.
 bool has_overlapping_elements(const view& tensor, size_t remaining_dimensions, ptrdiff_t offset_difference,
                               bool has_different_index) {
   if (remaining_dimensions == 0) return has_different_index && offset_difference == 0;
@@ -457,6 +458,8 @@ class gradient_computation {
                        const backward_operands& args, const gradient_buffers& buffers)
       : filter_(filter), kernel_(kernel), args_(args), buffers_(buffers) {}
 
+  // Computes the gradients of all inputs. If a sum has too many terms for fp32, computes the gradients for two halves
+  // of the output, one after the other, which may be split again.
   void compute_all_gradients(const nest_operands& operands) const {
     const backward_plan plan =
         plan_backward(operands, args_.input_count, filter_.function->is_transcendental, filter_.thread_count());
@@ -501,6 +504,8 @@ class gradient_computation {
   const gradient_buffers& buffers_;
 };
 
+// Computes the gradients of all inputs. If `uses_forward_output` is set, the kernel reads the output of the forward
+// call instead of the inputs.
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
                        const arithmetic_backward_kernel& kernel, bool uses_forward_output, gradient_buffers& buffers) {
   constexpr unsigned all_inputs_mask = 7;

@@ -48,7 +48,8 @@ void add_runs_elementwise(float* sums, ptrdiff_t stride, const float* terms, siz
 // do (see gradient_rows.h): in blocks of `lane_count` terms, each of which is added to a partial sum of its own.
 template <size_t lane_count> float sum_run(const float* terms, size_t n) {
   // The last block ends with the last term, so it can overlap the blocks before. The partial sums begin with the terms
-  // that only the last block has.
+  // that only the last block has. For example, 10 terms in blocks of 4 are the terms 0 to 3, 4 to 7 and 6 to 9, and
+  // the partial sums begin with 0, 0, and the terms 8 and 9.
   const size_t last_block_begin = n - lane_count;
   const size_t other_blocks_end = lane_count * std::max<size_t>(1, (n - 1) / lane_count);
   float sums[lane_count];
@@ -120,11 +121,12 @@ class packed_gradient_computation {
     for_each_subrange(runs, max_runs_per_call, [&](range call_runs) { compute_packed_runs(call_runs, inputs); });
   }
 
-  // Computes the gradients of several runs in one kernel call.
+  // Computes the gradients of several runs in one kernel call, which needs contiguous elements. If a gradient has other
+  // strides than the output's gradient, as that of a broadcast input does, the kernel writes its terms to a buffer, and
+  // they are added to the gradient afterwards.
   void compute_packed_runs(range runs, input_packer (&inputs)[3]) const {
     const size_t first_element = runs.begin * plan_.nest.run_length;
     const size_t n = runs.size() * plan_.nest.run_length;
-    // Gradients that have other strides than the output's gradient are computed here first.
     alignas(64) float terms[3][input_packer::max_elements];
     gradient packed_gradients[3];
     const void* in[3] = {};
@@ -139,7 +141,7 @@ class packed_gradient_computation {
             .data = terms[i], .mode = gradient_mode::store, .is_single_element = false, .is_fp32 = true};
       }
     }
-    kernel_.compute_gradients(packed_gradients, in, get_element_address(0, first_element), n);
+    kernel_.compute_gradients(packed_gradients, in, get_element_address(output_delta, first_element), n);
     for (size_t i = 0; i < input_count_; ++i)
       if (has_gradient(i) && !has_strides_of_output_gradient(i)) add_terms_to_gradient(first_delta + i, runs, terms[i]);
   }
@@ -147,7 +149,7 @@ class packed_gradient_computation {
   bool has_gradient(size_t i) const { return operands_[first_delta + i].tensor; }
   // Whether the gradient of input i has the strides of the output's gradient.
   bool has_strides_of_output_gradient(size_t i) const {
-    return !plan_.broadcast[first_delta + i] && plan_.nest.stride[first_delta + i] == plan_.nest.stride[0];
+    return !plan_.broadcast[first_delta + i] && plan_.nest.stride[first_delta + i] == plan_.nest.stride[output_delta];
   }
   // Whether the gradient of another input has the same buffer as that of input i.
   bool shares_gradient_buffer(size_t i) const {
@@ -192,7 +194,7 @@ class direct_gradient_computation {
     // Kernels expect the strides in this order: gradients, inputs, gradient of the output.
     std::copy_n(&plan.call_strides[first_delta], input_count, kernel_strides_);
     std::copy_n(&plan.call_strides[first_input], input_count, kernel_strides_ + input_count);
-    kernel_strides_[2 * input_count] = plan.call_strides[0];
+    kernel_strides_[2 * input_count] = plan.call_strides[output_delta];
   }
 
   void compute_all_runs(size_t threads) const {
@@ -213,7 +215,7 @@ class direct_gradient_computation {
       run_gradients[i].data = get_element_address(first_delta + i, offset, first_element);
       in[i] = get_element_address(first_input + i, offset, first_element);
     }
-    const void* const out_delta = get_element_address(0, offset, first_element);
+    const void* const out_delta = get_element_address(output_delta, offset, first_element);
     if (plan_.strided_call_length)
       kernel_.compute_strided_gradients(run_gradients, in, out_delta, n, kernel_strides_);
     else
@@ -243,7 +245,7 @@ class direct_gradient_computation {
 // Returns the stride of an operand along a dimension of the output. It is 0 if the operand is broadcast or missing.
 ptrdiff_t stride_of(const nest_operands& operands, size_t i, size_t dimension) {
   const view* const tensor = operands[i].tensor;
-  return tensor ? broadcast_stride(*tensor, *operands[0].tensor, dimension) : 0;
+  return tensor ? broadcast_stride(*tensor, *operands[output_delta].tensor, dimension) : 0;
 }
 
 // Marks the operands that have one element per run. An input and its gradient are always marked together.
@@ -278,7 +280,7 @@ bool is_summed_dimension(const nest_operands& operands, size_t input_count, size
 // `first_dimension` belong to the runs.
 grouped_runs find_grouped_runs(const backward_plan& plan, const nest_operands& operands, size_t input_count,
                                size_t first_dimension) {
-  const view& delta = *operands[0].tensor;
+  const view& delta = *operands[output_delta].tensor;
   grouped_runs work = {.run_length = plan.nest.run_length};
   for (size_t d = first_dimension; d < delta.rank; ++d) {
     if (is_summed_dimension(operands, input_count, d)) work.runs_per_group *= delta.size[d];
@@ -288,7 +290,7 @@ grouped_runs find_grouped_runs(const backward_plan& plan, const nest_operands& o
 }
 
 void add_dimension(loop_nest<operand_count>& nest, const nest_operands& operands, size_t dimension) {
-  const size_t size = operands[0].tensor->size[dimension];
+  const size_t size = operands[output_delta].tensor->size[dimension];
   if (size == 1) return;
   std::array<ptrdiff_t, operand_count> strides;
   for (size_t i = 0; i < operand_count; ++i) strides[i] = stride_of(operands, i, dimension);
@@ -298,7 +300,7 @@ void add_dimension(loop_nest<operand_count>& nest, const nest_operands& operands
 // Adds all dimensions from `first_dimension` on. Those along which a gradient is summed become the inner loops.
 void add_grouped_dimensions(loop_nest<operand_count>& nest, const nest_operands& operands, size_t input_count,
                             size_t first_dimension) {
-  const size_t rank = operands[0].tensor->rank;
+  const size_t rank = operands[output_delta].tensor->rank;
   for (size_t d = first_dimension; d < rank; ++d)
     if (is_summed_dimension(operands, input_count, d)) add_dimension(nest, operands, d);
   for (size_t d = first_dimension; d < rank; ++d)
@@ -318,8 +320,11 @@ void use_strided_calls(backward_plan& plan, bool has_sums) {
 
 }  // namespace
 
+// For example, if a bias of 64 elements was added to 100 x 64 elements, the gradients consist of 100 runs of 64
+// elements. The runs form a group, because the gradient of the bias is their sum, and a single thread must add them in
+// order.
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads) {
-  const view& delta = *operands[0].tensor;
+  const view& delta = *operands[output_delta].tensor;
   backward_plan plan;
   loop_nest<operand_count>& nest = plan.nest;
   mark_broadcast_operands(plan, operands, input_count);
@@ -333,16 +338,16 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   work.is_transcendental = transcendental;
   const bool has_sums = work.runs_per_group != 1;
   const bool uses_threads = split_filter_work(work, threads).parallel;
-  if (uses_threads) {
+  if (uses_threads) {                            // each thread gets complete groups, so their runs must be successive
     add_grouped_dimensions(nest, operands, input_count, run_dimension_count);
-  } else {
+  } else {                                       // all runs form one group, in the order of the output
     for (size_t d = run_dimension_count; d < delta.rank; ++d) add_dimension(nest, operands, d);
     work.runs_per_group *= work.group_count;
     work.group_count = 1;
   }
 
   if (nest.run_length == 1 && nest.rank > 0) {
-    use_strided_calls(plan, has_sums);
+    use_strided_calls(plan, has_sums);           // a call takes the place of `strided_call_length` runs
     if (work.runs_per_group > 1) work.runs_per_group /= plan.strided_call_length;
     else work.group_count /= plan.strided_call_length;
     work.can_split_runs = !has_sums;

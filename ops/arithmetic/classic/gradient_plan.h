@@ -11,7 +11,7 @@ namespace velt {
 
 // Indices of the operands of a gradient computation: first the gradient of the output, then the gradients of the
 // inputs, then the inputs.
-constexpr size_t first_delta = 1, first_input = 4, operand_count = 7;
+constexpr size_t output_delta = 0, first_delta = 1, first_input = 4, operand_count = 7;
 
 struct nest_operand {
   const view* tensor = nullptr;  // null if the operand is missing

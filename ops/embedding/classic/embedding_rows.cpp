@@ -13,7 +13,9 @@ bool is_index_type(VELTDataType type) {
   return dispatch_by_index_type(type, [](auto) {});
 }
 
-// Returns an error message if the shapes of a layer's tensors don't match, or null if they do.
+// Returns an error message if the shapes of a layer's tensors don't match, or null if they do. For example, a
+// dictionary with the sizes {16, 1000} has 1000 rows of 16 elements. For 5 indices, the output then needs the sizes
+// {16, 5}.
 static const char* find_shape_error(const embedding_filter& embedding) {
   const view& dictionary = embedding.table;
   const view& indices = embedding.indices;
@@ -111,6 +113,8 @@ row_reader::row_reader(const embedding_filter& embedding)
   const bool is_contiguous = row_nest_.rank == 0;
   const bool is_euclidean = embedding.norm_power == 2;
   if (!is_euclidean || !is_contiguous || !is_gemm_float(type_index) || !(max_norm > 0)) return;
+  // A fast dot product shows for most rows that their norm is below the maximum. The limit for its result is lowered by
+  // the possible rounding error. Only the other rows need `compute_norm`.
   const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
   dot_product_ = select_kernels_for_cpu(contraction_table).for_types[type_index][type_index].dot_product;
   max_unclipped_square_sum_ = max_norm * max_norm / (1 + rounding_tolerance);

@@ -167,6 +167,8 @@ void row_optimizer::update_first_stable_step(uint64_t completed_steps, const voi
     update_moment_decay(completed_steps, hyperparameters, is_stable);
 }
 
+// Updates `moment_decay_`, the range of steps for which `is_unchanged_by_decay` can be used. In these steps, rows
+// without gradients only change because of their moments, and all hyperparameters but the learning rate are constant.
 void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hyperparameters,
                                         bool keeps_untrained_rows) {
   optimizer_adam_fields adam_fields;
@@ -258,6 +260,8 @@ void row_optimizer::apply_steps(uint64_t first_step, uint64_t end_step, size_t r
     get_cached_step(step)(row_length, row, zeros, accumulators);
 }
 
+// Applies the steps one by one, and checks from time to time whether the next ones would leave the row unchanged. If
+// so, skips them.
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
   // Number of steps after which the loop checks again whether further steps would change the row.

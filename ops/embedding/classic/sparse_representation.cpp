@@ -100,7 +100,7 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uin
   *time_step = embedding.step_count;
   if (!save_hyperparameter_changes(optimizer, change_count, change_steps, changed_fields)) return false;
   const sparse_tensor first_accumulator = describe_first_accumulator(embedding);
-  for (size_t i = 0; i < accumulators; ++i) {
+  for (size_t i = 0; i < accumulators; ++i) {    // in the store, the accumulators of a row are adjacent
     out[i] = first_accumulator;
     out[i].values.data = static_cast<float*>(first_accumulator.values.data) + i * embedding.row_length();
   }

@@ -57,6 +57,9 @@ class backward_pass {
                make_index_view(images_, all_dimensions), make_index_view(images_, gamma_and_beta_dimensions(filter)),
                make_index_view(images_, ~normalized_dimensions(filter))} {}
 
+  // Computes all gradients that the caller asks for. They need sums of the same terms along different dimensions: the
+  // gradient of the input along those that are normalized, and the gradients of gamma and beta along those in which
+  // gamma and beta are constant.
   void compute_deltas() const {
     const uint32_t normalized_axes = normalized_dimensions(filter_);
     const uint32_t parameter_sum_axes = all_dimensions & ~gamma_and_beta_dimensions(filter_);
@@ -158,6 +161,7 @@ class backward_pass {
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
     const auto add_block = [&](const gradient_block& block, size_t group) {
+      // If groups are columns, each element of the block belongs to another group.
       if (!groups.has_broadcast_statistics())
         return kernels_.accumulate_gradients(sums.gradient + block.first_element,
                                              sums.gradient_times_x_hat + block.first_element, block.gradient,
@@ -264,6 +268,7 @@ class backward_pass {
       write_parameter_deltas(chunk, sums);
     });
   }
+  // Writes the gradient of the input for a plane, which is one channel of an image.
   void write_plane_input_deltas(const gradient_block& plane, gradient_sums plane_sums) const {
     const float gamma = gamma_ ? gamma_.read_as_fp32(plane.run_offset[parameter_index]) : 1;
     // adding 0 converts -0 to 0, as in sums over several runs

@@ -97,7 +97,8 @@ class dropout_pass {
   }
 
   // Applies dropout to all elements. If the dropout rate is 0, no random words are drawn from `stream`. So forward
-  // passes for validation, which no backward pass follows, don't change the random words of later passes.
+  // passes for validation, which no backward pass follows, don't change the random words of later passes. Each chunk of
+  // the work skips the words of the chunks before it, so the results don't depend on the number of threads.
   void apply_dropout(pcg32_stream& stream) const {
     const size_t run_count = random_word_nest_.run_count(), words_per_run = random_word_nest_.run_length;
     if (run_count == 0 || elements_per_word_ == 0) return;
@@ -126,7 +127,8 @@ class dropout_pass {
   }
 
   // Sets `element_nest_`, which has a loop over successive random words, and the loops over the elements that share a
-  // word. The innermost loop is the one with the smallest stride.
+  // word. The innermost loop is the one with the smallest stride. For example, if all pixels of a channel share a word,
+  // this is the loop over the pixels. But if the channels of each pixel are adjacent, it is the loop over the words.
   void plan_element_loops(const loop_nest<2>& group_nest) {
     has_word_per_element_ = group_nest.rank == 0 || (random_word_nest_.rank != 0 &&
                                                      word_strides_[out_operand] < group_nest.stride[out_operand][0]);
@@ -192,7 +194,7 @@ class dropout_pass {
             start[in_operand] + steps * step_strides[in_operand]};
   }
 
-  // Processes all elements that use the given random words.
+  // Processes all elements that use the given random words. `start` has the offsets of the first element.
   void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words, const offsets& start) const {
     constexpr size_t max_short_run = 128;
     const bool have_contiguous_runs = run_strides_[out_operand] == 1 && run_strides_[in_operand] == 1;
@@ -229,13 +231,13 @@ class dropout_pass {
     });
   }
 
-  // All elements of a run use the same random word.
+  // All elements of a run use the same random word. `run_offsets` has its index, besides the offsets of the run.
   void process_runs_with_shared_words(const loop_nest<3>& element_nest, const uint32_t* random_words,
                                       const offsets& start) const {
     uint32_t repeated_words[max_elements];
     for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
       const uint32_t word = random_words[run_offsets[word_operand]];
-      if (accumulate_ && is_dropped(word)) return;
+      if (accumulate_ && is_dropped(word)) return;       // dropped elements add nothing
       std::fill_n(repeated_words, std::min(max_elements, run_length), word);
       const offsets run_start = {start[out_operand] + run_offsets[out_operand],
                                  start[in_operand] + run_offsets[in_operand]};

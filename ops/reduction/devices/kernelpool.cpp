@@ -70,7 +70,8 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
     if (!can_compute(kernel_shapes[i], parameters)) continue;
     const auto first_id = KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32 +
                           *version * static_cast<uint32_t>(std::size(kernel_shapes));
-    const uint32_t group = 512 + 256 * *version;
+    constexpr uint32_t first_group = 512, groups_per_version = 256;
+    const uint32_t group = first_group + *version * groups_per_version;
     return reduce_kernelpool_kernel{
         .id = first_id + i, .record = {.group = group, .reserved = 0, .parameters = parameters}};
   }
