@@ -97,11 +97,13 @@ class backward_pass {
   }
 
   // Splits a run of contiguous elements into blocks that fit into fp32 buffers. Calls visit_block(gradient_block) for
-  // each block.
-  template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
-    for_each_subrange({0, n}, float_tensor::buffer_size, [&](range elements) {
-      const size_t count = elements.size();
-      const auto get_offset = [&](operand i) { return run_offset[i] + static_cast<ptrdiff_t>(elements.begin); };
+  // each block. Always inlined, because gradients of small images would take up to 15 % longer with a call for each
+  // run.
+  template <class F>
+  [[gnu::always_inline]] void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
+    for (size_t first_element = 0; first_element < n; first_element += float_tensor::buffer_size) {
+      const size_t count = std::min(n - first_element, float_tensor::buffer_size);
+      const auto get_offset = [&](operand i) { return run_offset[i] + static_cast<ptrdiff_t>(first_element); };
       float_tensor::fp32_buffer out_delta, out, activation_delta;
       const float* gradient = deltas_.out.read_as_fp32(get_offset(out_delta_index), count, out_delta);
       if (filter_.layer.activation.function != 0) {
@@ -113,11 +115,11 @@ class backward_pass {
         gradient = activation_delta;
       }
       visit_block(gradient_block{.run_offset = run_offset,
-                                 .first_element = elements.begin,
+                                 .first_element = first_element,
                                  .n = count,
                                  .gradient = gradient,
                                  .x_hat = filter_.x_hat + get_offset(x_hat_index)});
-    });
+    }
   }
 
   // Two sums for each group of elements that are normalized together.
