@@ -196,9 +196,10 @@ void layer_norm::set_kernel_for_last_axes(IR::gen::Operation& call, size_t first
                                         .activation = fused_activation(activation)};
   for (size_t k = 0; k < in.rank(); ++k) {
     const bool is_outer = k < first_axis;
-    const bool is_dynamic = in.shape[k] < 0;
-    if (is_dynamic) (is_outer ? params.outer_dynamic : params.inner_dynamic) = true;
-    else (is_outer ? params.outer : params.inner) *= static_cast<uint64_t>(in.shape[k]);
+    uint64_t& static_size = is_outer ? params.outer : params.inner;
+    uint8_t& has_dynamic_size = is_outer ? params.outer_dynamic : params.inner_dynamic;
+    if (in.shape[k] < 0) has_dynamic_size = true;
+    else static_size *= static_cast<uint64_t>(in.shape[k]);
   }
   call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_last_axes);
   call.set_parameters(params);

@@ -19,10 +19,14 @@ std::optional<float> read_epsilon(const PatternMatchResult& match) {
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
+PatternPointer make_cast_pattern(PatternPointer pattern) {
+  return produced_by("cast", {{"input", std::move(pattern)}});
+}
+
 // Returns a pattern for a cast of `pattern` if `has_cast`, otherwise `pattern`. Models that are converted to fp16
 // contain these casts, because the squares, their mean and its root stay fp32.
 PatternPointer cast_if(bool has_cast, PatternPointer pattern) {
-  return has_cast ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
+  return has_cast ? make_cast_pattern(std::move(pattern)) : pattern;
 }
 
 // --- Over the channels, dimension 1 ------------------------------------------------------------------
@@ -123,7 +127,8 @@ PatternPointer make_layer_norm_mixed_type_pattern(bool is_converted_to_fp16) {
   const auto x = cast_if(!is_converted_to_fp16, make_any_pattern("input"));
   const auto centered =
       cast_if(!is_converted_to_fp16, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
-  const auto squares = is_converted_to_fp16 ? square(cast_if(true, centered)) : cast_if(true, square(centered));
+  const auto squares = is_converted_to_fp16 ? square(make_cast_pattern(centered))
+                                            : make_cast_pattern(square(centered));
   const auto sum = commutative_op("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
   const auto deviation = cast_if(is_converted_to_fp16, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});

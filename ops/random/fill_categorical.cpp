@@ -91,6 +91,21 @@ class categorical_sampler {
   size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
 };
 
+// Draws classes from `sampler`, and stores their indices in a contiguous row of `out`, which begins at `row_offset`.
+void fill_row(random_stream& stream, categorical_sampler& sampler, const element_conversion& from_fp32, const view& out,
+              ptrdiff_t row_offset) {
+  constexpr size_t chunk_size = 16;
+  const size_t sample_count = out.size[0];
+  for (size_t begin = 0; begin < sample_count; begin += chunk_size) {
+    const size_t n = std::min(chunk_size, sample_count - begin);
+    uint32_t random_words[chunk_size] = {};
+    float sampled_classes[chunk_size];
+    stream.draw_words(random_words, n);
+    for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words[i]);
+    from_fp32.convert(n, sampled_classes, element_ptr(out, row_offset + static_cast<ptrdiff_t>(begin)));
+  }
+}
+
 }  // namespace
 
 int fill_categorical(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
@@ -98,7 +113,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   const VELTDataType type = out.data_type;
   if (!is_floating(type) || probabilities.data_type != type)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
-  const size_t sample_count = out.size[0], class_count = probabilities.size[0];
+  const size_t class_count = probabilities.size[0];
   // The scratch buffer has a sum for each block of classes, followed by the weights of all classes in fp32.
   const size_t block_count = categorical_sampler::count_blocks(class_count);
   const size_t max_weight_doubles = class_count / 2 + 1;
@@ -119,15 +134,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
                           class_count);
     }
     categorical_sampler sampler(weights, class_count, block_sums);
-    constexpr size_t chunk_size = 16;
-    for (size_t begin = 0; begin < sample_count; begin += chunk_size) {
-      const size_t n = std::min(chunk_size, sample_count - begin);
-      uint32_t random_words[chunk_size] = {};
-      float sampled_classes[chunk_size];
-      stream.draw_words(random_words, n);
-      for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(random_words[i]);
-      from_fp32.convert(n, sampled_classes, element_ptr(out, out_offset + static_cast<ptrdiff_t>(begin)));
-    }
+    fill_row(stream, sampler, from_fp32, out, out_offset);
   });
   return 0;
 }

@@ -543,17 +543,17 @@ int compute_elementwise_gradient(const activation_filter& filter, const VELTActi
   const bool has_merged_channels = gradient.pixels_per_channel != 0;
   if (slope_deltas || has_merged_channels) split_by_channels(plan, is_transcendental(activation.function), threads);
 
-  if (!slope_deltas) {
-    const bool has_short_runs = plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length;
-    if (has_short_runs && !has_merged_channels && plan.nest.stride[slope_index][0] == 0) {
-      const auto process_runs = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
-        compute_gradient_of_strided_runs(activation, gradient, offset, strides, run_length, run_count);
-      };
-      parallel_inner_loops(plan, process_runs, threads);
-      return 0;
-    }
-    plan.split = refine_split(plan.split, plan.nest.run_length);
+  const bool has_short_runs = plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length;
+  const bool have_same_slope = has_short_runs && !has_merged_channels && plan.nest.stride[slope_index][0] == 0;
+  if (!slope_deltas && have_same_slope) {        // successive short runs are processed together
+    const auto process_runs = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
+      compute_gradient_of_strided_runs(activation, gradient, offset, strides, run_length, run_count);
+    };
+    parallel_inner_loops(plan, process_runs, threads);
+    return 0;
   }
+
+  if (!slope_deltas) plan.split = refine_split(plan.split, plan.nest.run_length);
   // All pixels of a channel belong to the same chunk.
   if (has_merged_channels)
     plan.split.run_chunk_length = round_up(plan.split.run_chunk_length, gradient.pixels_per_channel);

@@ -90,6 +90,32 @@ bool is_in_top_k(const input_column& column, int32_t position, size_t k, top_k_s
   return column.load(static_cast<size_t>(position)) >= column.load(position_of_smallest);
 }
 
+// Stores for each column whether its element at the test position is among the k largest ones. The three views have the
+// same sizes, with one element for each column. In `columns`, this is the first element of the column, whose other
+// elements follow at the distance `element_stride`. Returns false if memory is exhausted.
+bool test_columns(const view& results, const view& test_positions, const view& columns, ptrdiff_t element_stride,
+                  size_t column_length, size_t k) {
+  // A search needs at least one element and one result, even if it isn't used.
+  constexpr bool ascending = false;
+  const size_t search_length = std::max<size_t>(column_length, 1);
+  top_k_search search(columns.data_type, ascending, search_length, std::clamp<size_t>(k, 1, search_length));
+  if (!search) return false;
+
+  loop_nest<3> nest;
+  for (size_t d = 0; d < columns.rank; ++d)
+    nest.add_dimension(columns.size[d], {results.stride[d], test_positions.stride[d], columns.stride[d]});
+  for_each_run(nest, all_runs(nest), [&](const auto& offsets, size_t) {
+    const auto [result_offset, test_offset, column_offset] = offsets;
+    const input_column column = {.first_element = element_ptr(columns, column_offset),
+                                 .type = columns.data_type,
+                                 .stride = element_stride,
+                                 .length = column_length};
+    const int32_t test_position = static_cast<const int32_t*>(test_positions.data)[test_offset];
+    static_cast<uint8_t*>(results.data)[result_offset] = is_in_top_k(column, test_position, k, search);
+  });
+  return true;
+}
+
 }  // namespace
 
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
@@ -148,26 +174,11 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   if (!can_hold_top_k_positions(column_length, no_data_type))  // the positions aren't stored
     return report_failure_with_errno("VELT InTopK: %s\n", index_type_too_small);
 
-  // A search needs at least one element and one result, even if it isn't used.
-  constexpr bool ascending = false;
-  const size_t search_length = std::max<size_t>(column_length, 1);
-  top_k_search search(in.data_type, ascending, search_length, std::clamp<size_t>(k, 1, search_length));
-  if (!search) return report_failure_with_errno("VELT InTopK: out of memory");
-
-  loop_nest<3> nest;
-  for (size_t d = 0; d < column_shape.rank; ++d)
-    nest.add_dimension(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});
-  nest.add_dimension(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
-                                  static_cast<ptrdiff_t>(input_stride)});
-  for_each_run(nest, all_runs(nest), [&](const auto& offsets, size_t) {
-    const auto [result_offset, test_offset, input_offset] = offsets;
-    const input_column column = {.first_element = element_ptr(in, input_offset),
-                                 .type = in.data_type,
-                                 .stride = in.stride[axis],
-                                 .length = column_length};
-    const int32_t test_position = static_cast<const int32_t*>(test_view.data)[test_offset];
-    static_cast<uint8_t*>(result.data)[result_offset] = is_in_top_k(column, test_position, k, search);
-  });
+  const view results = add_batch_dimension(result, batch_size, output_stride);
+  const view test_positions = add_batch_dimension(test_view, batch_size, test_indices_stride);
+  const view columns = add_batch_dimension(column_shape, batch_size, input_stride);
+  if (!test_columns(results, test_positions, columns, in.stride[axis], column_length, k))
+    return report_failure_with_errno("VELT InTopK: out of memory");
   return 0;
 }
 
