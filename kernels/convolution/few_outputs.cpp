@@ -153,15 +153,19 @@ class few_outputs_convolution {
     // Chunks with fewer rows or columns wouldn't be worth another thread.
     const size_t staged_row_length = staged_x_axis_.phase_length;
     const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_row_length);
-    if (fuses_epilogue_ && min_chunks_per_plane > height) {
-      const size_t min_chunks_per_row = ceil_div(min_chunks_per_plane, height);
-      constexpr size_t min_halved_length = min_row_length / 2;
-      const size_t min_width = std::max(min_halved_length, ceil_div(min_chunk_macs, macs_per_column));
-      set_chunk_width(std::min(chunk_width_, std::max(min_width, ceil_div(chunk_width_, min_chunks_per_row))));
-    }
+    if (fuses_epilogue_ && min_chunks_per_plane > height)
+      split_rows(ceil_div(min_chunks_per_plane, height), ceil_div(min_chunk_macs, macs_per_column));
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
     fit_chunk_height(max_rows);
     if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);  // convolve_small_kernel needs whole rows
+  }
+
+  // Splits output rows into `chunks_per_row` chunks, or fewer if these would have less than `min_columns` columns.
+  void split_rows(size_t chunks_per_row, size_t min_columns) {
+    constexpr size_t min_halved_length = min_row_length / 2;
+    const size_t min_width = std::max(min_halved_length, min_columns);
+    const size_t width = std::max(min_width, ceil_div(chunk_width_, chunks_per_row));
+    set_chunk_width(std::min(chunk_width_, width));
   }
 
   // Halves the width of the chunks if this clearly reduces the input that is copied per result, and does so again.

@@ -310,10 +310,6 @@ class pointwise_convolution : tiled_convolution {
                                       .active_lanes = panel_width},  // fewer for the last positions
                                      position_count);
 
-    // With more positions, prefetching the next weight panel gains nothing.
-    constexpr size_t max_prefetch_positions = 64;
-    const bool has_next_panel = conv_.has_weight_panels && channels.end != tile.channels.end;
-    const bool prefetches_panel = has_next_panel && position_count <= max_prefetch_positions;
     multiply_({.vectors = weights,
                .scalars = input,
                .column_count = position_count,
@@ -322,8 +318,16 @@ class pointwise_convolution : tiled_convolution {
                .column_stride = panel_width,
                .function = function,
                .active_lanes = channel_count,
-               .prefetched_panel = prefetches_panel ? panel + conv_.input_channels * panel_width : nullptr});
+               .prefetched_panel = find_prefetched_panel(tile, channels, panel)});
     transpose_sums(sums, position_count, channel_count, results, channel_stride);
+  }
+
+  // Returns the weight panel after `panel`, or null if the tile doesn't need it or if prefetching it gains nothing.
+  const float* find_prefetched_panel(const output_tile& tile, range channels, const float* panel) const {
+    constexpr size_t max_prefetch_positions = 64;        // measured
+    const bool has_next_panel = conv_.has_weight_panels && channels.end != tile.channels.end;
+    if (!has_next_panel || tile.position_count() > max_prefetch_positions) return nullptr;
+    return panel + conv_.input_channels * panel_width;
   }
 
   // Transposes sums [position][panel_width] to results [output channel][position].
