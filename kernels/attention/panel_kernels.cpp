@@ -40,6 +40,8 @@ template <class F> void transform_columns(float* panel, size_t columns, size_t f
   }
 }
 
+// Rounds the elements to fp16 after every step, as separate fp16 operations would, but sums the exponentials in fp32.
+// `scale` is null if the scores are already scaled.
 void softmax_rows(float* panel, size_t key_count, const float* scale) {
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
     constexpr float lowest_fp16_value = -65504;
@@ -75,8 +77,11 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
   }
 }
 
-// Rotates two adjacent columns at a time, in groups of 16 rows. The tables consist of blocks of 32 rows, in which the
-// values of a column are contiguous.
+// Rotates pairs of adjacent columns, 16 rows at a time:
+//   first column  = first_cos * first column - second_sin * second column
+//   second column = first_sin * first column + second_cos * second column
+// The compiler has swapped the sines of each pair, so that each sine is stored in the column that it is multiplied by.
+// The tables consist of blocks of 32 rows, in which the values of a column are contiguous.
 void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
   constexpr size_t rows_per_table_block = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };

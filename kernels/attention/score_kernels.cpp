@@ -104,6 +104,7 @@ template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, 
 // Replaces the scores of a query by their exponentials, and returns the sum of the exponentials. Very long rows are
 // summed in chunks.
 template <class E> float compute_query_exponentials(const score_matrix& matrix, size_t query, float max_score) {
+  static_assert(max_running_sum_terms(SIZE_MAX) % keys_per_score_block == 0, "chunks must consist of whole blocks");
   const size_t keys_per_chunk = max_running_sum_terms(matrix.keys);
   float sum = 0;
   for (size_t first_key = 0; first_key < matrix.keys; first_key += keys_per_chunk) {

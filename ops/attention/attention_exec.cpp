@@ -139,7 +139,9 @@ class batch_item_attention {
                block_.features(), input_panel_);
   }
 
-  // Normalises a range of rows of the input, and computes their queries, keys, values and gates.
+  // Normalises a range of rows of the input, and computes their queries, keys, values and gates. The compiler only sets
+  // the flag `scale_query` for rotated queries, so queries are scaled when they are rotated. The scale is rounded to
+  // fp16, the type of the queries.
   void project_rows(range rows) const {
     load_input_rows(rows);
     kernels_.rms_normalize_rows(input_panel_, block_.features(), block_.norm_scale, block_.params.norm_epsilon);
@@ -229,8 +231,9 @@ class batch_item_attention {
     kernels_.add_values(input_panel_, projected_rows, panel_rows * features);
     const ptrdiff_t row_stride = block_.out.stride[block_.out.rank - 2];
     const matrix out_matrix(output_, block_.out.data_type, row_stride, 1);
+    float* const transpose_buffer = projected_rows;      // the projected rows are in the sum now
     store_panel(input_panel_, rows.size(), features, block_.out.data_type,
-                out_matrix.element_ptr(rows.begin, 0), row_stride, temp_panel_);
+                out_matrix.element_ptr(rows.begin, 0), row_stride, transpose_buffer);
   }
 
   const panel_kernels& kernels_ = select_kernels_for_cpu(panel_table);
@@ -251,7 +254,6 @@ int execute_attention_op(const OpCall& call) {
   loop_nest<2> batch;
   for (size_t d = block.out.rank - 2; d-- > 0;)
     batch.add_dimension(block.out.size[d], {block.out.stride[d], block.input.stride[d]});
-  const matrix out(block.out, 1, 1);
   const size_t max_threads = block.scratch.size[0];
   parallel_apply(batch.run_count(), max_threads, [&](size_t item, size_t worker) {
     half* const worker_scratch =
@@ -259,7 +261,8 @@ int execute_attention_op(const OpCall& call) {
     for_each_run(batch, {item, item + 1}, [&](const auto& offsets, size_t) {
       const auto [out_offset, input_offset] = offsets;
       const half* const input = static_cast<const half*>(block.input.data) + input_offset;
-      batch_item_attention(block, worker_scratch, input, out.offset_by(out_offset).data).compute_all_rows();
+      void* const output = element_ptr(block.out, out_offset);
+      batch_item_attention(block, worker_scratch, input, output).compute_all_rows();
     });
   });
   return 0;

@@ -52,6 +52,8 @@ class attention_matcher {
                     bool is_planning)
       : context_(context), operations_(operations), has_data_(!is_planning) {}
 
+  // Matches the steps one after another. Each step up to the softmax adds the storage of its result to
+  // `result_storages_`, so the first element is that of the scores, and the last one that of the softmax.
   bool match(attention_operations& attention) {
     if (!match_score_matmul(attention)) return false;
     advance_to_next_step();

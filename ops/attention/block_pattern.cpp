@@ -128,18 +128,19 @@ const op::slice* find_gate_slice(const Tensor* gate, const BlockSizes& sizes) {
 }
 
 // Finds the slices of the product that contain the queries, keys and values, and the gates. Returns the product, or
-// null if they don't have the expected form.
+// null if they don't have the expected form. A column of the product is computed from the row of the weights with the
+// same index, so the ranges of columns are also ranges of rows in the weights.
 Tensor* match_gated_projection(AttentionBlock& block, const Tensor& stacked_heads, const Tensor* gate) {
   const Tensor* qkv_columns = find_input_if_kind(&stacked_heads, "reshape");
   if (!qkv_columns) return nullptr;
   const auto* qkv_slice = producer_of<op::slice>(qkv_columns);
   const op::slice* gate_slice = find_gate_slice(gate, block.sizes);
   if (!qkv_slice || !gate_slice || qkv_slice->input("input") != gate_slice->input("input")) return nullptr;
-  const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gate_slice->find_last_axis_range();
-  if (!qkv_rows || qkv_rows->count != 3 * block.sizes.projection_width()) return nullptr;
-  if (!gate_rows || gate_rows->count != block.sizes.heads) return nullptr;
-  block.first_qkv_row = qkv_rows->first;
-  block.first_gate_row = gate_rows->first;
+  const auto qkv_range = qkv_slice->find_last_axis_range(), gate_range = gate_slice->find_last_axis_range();
+  if (!qkv_range || qkv_range->count != 3 * block.sizes.projection_width()) return nullptr;
+  if (!gate_range || gate_range->count != block.sizes.heads) return nullptr;
+  block.first_qkv_row = qkv_range->first;
+  block.first_gate_row = gate_range->first;
   return gate_slice->input("input");
 }
 
@@ -315,6 +316,7 @@ void set_rotation_tables(combo& attention, const AttentionBlock& block, Subgraph
   attention.set_input("rot_sin", op::repack_rotation_table(graph, sin, op::pair_order::swapped, name_suffix));
 }
 
+// Replaces the matched operations by a single one, with constants that are packed for its kernel.
 bool replace_with_attention_block(const PatternMatchResult& match) {
   const std::optional<AttentionBlock> block = match_block(*match.root, match);
   if (!block) return false;
@@ -339,7 +341,7 @@ bool replace_with_attention_block(const PatternMatchResult& match) {
   attention->set_input("params", add_params_constant(match, *block));
   attention->set_output("output", match.root);
   attention->set_output(
-      "scratch", add_scratch_per_thread(match, "scrtach for elementwise activation matmul " + match["core"]->name(),
+      "scratch", add_scratch_per_thread(match, "elementwise activation matmul " + match["core"]->name(),
                                         count_elements_per_thread(sizes), sizes.batch_size));
   replace_root_producer(match, std::move(attention));
   return true;

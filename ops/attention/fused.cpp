@@ -171,7 +171,9 @@ class fused_attention {
     return true;
   }
 
-  size_t compute_and_count_masked_queries() const {      // returns the number of queries for which all keys are masked
+  // Computes the attention. Returns the number of queries for which all keys are masked. If heads are short, keys and
+  // values aren't packed in advance: `compute_tile` packs those of its head.
+  size_t compute_and_count_masked_queries() const {
     if (attention_.bias.data) load_bias();
     if (!has_short_heads_) pack_keys_and_values();
     const size_t tiles_per_head = ceil_div(query_count_, tile_size_);
@@ -459,26 +461,37 @@ class fused_attention {
   }
 
   // Normalizes the exponentials, and multiplies them by the values.
+  //
+  // The matrix kernels compute rows in groups of 8, and add products in another order for the rows after the last full
+  // group. The results must be those of the separate operation, which multiplies a matrix of `merged_rows` rows: the
+  // queries of one head, or of several heads that share the values. So queries that are in the full groups of that
+  // matrix are padded to full groups here:
+  //
+  //   3 heads with 5 queries   aaaaa bbbbb ccccc   15 rows: the first 8 form a full group, the last 7 don't
+  //
+  // The queries of a, and the first 3 of b, are padded to 8 each. The results of the padding are overwritten by those
+  // of the tile's next queries, or never read.
   void multiply_by_values(const query_tile& tile) const {
-    // The matrix kernels add products in another order for the rows after the last full group of 8. So these rows are
-    // multiplied separately. The last group may extend into the next head, whose results are overwritten later or never
-    // read.
     const size_t first_row = tile.head_index * query_count_ % attention_.merged_rows + tile.first_query;
     const size_t rows_in_full_groups = attention_.merged_rows / 8 * 8;
     const size_t remaining_rows = rows_in_full_groups - std::min(first_row, rows_in_full_groups);
     const size_t queries_in_full_groups = std::min(tile.query_count, remaining_rows);
-    if (queries_in_full_groups % 8 == 0) {
+    // If the first part of the tile fills its groups, the kernel itself separates the other queries.
+    const bool needs_padding = queries_in_full_groups % 8 != 0;
+    if (!needs_padding) {
       multiply_queries_by_values(tile, {0, tile.query_count}, tile.query_count);
       return;
     }
-    multiply_queries_by_values(tile, {0, queries_in_full_groups}, round_up(queries_in_full_groups, 8));
-    const size_t last_queries = tile.query_count - queries_in_full_groups;
-    if (last_queries > 0)
-      multiply_queries_by_values(tile, {queries_in_full_groups, tile.query_count}, last_queries);
+    const size_t padded_query_count = round_up(queries_in_full_groups, 8);
+    multiply_queries_by_values(tile, {0, queries_in_full_groups}, padded_query_count);
+    const size_t last_query_count = tile.query_count - queries_in_full_groups;
+    if (last_query_count > 0)
+      multiply_queries_by_values(tile, {queries_in_full_groups, tile.query_count}, last_query_count);
   }
 
-  // Does this for a range of the tile's queries. The products of all blocks of keys are added up in `tile.sums`. They
-  // are computed for `padded_query_count` queries.
+  // Normalizes the exponentials for a range of the tile's queries, and multiplies them by the values. The products of
+  // all blocks of keys are added up in `tile.sums`. They are computed for `padded_query_count` queries, of which only
+  // those in the range have meaningful results.
   void multiply_queries_by_values(const query_tile& tile, range queries, size_t padded_query_count) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
       float* const weights = tile.scores + key_block * score_block_stride() + queries.begin * keys_per_score_block;
@@ -555,6 +568,8 @@ bool has_enough_keys(const attention_operations& attention) {
 
 }  // namespace
 
+// Plans the memory for a later call of `run_fused_attention`. Heads that are too small for this memory, or too many to
+// list, get none. The fusion may still run for small heads, if the memory for their scores happens to be sufficient.
 FusedMemory plan_fused_attention(const GraphInternal& context,
                                  std::span<const IR::SerializedOperationV3> operations) {
   if (!may_be_attention(operations)) return {};
@@ -569,6 +584,9 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   return {attention.operation_count, fused_attention(attention, std::move(heads)).max_workspace_size()};
 }
 
+// `call.op` is an element of the graph's array of operations, and `following_ops` are the elements after it. Returns
+// the number of operations that were computed. Returns 0 if the separate operations must run: if they aren't an
+// attention, if they are faster, or if there is too little memory.
 size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> following_ops) {
   const std::span operations(&call.op, following_ops.size() + 1);
   if (!may_be_attention(operations)) return 0;

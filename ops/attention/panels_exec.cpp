@@ -126,6 +126,8 @@ int execute_matmul_softmax_matmul_op(const OpCall& call) {
 
   const loop_nest<5> batch = make_batch_nest(operands);
   const size_t tiles_per_item = ceil_div(operands.query_count(), panel_rows);
+  // The buffers of a thread are elsewhere, but the compiler has set the number of rows of the scratch tensor to the
+  // number of threads that shall compute the operation.
   const size_t max_threads = operands.scratch.size[0];
   parallel_apply(batch.run_count() * tiles_per_item, max_threads, [&](size_t i, size_t) {
     const size_t item = i / tiles_per_item, first_query = i % tiles_per_item * panel_rows;

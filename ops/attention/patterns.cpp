@@ -41,11 +41,12 @@ PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& na
                      {.name = names.product, .predicate = std::move(predicate)});
 }
 
-Tensor* add_scratch_per_thread(const PatternMatchResult& match, const std::string& name, int64_t elements_per_thread,
+Tensor* add_scratch_per_thread(const PatternMatchResult& match, const std::string& user, int64_t elements_per_thread,
                                int64_t max_threads) {
   Subgraph& block = *match.root->owner;
   const target_hardware hardware = get_target_hardware(block.target());
   const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
+  const std::string name = "scrtach for " + user;        // misspelled in all compiled graphs, so it stays
   Tensor* scratch = add_tensor_like(block, *match.root, name, VELTDataTypeFloat16);
   scratch->set_shape({std::min(workers, max_threads), elements_per_thread});
   return scratch;
@@ -125,6 +126,7 @@ bool replace_rotation(const PatternMatchResult& match) {
 
 // --- Feed-forward layers -----------------------------------------------------------------------------
 
+// The fused operation is only defined for layers whose width is a multiple of 64.
 bool has_multiple_of_64_columns(const Tensor& result, PatternMatchResult& match) {
   return is_fp16_linear_layer(result, match) && result.shape[1] % 64 == 0;
 }
@@ -161,7 +163,7 @@ bool replace_feed_forward(const PatternMatchResult& match) {
   const auto elements_per_thread = static_cast<int64_t>(align_up(total_columns * rows_per_thread, scratch_alignment));
   constexpr int64_t max_threads = INT64_MAX;
   feed_forward->set_output(
-      "scratch", add_scratch_per_thread(match, "scrtach for elementwise activation matmul " + match.root->name(),
+      "scratch", add_scratch_per_thread(match, "elementwise activation matmul " + match.root->name(),
                                         elements_per_thread, max_threads));
   replace_root_producer(match, std::move(feed_forward));
   return true;
@@ -201,6 +203,8 @@ bool is_scalar(const Tensor& tensor) {
   return tensor.num_elements() == 1 && tensor.rank() < 2;
 }
 
+// Whether the fused operation supports the types, sizes and options of a matched attention. The operation isn't made
+// for fewer than 32 queries or keys, or for shorter heads.
 bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {
   const Tensor& scores = *match["scores"];
   const size_t rank = scores.rank();
@@ -274,7 +278,7 @@ bool replace_attention(const PatternMatchResult& match) {
   const int64_t tiles_per_head = (query_count + queries_per_tile - 1) / queries_per_tile;
   const int64_t elements_per_thread = (keys->shape.back() + head_size) * queries_per_tile;
   attention->set_output("scratch",
-                        add_scratch_per_thread(match, "scrtach for matmul softmax matmul " + result.name(),
+                        add_scratch_per_thread(match, "matmul softmax matmul " + result.name(),
                                                elements_per_thread, head_count * tiles_per_head));
   replace_root_producer(match, std::move(attention));
   return true;

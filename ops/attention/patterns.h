@@ -16,8 +16,9 @@ struct layer_names { std::string_view product, bias, weights; };
 PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& names,
                                          PatternPredicate predicate = is_fp16_linear_layer);
 
-// Adds an fp16 scratch tensor with a row for each core of the target, but not more than `max_threads` rows.
-Tensor* add_scratch_per_thread(const PatternMatchResult& match, const std::string& name, int64_t elements_per_thread,
+// Adds an fp16 scratch tensor with a row for each core of the target, but not more than `max_threads` rows. Its name
+// contains `user`, the operation that needs it.
+Tensor* add_scratch_per_thread(const PatternMatchResult& match, const std::string& user, int64_t elements_per_thread,
                                int64_t max_threads);
 
 }  // namespace velt::graph_compiler

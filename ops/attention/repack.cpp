@@ -47,6 +47,8 @@ Tensor* repack_matmul_weights(Subgraph& block, const TensorConstant& weights, bo
                                {make_slice_copy(weights, copy)});
 }
 
+// The packed order is [group, column, row in group], with 32 rows in each group. Kernels read a range whose size isn't
+// a multiple of 32 as a single matrix [column, row], so it forms a single group.
 Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::span<const row_range> ranges,
                            const std::string& name_suffix) {
   const int64_t columns = matrix.shape[1], row_stride = matrix.strides[0], column_stride = matrix.strides[1];

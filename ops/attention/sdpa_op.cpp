@@ -75,6 +75,7 @@ int sdpa::validate() {
     return fail(error, "sdpa got different data types for k,q,v");
   if (mask && mask->data_type == VELTDataTypeBoolean)
     return fail(unsupported, "currently sdpa does not support bool");
+  // bf16 is rejected, too, although the message lists it.
   if (type != VELTDataTypeFloat16 && type != VELTDataTypeFloat32)
     return fail(unsupported, "sdpa only supports fp16, bf16, and fp32 operands");
   if (type != key->data_type || (mask && mask->data_type != type))

@@ -134,6 +134,8 @@ class attention_gradient_computation {
   // the gradients are, where d stands for the gradient of a matrix and ^T for the transposed matrix:
   //
   //   dP = d(output) * V^T, dV = P^T * d(output), dQ = scale * dS * K, dK = scale * dS^T * Q
+  //
+  // With dropout, `queries` are always all queries of the head, and dV uses the weights after dropout.
   int backpropagate_queries(size_t head_and_item, range queries, size_t worker) const {
     const view output_gradient = select_rows(gradient_matrix(head_outputs, head_and_item), queries);
     const view softmax_weights = select_rows(cached_matrix(attention_weights, head_and_item), queries);

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr VELTFlags separate_heads = 1 << 18;            // flag: compute a separate product for each head
+constexpr VELTFlags computes_heads_separately = 1 << 18;  // flag of the caller: one product for each head
 
 // --- Checks of the layer's description -----------------------------------------------------------------------
 
@@ -225,7 +225,8 @@ bool initialize_filter(const multihead_attention_layer_parameters& layer, multih
     const view& weights = projection->weights;
     const bool are_heads_adjacent =
         weights.stride[2] == weights.stride[1] * static_cast<ptrdiff_t>(projection->columns());
-    projection->merges_heads = are_heads_adjacent && !(filter.parameters.flags & separate_heads);
+    // A single product computes all heads if their weights form one matrix, unless the caller has ruled this out.
+    projection->merges_heads = are_heads_adjacent && !(filter.parameters.flags & computes_heads_separately);
   }
   choose_intermediate_types(filter);
   return check_product_types(filter) && set_workspace_size(filter) && create_dropout(layer, filter);

@@ -129,7 +129,9 @@ void apply_masked_softmax(const view& scores) {
 // attention of each head, and then the output projection.
 class attention_forward_computation {
  public:
-  // Uses the workspace of the caller if it is large enough, and otherwise allocates memory.
+  // Uses the workspace of the caller if it is large enough, and otherwise allocates memory. Members are initialized in
+  // the order of their declarations, and each may depend on those before it. With dropout, a chunk has all queries of a
+  // head, because the dropout layer processes all attention weights of a head at once.
   attention_forward_computation(const multihead_attention_filter& filter, const attention_call& call,
                                 const view& additive_mask, const view& key_mask, const attention_cache& cache,
                                 const caller_buffer& workspace)

@@ -48,7 +48,8 @@ class sequence_block_shapes {
   }
   int64_t load_channel_count(size_t operand) { return load_checked_size(operand, 2); }
 
-  // Whether a tensor is stored in blocks of time steps. Then its last dimension has the steps of a block.
+  // Whether a tensor is stored in blocks of time steps. Then its last size is the number of steps in a block, and not
+  // the number of channels.
   bool is_in_blocks(int64_t last_size) const { return last_size == block_.steps_per_block; }
 
   int copy_input_sizes() {
@@ -146,10 +147,15 @@ class sequence_block_shapes {
   }
 
   // Returns how many channels are converted to or from blocks of time steps in a fused block with two inputs and two
-  // outputs. If both inputs or both outputs must be converted, the scratch tensor holds both.
+  // outputs. The scratch tensor first holds the converted inputs, and later the outputs. So the result is the larger of
+  // two sums: the channels of all inputs, and those of all outputs, that aren't stored in blocks.
+  //
+  // This is only true for tensors with at least as many channels as a block has steps. For fewer channels, the result
+  // can be smaller, since sizes of blocks and numbers of channels are compared. Compiled graphs have these sizes.
   int64_t count_repacked_channels_of_pairs() {
     const int64_t first_in = load_channel_count(input_index(0)), second_in = load_channel_count(input_index(1));
     const int64_t first_out = load_channel_count(0), second_out = load_channel_count(1);
+    // The widest tensor that isn't stored in blocks.
     const bool uses_second_input = is_in_blocks(first_in) || first_in < second_in;
     const int64_t in_channels = uses_second_input ? second_in : first_in;
     const bool converts_input = !is_in_blocks(in_channels);
@@ -157,6 +163,7 @@ class sequence_block_shapes {
     if (converts_input && in_channels >= first_out) channels = std::max(in_channels, second_out);
     else if (is_in_blocks(first_out)) channels = second_out;
     else channels = std::max(first_out, second_out);
+    // Pairs of which both tensors are converted.
     if (!is_in_blocks(first_in) && !is_in_blocks(second_in)) channels = std::max(channels, first_in + second_in);
     if (!is_in_blocks(first_out) && !is_in_blocks(second_out)) channels = std::max(channels, first_out + second_out);
     return is_in_blocks(channels) ? 0 : channels;

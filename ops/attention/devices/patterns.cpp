@@ -85,6 +85,7 @@ PatternPointer make_mask_matmul_add_pattern() {
     if (!has_supported_type(result) || product.transpose_x || product.transpose_y) return false;
     if (!is_static_matrix_like(result, result) || !is_static_matrix_like(x, result)) return false;
     if (!is_static_matrix_like(weights, result)) return false;
+    // The kernel of the VXA, a matrix accelerator, only supports whole tiles of the result.
     const int64_t rows_per_tile = result.data_type == VELTDataTypeBFloat16 ? 32 : 16, columns_per_tile = 448;
     return bias.rank() == 1 && bias.data_type == result.data_type && result.shape[0] % rows_per_tile == 0 &&
            result.shape[1] % columns_per_tile == 0;
@@ -169,6 +170,8 @@ const Operation* find_fusible_sum(const Tensor* addend) {
   return sum;
 }
 
+// Replaces x * y + z by a fused operation. If z is the sum of two matrices, both become operands. The addition then has
+// no consumer any more, and is removed as dead code.
 bool replace_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::matmul_add);
   if (const Operation* sum = find_fusible_sum(match["input2"])) {
@@ -178,9 +181,11 @@ bool replace_matmul_add(const PatternMatchResult& match) {
     block->set_input("input2", match["input2"]);
   }
   const Tensor& x = *match["input0"];
+  // Unless x is transposed, the kernel needs scratch memory for 32 rows of x.
   if (!producer_of<op::matmul>(match["product"])->transpose_x) {
+    constexpr int64_t scratch_rows = 32;
     Tensor* scratch = add_tensor_like(*match.root->owner, x, "scratch(for:" + x.name() + ")");
-    scratch->set_shape({32 * x.shape[1]});
+    scratch->set_shape({scratch_rows * x.shape[1]});
     block->set_output("scratch", scratch);
   }
   replace_with_combo(match, std::move(block), {"input0", "input1"});
