@@ -87,6 +87,7 @@ int compute_all_tiles(const feed_forward_block& block, size_t worker_count) {
   return status;
 }
 
+// `has_valid_feed_forward_operands` has checked all shapes when the graph was loaded, so they have uniform rows.
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const view scratch = make_tensor_shape_view(call.context, call.output(1));
   const size_t hidden_size = make_tensor_shape_view(call.context, call.input(1)).size[0];

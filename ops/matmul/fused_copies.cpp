@@ -39,7 +39,8 @@ class concat_product_fusion {
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
     row_dimension_ = concatenated_.rank - 2;
     if (!first_copy_writes_top_rows() || !first_copy_keeps_shape() || !product_reads_all_rows()) return false;
-    if (in_place_row_count() == 0) return false;
+    const bool can_read_rows_in_place = in_place_row_count() > 0;
+    if (!can_read_rows_in_place) return false;           // all rows would be copied, as without the fusion
 
     // Parts of the output are written before both sources have been read.
     if (may_overlap(out_, first_copy_source_) || may_overlap(out_, make_view(second_copy_.input()))) return false;

@@ -48,7 +48,8 @@ Tensor* concatenate_tensors(const Operation& op, std::string name, Tensor* first
   return result;
 }
 
-// Adds an operation that copies the columns of `output` out of `fused_output`, from `first_column` on.
+// Adds an operation that copies the columns of `output` out of `fused_output`, from `first_column` on. The
+// `kind` of an operation is its operator, and `type` is only a name for messages and dumps.
 void add_column_slice(const Operation& op, const std::string& family, Tensor* fused_output, int64_t first_column,
                       Tensor* output) {
   const size_t rank = output->rank();
@@ -106,7 +107,7 @@ void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_n
   Tensor* fused_output = add_tensor_like(*op.owner, *own_output, make_tensor_name("output", own_output, other_output));
   fused_output->set_shape(concatenate_shapes(*own_output, *other_output, column_axis));
   op.set_output("output", fused_output);
-  op.owner->discard_operation(&other);
+  op.owner->discard_operation(&other);                   // `other` is only freed when the current pass ends
   constexpr int64_t own_first_column = 0;
   const int64_t other_first_column = own_output->shape.back();
   add_column_slice(op, names.family, fused_output, own_first_column, own_output);

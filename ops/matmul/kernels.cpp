@@ -93,6 +93,8 @@ struct product_plan {
   }
   // Sets `params` for the current sizes of the operands. Returns an error if they don't match.
   template <class Record> plan_error resolve_params(const Record& op_record) {
+    // A rewrite may have stored the right matrix in groups of columns, as [groups, K, columns per group]. These groups
+    // are batch items of the product, so the columns of the output are split in the same way.
     operands.out = split_column_groups(operands.out, operands.right);
     const auto dims = get_product_dims(op_record, operands);
     if (!dims || !are_sizes_compatible(*dims, operands))
@@ -190,7 +192,8 @@ uint64_t matvec_workspace_size(const product_operands& operands, const velt_grap
 }
 
 // Sets the size of a matrix product's scratch tensor, which depends on the operand sizes. Does nothing if the product
-// has no scratch tensor, or if a size is still unknown.
+// has no scratch tensor, or if a size is still unknown. The back end may compute a `matmul` with few rows as a
+// matrix-vector product, which needs another size, but never an einsum (`velt_graph_strided_matmul_params`).
 template <class Record> void set_scratch_tensor_size(const ShapeCall& call) {
   const bool has_scratch_tensor = call.op.output_count >= 2;
   if (!has_scratch_tensor) return;

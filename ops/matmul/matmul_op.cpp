@@ -137,6 +137,7 @@ three_bit_matrix matmul::three_bit_weights() const {
           .k_block = group_size_k};
 }
 
+// Returns the size of the scratch tensor. Kernels that aren't in this list and read packed weights don't need one.
 int64_t matmul::scratch_bytes(TargetUnit unit) const {
   const Tensor &x = *input("input0"), &weights = *input("input1"), &out = *output("output");
   switch (choose_kernel_id(unit)) {
@@ -149,8 +150,9 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
       return output_bytes * (split_count - 1);
     }
     case KERNEL_MATMUL_VXA2_GRP_INT4: {
+      constexpr int64_t bytes_per_group = 64;
       const int64_t group_count = out.shape.back() * x.shape.back() / int64_t(group_size_n);
-      return (group_count + 1) * 64;
+      return (group_count + 1) * bytes_per_group;
     }
     case KERNEL_MATMUL_VXA3_DKM_INT3: return three_bit_lut_matvec_scratch_size(three_bit_weights());
     case KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT: return weights.shape[1] * int64_t{sizeof(float)};
@@ -193,6 +195,8 @@ matmul_dynamic_params matmul::make_dynamic_params() const {
           .single_thread = has_single_thread_option(*this)};
 }
 
+// Writes the kernel call and its parameters. If the graph is optimized for the model KORV, also tells the device to
+// distribute tasks to its clusters of performance cores (`task_runner_p_clusters`), unless it must use a single thread.
 int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
   IR::gen::Operation call =

@@ -89,6 +89,8 @@ gemm_packing_layout choose_operand_packing(product_back_end back_end, const matm
 
 }  // namespace
 
+// Packs constant operands for matrix hardware. Its kernels take column-major matrices, so "input1" is their operand a,
+// and "input0" is b.
 int matmul::repack_data(TargetUnit unit) {
   const Tensor& weights = *input("input1");
   const uint32_t optimizations = owner->options()->get_predefined_optimizations();
@@ -98,8 +100,9 @@ int matmul::repack_data(TargetUnit unit) {
   }
 
   const product_back_end back_end = choose_back_end(*this, unit);
-  const bool reads_packed_operands = back_end >= product_back_end::vxa1;
-  if (!reads_packed_operands || preset_kernel_id || large_n_repack || has_dynamic_operand(*this)) return 0;
+  const bool reads_packed_operands = back_end != product_back_end::intel64 && back_end != product_back_end::neon;
+  const bool has_packed_weights = preset_kernel_id || large_n_repack;          // a rewrite has packed them already
+  if (!reads_packed_operands || has_packed_weights || has_dynamic_operand(*this)) return 0;
   const velt_graph_matmul_params params = matmul_make_params(*this, dims());
   const gemm_packing_layout packing = choose_operand_packing(back_end, *this, params);
   if (repack_constant_input(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;

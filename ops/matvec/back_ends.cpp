@@ -118,7 +118,7 @@ uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& type
                    converted_bytes(types.bias, storage.bias, n, 1);
   const bool needs_transposed_matrix = back_end == sme2 && row_major;
   if (needs_transposed_matrix) bytes += k * n * get_data_size(types.matrix);
-  constexpr uint64_t vxa1_bytes_per_input = 64;
+  constexpr uint64_t vxa1_bytes_per_input = 64;        // a buffer of its kernels, for each element of a vector
   if (back_end == vxa1) bytes += k * vxa1_bytes_per_input;
   return bytes;
 }

@@ -33,17 +33,22 @@ PatternPointer make_row_sum_pattern() {
   return produced_by("reduce_sum", {{"input", product}}, {.predicate = is_row_sum});
 }
 
+// Replaces reduce_sum(vector * matrix) by the product of the matrix and the vector, which is computed with tensors of
+// rank 1. If the vector or the result has more dimensions, `add_vector_reshape` adds a reshape before or after it. Its
+// last argument is the final result: it tells on which side the reshape is, and is part of its name.
 bool replace_row_sum_with_matvec(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& sum = *block.find_sole_producer(match.root);
   auto product = std::make_unique<op::matvec>();
   product->set_input("vector", op::add_vector_reshape(block, sum, match["vector"], match.root));
   product->set_input("matrix", match["matrix"]);
-  if (match.root->rank() == 1) {
+  const bool needs_output_reshape = match.root->rank() != 1;
+  if (!needs_output_reshape) {
     product->set_output("output", match.root);
     replace_root_producer(match, std::move(product), "matvec");
     return true;
   }
+  // `replace_root_producer` can't be used, because the reshape produces the root now.
   product->kind = "matvec";
   product->type = "internal.matvec";
   product->location = sum.location;

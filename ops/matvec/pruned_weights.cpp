@@ -49,11 +49,13 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   const bool keeps_16_bit_weights = compute_type == no_data_type || is_fp16_or_bf16(compute_type);
   if (keeps_16_bit_weights) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(estimate_row_count(weights, *output("output")));
+  // A trial logs no error if the weights are too small to encode.
   const sparsify_settings settings{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   VELTNDArrayDescriptor encoded{};
   if (sparsify_weights(&matrix, &encoded, settings) != 0) return {};
   const auto* const encoded_begin = static_cast<const std::byte*>(encoded.data);
-  std::vector<std::byte> encoded_weights(encoded_begin, encoded_begin + encoded.stride[0]);
+  const size_t encoded_bytes = encoded.stride[0];        // `sparsify_weights` describes them as a single row of bytes
+  std::vector<std::byte> encoded_weights(encoded_begin, encoded_begin + encoded_bytes);
   std::free(encoded.data);
   return encoded_weights;
 }

@@ -78,8 +78,9 @@ matvec::recurrent_fusion matvec::add_bias_to_fusion(recurrent_path fused_path) c
   return {.compute_path = fused_path, .bias = addend, .last_op = add};
 }
 
-// Finds a chain of reshape, add, reshape and relu after the product, whose result has two rows. Only some encodings of
-// sparse weights have a kernel for such a chain.
+// Finds a chain of reshape, add, reshape and relu after the product, as in the model WaveRNN. The n elements of the
+// product are reshaped to two rows of n / 2. Only some encodings of sparse weights have a kernel for such a chain. So
+// the weights are encoded here, to find out which encoding supports them.
 matvec::recurrent_fusion matvec::find_sparse_chain() const {
   recurrent_fusion chain{.compute_path = sparse_chain};
   const Tensor* last_output = output("output");
@@ -95,7 +96,8 @@ matvec::recurrent_fusion matvec::find_sparse_chain() const {
   if (!has_two_rows || last_output->num_elements() != n) return {};
   if (chain.bias->num_elements() != n || !chain.bias->is_contiguous()) return {};
   const uint32_t encoding = buffer_reader(encode_pruned_weights()).encoding_id();
-  return choose_wavernn_kernel(sparse_chain, encoding) ? chain : recurrent_fusion{};
+  const bool has_kernel = choose_wavernn_kernel(sparse_chain, encoding) != 0;
+  return has_kernel ? chain : recurrent_fusion{};
 }
 
 void matvec::apply_recurrent_fusion(const recurrent_fusion& fusion) {

@@ -106,6 +106,8 @@ bool matvec::find_fusion() {
          find_recurrent_fusion().compute_path;
 }
 
+// Applies the first fusion that is possible. The compiler only calls this if `find_fusion` has found one, so the graph
+// always changes.
 bool matvec::apply_fusion() {
   // Products with int8 weights can't be replaced when the operation is created, because the model may still be
   // converted to fp32. The matmul operation with int8 weights only supports fp16.
@@ -155,6 +157,9 @@ matvec* matvec::find_fusable_sibling() const {
   });
 }
 
+// Whether the weights, biases and outputs of both products can be concatenated along the columns. The caller has
+// checked already that this product has a single batch item. Products with a common weight or bias tensor aren't fused,
+// because the concatenation would contain the tensor twice.
 bool matvec::is_compatible_with(const matvec& other) const {
   const auto can_be_concatenated = [](const Tensor* a, const Tensor* b) {
     if (!a || !b) return a == b;                       // both products lack the tensor

@@ -88,6 +88,9 @@ size_t find_inner_index(const contraction_indices& summed_indices, const product
 }  // namespace
 
 // Looks for three indices: `row` and `column`, which only one of the operands has, and `inner`, which is summed over.
+// Kernels for matrices need operands whose elements are adjacent along one of these indices. For each operand,
+// `contiguous_sum` is the summed index for which this is true, if there is one. Only fp32
+// contractions have a plan, since the sums of other types are added in the order of the indices.
 std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;
@@ -153,7 +156,9 @@ struct tiling { size_t tile_m, tile_n, tile_count; };
 
 // Splits an m x n result into tiles with a limited size, by halving their longer side.
 tiling choose_limited_tiles(size_t m, size_t n) {
-  const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
+  // These limits only determine the size of the workspace, so no measurement can improve them.
+  const bool has_short_side = m < 256 || n < 256;
+  const size_t max_tile_area = has_short_side ? 8192 : 18432;      // in elements
   size_t tile_m = m, tile_n = n, m_divisor = 1, n_divisor = 1;
   while (tile_m * tile_n >= max_tile_area) {
     if (tile_m > tile_n) {
@@ -195,6 +200,7 @@ tiling choose_tiles_for_threads(size_t m, size_t n, size_t threads) {
   bool has_new_tile = true;
   while (has_new_tile) {
     // The differences are unsigned: for a tile size below 32, they wrap around, and this side counts as the longer one.
+    // This must stay, because the size of the workspace depends on it.
     constexpr size_t min_size = split_side::min_tile_size;
     const bool is_n_longer = n_side.tile_size - min_size >= m_side.tile_size - min_size;
     split_side& longer_side = is_n_longer ? n_side : m_side;
@@ -256,7 +262,8 @@ size_t count_batch_tasks(const contraction_indices& batch_indices, const tiling&
 
 }  // namespace
 
-// Each thread that has work needs the workspace for a tile of the result.
+// The size is what each thread would need for a tile of the result, if the product were computed in tiles. The actual
+// computation neither reads this workspace nor shares any of the limits here.
 uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
                                     size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
@@ -271,7 +278,7 @@ uint64_t contraction_workspace_size(const contraction& definition, const std::op
     batch_indices.push_back(definition.output_indices[d]);
     batch_count *= definition.output_indices[d].size;
   }
-  constexpr size_t max_single_thread_products = 32767;
+  constexpr size_t max_single_thread_products = 32767;   // multiply-accumulates that count as work for one thread
   const size_t m = matmul->m, n = matmul->n;
   const size_t max_threads = resolve_thread_count(threads);
   const bool is_single_tile = max_threads == 1 || m * n * batch_count * matmul->depth <= max_single_thread_products;

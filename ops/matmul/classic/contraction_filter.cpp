@@ -67,12 +67,14 @@ bool check_no_repeated_indices(const operand_text& operand) {
   return true;
 }
 
+// `index_string` contains the indices of an operand as in the expression, with the wildcard.
 bool check_wildcards(const char* operation, const contraction_operands& operands) {
   const auto& [a, b, output] = operands;
   if (output.has_wildcard() != (a.has_wildcard() || b.has_wildcard()))
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"",
         operation);
+  // Each operand needs another index besides the wildcard, although the message doesn't say so.
   if (a.index_string == "*" || b.index_string == "*" || output.index_string == "*")
     return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
                      operation);
@@ -231,8 +233,11 @@ bool init_filter_definition(tensor_contraction_filter& filter, const parsed_expr
   if (!set_index_string(a, parsed.a) || !set_index_string(b, parsed.b) || !set_index_string(output, parsed.output))
     return false;
   if (!check_wildcards(operation, operands) || !check_index_counts(operation, operands)) return false;
+  // A descriptor has at least one dimension. For a scalar output, this dimension has size 1 and no index.
   const bool is_output_scalar = output.index_string.empty();
   if (is_output_scalar) output.tensor.rank = 0;
+  // A wildcard stands for all dimensions that have no index of their own. Operands can have different numbers of them.
+  // The largest number is needed to match the dimensions that are next to those with an index.
   const size_t wildcard_axis_count =
       std::max({a.max_wildcard_axes(), b.max_wildcard_axes(), output.max_wildcard_axes()});
   for (einsum_operand* operand : {&a, &b, &output}) assign_axis_symbols(*operand, wildcard_axis_count);
@@ -480,6 +485,7 @@ static input_data resolve_operand_b(const tensor_contraction_filter& filter, con
   return b;
 }
 
+// Callers see the status, so each error keeps its number.
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride, uint64_t* workspace_size) {
   if (!b && !workspace_size && tensor_contraction_input_count(filter) == 2)
@@ -491,7 +497,7 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
   if (!add_batch_index(batched, batch_size, c_stride, a_stride, operand_b.stride, "inputA")) return 1;
   const size_t threads = filter.parameters.thread_count;
   if (workspace_size) {
-    constexpr uint64_t header_bytes = 128;
+    constexpr uint64_t header_bytes = 128;             // callers rely on this size, but nothing is stored there
     *workspace_size = contraction_workspace_size(batched, filter.matmul, threads) + header_bytes;
     return 0;
   }
@@ -500,13 +506,15 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
   return run_contraction(batched, filter.matmul, c, a, operand_b.data, threads);
 }
 
+// Returns false after logging an error if the caller hasn't passed an input that a gradient depends on.
+static bool check_required_input(const char* gradient_name, const char* input_name, const void* input) {
+  return input || log_error("VELT Tensor Contraction: %s calculation requires %s to be non-NULL", gradient_name,
+                            input_name);
+}
+
 // Converts the descriptor of the output's gradient to a view. Returns false after logging an error if the descriptor is
-// invalid, or if an operand is missing that the gradient `gradient_name` requires.
-static bool load_out_delta(const char* gradient_name, const char* required_input_name, const void* required_input,
-                           const VELTNDArrayDescriptor* out_delta, view& out_delta_view) {
-  if (!required_input)
-    return log_error("VELT Tensor Contraction: %s calculation requires %s to be non-NULL", gradient_name,
-                     required_input_name);
+// missing or invalid. `gradient_name` is the gradient that is computed from it.
+static bool load_out_delta(const char* gradient_name, const VELTNDArrayDescriptor* out_delta, view& out_delta_view) {
   if (!out_delta || !out_delta->data)
     return log_error("VELT Tensor Contraction: %s calculation requires out_delta (and out_delta->data) to be non-NULL",
                      gradient_name);
@@ -528,9 +536,10 @@ struct backward_call {
 // Compute the gradient of an operand. Return the status of `tensor_contraction_apply_backward`.
 int compute_a_gradient(const backward_call& call, const contraction_gradient& gradient) {
   const bool has_equal_operands = call.filter.has_equal_operands;
+  const char* const b_name = has_equal_operands ? "inA" : "inB";
   view out_delta;
-  if (!load_out_delta("inA_delta", has_equal_operands ? "inA" : "inB", call.b.data, call.out_delta, out_delta))
-    return -1;
+  if (!check_required_input("inA_delta", b_name, call.b.data)) return -1;
+  if (!load_out_delta("inA_delta", call.out_delta, out_delta)) return -1;
   const input_gradient_contraction a_part{
       .forward = call.filter, .input_member = &contraction_index::a, .gradient_name = "inA_delta"};
   const int status =
@@ -544,7 +553,8 @@ int compute_a_gradient(const backward_call& call, const contraction_gradient& gr
 }
 int compute_b_gradient(const backward_call& call, contraction_gradient gradient) {
   view out_delta;
-  if (!load_out_delta("inB_delta", "inA", call.a.data, call.out_delta, out_delta)) return -1;
+  if (!check_required_input("inB_delta", "inA", call.a.data)) return -1;
+  if (!load_out_delta("inB_delta", call.out_delta, out_delta)) return -1;
   if (call.filter.b_is_weight) gradient.delta_stride = 0;     // sum the gradients of all batch items
   const input_gradient_contraction b_gradient{
       .forward = call.filter, .input_member = &contraction_index::b, .gradient_name = "inB_delta"};

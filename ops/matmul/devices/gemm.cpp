@@ -68,7 +68,8 @@ gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_b
 
 struct block_size { uint64_t m, n; };
 
-// Changes the size of the blocks that a matrix product is split into, depending on which operands are transposed.
+// Changes the size of the blocks that a matrix product is split into, depending on which operands are transposed. The
+// sizes are those of the device's kernels: they can't be measured here, and compiled graphs depend on them.
 // `narrow_block` is the size of the blocks for a result with few columns. It is nullopt for other results.
 void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& problem, const operand_bytes& bytes,
                              const std::optional<block_size>& narrow_block) {
@@ -117,18 +118,23 @@ uint64_t block_stripe_width(uint64_t elements, VELTDataType packed_type) {
   return align_up(elements * get_data_size(packed_type), uint64_t{128});
 }
 
-// Returns the stripe widths for the first and the third generation of the VXA. Stripes are as wide as a block if the
-// operand is packed at run time, and otherwise as wide as a tile. Constants (`keep_a`, `keep_b`) are packed in tiles
-// when the model is compiled.
+// Returns the stripe widths for the first and the third generation of the VXA. Constants (`keep_a`, `keep_b`) are
+// packed when the model is compiled, in stripes as wide as a tile. Other operands are packed at run time, in the
+// stripes that the device's kernels expect:
+//
+//   operands that must be transposed   as wide as a tile for fp32, and as a block for 16-bit types
+//   other operands                     as wide as a tile if they are too large to be read in place, otherwise as a
+//                                      block; if the first generation converts their type, always as a block
 stripe_widths choose_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                    stripe_widths tile) {
   const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
-  // Whether an operand whose layout can be read in place has stripes as wide as a tile.
-  const auto keeps_tiles = [&](bool is_large, VELTDataType type) {
-    return is_large && (generation != product_back_end::vxa1 || type == packed_type);
+  const auto is_packed_in_blocks = [&](VELTDataType type, bool has_supported_layout, bool is_too_large_in_place) {
+    if (!has_supported_layout) return type != float32;
+    const bool converts_blocks = generation == product_back_end::vxa1 && type != packed_type;
+    return !is_too_large_in_place || converts_blocks;
   };
-  const bool has_a_blocks = problem.transpose_a ? problem.a != float32 : !keeps_tiles(blocks.a_exceeds, problem.a);
-  const bool has_b_blocks = problem.transpose_b ? !keeps_tiles(blocks.b_exceeds, problem.b) : problem.b != float32;
+  const bool has_a_blocks = is_packed_in_blocks(problem.a, !problem.transpose_a, blocks.a_exceeds);
+  const bool has_b_blocks = is_packed_in_blocks(problem.b, problem.transpose_b, blocks.b_exceeds);
   stripe_widths widths = tile;
   if (has_a_blocks && !problem.keep_a) widths.a = block_stripe_width(blocks.m, packed_type);
   if (has_b_blocks && !problem.keep_b) widths.b = block_stripe_width(blocks.n, packed_type);
@@ -198,14 +204,15 @@ int write_workspace_size(const arm_workspace_rule& kernel, const gemm_arguments&
 }
 
 // Chooses the kernel for the types of a product, and stores the size of its workspace. The kernel packs its operands in
-// blocks, whose depth depends on k.
+// blocks, whose depth (number of elements along k) depends on k.
 int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType bias_type = args.bias_data.data ? args.bias_type : no_data_type;
   const auto have_all_type = [&](VELTDataType type) {
     return args.a.data_type == type && args.b.data_type == type && args.c_type == type &&
            (bias_type == no_data_type || bias_type == type);
   };
-  const uint64_t depth = args.k > 512 ? 384 : 64;
+  constexpr uint64_t max_k_of_shallow_blocks = 512;
+  const uint64_t depth = args.k > max_k_of_shallow_blocks ? 384 : 64;
   const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::half_arithmetic;
   if (have_all_type(float16) && args.allows_fp16_sums && has_fp16_arithmetic)
     return write_workspace_size(float16_kernel, args, depth);
@@ -236,6 +243,7 @@ VELTDataType choose_accumulation_type(const gemm_arguments& args) {
 
 }  // namespace
 
+// Stores the workspace size of a product that an ARM processor computes. It can't be computed here.
 int arm64_gemm_launcher(const gemm_arguments& args) {
   const uint64_t a_bytes = get_data_size(args.a.data_type), b_bytes = get_data_size(args.b.data_type);
   if (args.a.interleave != 1 || args.b.interleave != 1 || a_bytes == 0 || b_bytes == 0) return -1;
@@ -243,7 +251,8 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   if (lda == 0 || ldb == 0) return -1;
 
   // A leading dimension must be at least as long as a column, unless the matrix only has one. If columns along m or n
-  // are longer, the product is computed in slices. Columns along k can't be split.
+  // are longer, the processor computes ranges of rows or columns of the result one after another ("slices"). Columns
+  // along k can't be split like this, since each result is a sum over all of k.
   if (args.transpose_a && args.m != 1 && lda < args.k) return -1;
   if (!args.transpose_a && args.k != 1 && lda < args.m)
     return write_max_slice_workspace_size(args, &gemm_arguments::m, lda);
@@ -253,6 +262,9 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   return write_arm_workspace_size(args);
 }
 
+// In the result, `a_exceeds` and `b_exceeds` mean that the operand exceeds the size up to which it is read in place, so
+// that it is packed block by block. They are also set for constants that are already packed: their layout has the same
+// stripes.
 gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_problem& problem,
                                        VELTDataType packed_type) {
   // The third generation reads constant operands in the packed layout, whatever their original layout was.
@@ -267,7 +279,7 @@ gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_p
   gemm_blocking blocks = choose_initial_blocks(packed_problem, bytes, k_alignment);
   const bool supports_narrow_blocks = generation != product_back_end::vxa1 || packed_type == float32;
   const bool has_narrow_result = packed_problem.n <= 16 && packed_problem.accumulation == float32;
-  std::optional<block_size> narrow_block;
+  std::optional<block_size> narrow_block;              // as large as a narrow fp32 tile
   if (has_narrow_result && supports_narrow_blocks) narrow_block = {.m = 64, .n = 16};
   adjust_blocks_to_layout(blocks, packed_problem, bytes, narrow_block);
   blocks.a_exceeds |= is_a_prepacked;
@@ -327,6 +339,8 @@ static uint64_t bias_buffer_bytes(product_back_end generation, const gemm_argume
   return align_up(args.m * sizeof(float), alignment);
 }
 
+// Stores the workspace size of a product that the VXA, a matrix accelerator of some devices, computes. It can't be
+// computed here. The ARM processor of the device computes products with short rows, which the VXA doesn't support.
 int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   constexpr uint64_t min_row_bytes = 64;
   if (args.a.row_bytes < min_row_bytes || args.b.row_bytes < min_row_bytes) return arm64_gemm_launcher(args);
@@ -362,6 +376,8 @@ static bool needs_packing(const StorageInfo& operand, const StorageInfo& packed)
          operand.alignment != packed.alignment;
 }
 
+// Stores the workspace size of a product that a processor with SME2, a matrix extension, computes. It can't be computed
+// here.
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
   const gemm_problem problem = make_problem(args);

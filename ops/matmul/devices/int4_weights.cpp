@@ -46,7 +46,9 @@ void for_each_group(const int4_matrix& matrix, const table_layout& table, F&& pr
   uint64_t codes_offset = 0, group_index = 0;
   for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += matrix.block_columns) {
     const uint64_t block_end = std::min(block_begin + matrix.block_columns, matrix.n);
-    const bool has_chunks_per_block = table.groups_in_chunk == 32;   // each column block begins with a new chunk
+    // In tables of fp32 values, chunks of 16 groups continue across column blocks. Other tables have chunks of 32
+    // groups, and each column block begins with a new chunk.
+    const bool has_chunks_per_block = table.groups_in_chunk == 32;
     if (has_chunks_per_block) group_index = align_up(group_index, table.groups_in_chunk);
     for (uint64_t row = 0; row < matrix.k; ++row)
       for (uint64_t column = block_begin; column < block_end; column += group_size) {
@@ -191,7 +193,7 @@ void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights
   };
   switch (type) {
     case VELTDataTypeFloat32:
-      matrix.block_columns = 1024;
+      matrix.block_columns = 1024;                     // the only size that the kernel for fp32 weights supports
       return quantize_as(float{});
     case VELTDataTypeFloat16: return quantize_as(half{});
     case VELTDataTypeBFloat16: return quantize_as(bf16{});
@@ -206,7 +208,9 @@ uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
   return align_up(tile_count * bytes_per_tile, uint64_t{256});
 }
 
-// Tiles are stored from top to bottom, and then from left to right.
+// Stores the tiles from top to bottom, and then from left to right. A tile has two entries in the table for each group
+// of 128 columns, the offset and the scale, which all of its rows share. The codes of a tile begin at a multiple of 256
+// bytes.
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
   const auto* const weights = static_cast<const bf16*>(data);
   auto* table = reinterpret_cast<bf16*>(tables);
@@ -246,7 +250,10 @@ void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte
   });
 }
 
-// Copies the scales and the optional zero points of a model to the table, in the order of the packed groups.
+// Copies the scales and the optional zero points of a model to the table, in the order of the packed groups. A chunk of
+// the table has the offsets of all its groups, and then their scales. Kernels compute weights as offset + code * scale.
+// If the model defines them as (code - zero point) * scale, `are_offsets_scaled` is set, and the offset is
+// -(zero point * scale). Otherwise, the zero point is the offset.
 template <class T>
 static void pack_table_as(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table_data) {
   const auto* const scales = static_cast<const T*>(model_scales.scales);
@@ -265,7 +272,8 @@ static void pack_table_as(const int4_matrix& matrix, const int4_scales& model_sc
       return;
     }
     T offset = zero_points[model_index];
-    if constexpr (!std::is_same_v<T, uint8_t>)
+    constexpr bool has_quantized_scales = std::is_same_v<T, uint8_t>;  // 8 bits can't hold their products
+    if constexpr (!has_quantized_scales)
       if (model_scales.are_offsets_scaled) offset = from_float<T>(-(to_float(offset) * to_float(scale)));
     values[group.table_index] = offset;
     values[group.table_index + table.groups_in_chunk] = scale;

@@ -44,6 +44,8 @@ packed_words pack_indices(const uint16_t (&indices)[4]) {
     for (unsigned bit = 0; bit < 3; ++bit) {
       const unsigned expected_bit = indices[column] >> (9 + bit) & 1;
       const unsigned decoded_bit = decode_fourth_row(row_words) >> (4 * column + bit) & 1;
+      // The decoded bits are a sum. The upper bit adds 1 at the position of the decoded bit, so it can't change the
+      // lower ones, which are already correct.
       constexpr unsigned upper_bit = 8;
       if (decoded_bit != expected_bit)
         row_words[bit] = static_cast<uint16_t>(row_words[bit] | upper_bit << (4 * column));

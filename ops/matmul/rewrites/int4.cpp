@@ -117,6 +117,8 @@ bool matmul_int4_matvec_fusable(const matmul& op) {
 
 namespace {
 
+// Chooses the layout that the kernels of the VXA, a matrix accelerator, read. They support blocks of 512 or 1024
+// columns, and tiles if N is a multiple of 256 and K of 8.
 int4_constant_layout choose_int4_layout(const matmul& op, const Tensor& weights) {
   const size_t rank = weights.rank();
   const int32_t vxa_generation = get_vxa_generation(op);

@@ -69,6 +69,8 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
   if (!dequantize_op || !find_sole_user(&weights)) return false;
   // On x86, kernels dequantize each row of weights just before they multiply it, so this rewrite isn't needed.
   if (get_target_hardware(target_of(op)).is_host) return false;
+  // Quantized weights only stay in the graph if it shall be small. With the optimizations for the model Quorlin,
+  // `do_use_affine_quantize_weight` rewrites the product instead.
   const bool is_rewritten_as_int8_product = predefined_optimizations(op) == PredefinedOptimization::Quorlin;
   if (!op.owner->options()->wants_small_graph() || is_rewritten_as_int8_product) return false;
   if (!op.transpose_y || weights.rank() != 2 || weights.has_dynamic_shape()) return false;
@@ -189,6 +191,8 @@ bool matmul_dequant_matvec_fusable(const matmul& op) {
 
 namespace {
 
+// Chooses the layout that the kernels of the VXA, a matrix accelerator, read. With 16-bit inputs and fp32 sums, they
+// read blocks of 512 columns, otherwise of 1024.
 packed_codes_layout choose_codes_layout(const matmul& op, const quantize& dequantize) {
   const weight_sizes sizes(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;

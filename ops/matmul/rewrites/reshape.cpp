@@ -41,8 +41,8 @@ std::vector<int32_t> make_target_shape(const Tensor& in, const Tensor& out) {
   return target_shape;
 }
 
-// Adds an operation that reshapes `in` to `out`. For dynamic sizes, the target shape is a constant input, which is
-// named after `name_source`.
+// Adds an operation that reshapes `in` to `out`. `operation_type` is only a name for messages and dumps. For dynamic
+// sizes, the target shape is a constant input, which is named after `name_source`.
 void insert_reshape(const matmul& op, const char* operation_type, Tensor* in, Tensor* out, const Tensor* name_source) {
   auto reshape_op = std::make_unique<reshape>();
   reshape_op->kind = "reshape";
