@@ -62,14 +62,19 @@ class gate_matrices {
       std::copy_n(initial_values, units.size(), sums + j * column_stride);
   }
   // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
-  // row for each gate, with the number of units rounded up to 16. If the sums of all gates are contiguous, a single
-  // product with the merged matrix computes them.
+  // row for each gate, with the number of units rounded up to 16.
+  //
+  // If the rows of all gates are merged, and their sums contiguous, a single product computes them. Then `units` are
+  // all units: threads that share them have sums for fewer units, and a smaller `gate_stride`. The rows of
+  // `initial_values` are contiguous, too, because only matrices with a multiple of 16 units are merged.
   void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
                             size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
     const bool are_sums_contiguous = gate_stride == units_;
     if (has_merged_matrix_ && are_sums_contiguous) {
+      constexpr size_t merged_gates = 0;           // the index of the merged matrix
       const range units_of_all_gates = {0, gates_ * units_};
-      return accumulate_gate(0, units_of_all_gates, columns, column_count, sums, column_stride, initial_values);
+      return accumulate_gate(merged_gates, units_of_all_gates, columns, column_count, sums, column_stride,
+                             initial_values);
     }
     const size_t initial_value_stride = align_up(units_, row_alignment);
     for (size_t g = 0; g < gates_; ++g) {

@@ -44,6 +44,9 @@ bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantD
 
 }  // namespace
 
+// Merges constants into the form that kernels read: the biases of a GRU, and the weights for inputs and hidden states
+// of other layers. These weights form one matrix if there is a single step. With more steps, they stay separate,
+// because the inputs of many steps are multiplied at once, but the hidden states step by step.
 void recurrent::merge_constants() {
   if (cell_type == cell::gru) return merge_biases();
   const bool has_single_step = input("input")->shape[0] == 1;
@@ -55,7 +58,7 @@ void recurrent::merge_constants() {
   };
   if (!std::ranges::all_of(weight_names, is_absent_or_compatible)) return;
   merge_weights("weight_ih", "weight_hh", "weight");
-  if (direction == 2) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");
+  if (direction == recurrent_direction::both) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");
 }
 
 // Merges two matrices into a constant. The rows of `input_name` come first.

@@ -45,7 +45,7 @@ int deduce_recurrent_shape(const ShapeCall& call) {
       .batch = batch,
       .units = units,
       .inputs = inputs,
-      .directions = layer.direction == 2 ? 2u : 1u,
+      .directions = layer.direction == recurrent_direction::both ? 2u : 1u,
       .has_separate_biases = kernel == KERNEL_GRU && has_separate_biases(op_params<gru_params>(call))};
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
   return write_valid_shape(call, {recurrent_scratch_size(kernel, type, sizes)}, scratch_index);

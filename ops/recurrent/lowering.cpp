@@ -40,6 +40,7 @@ class lstm_loop_builder {
     build_condition(*loop, variables);
     build_body(*loop, variables, input_products);
     bind_captured_tensors(*loop, {loop->cond_block, loop->body_block});
+    // No other operation in the blocks reads their results. A sink does, so that they aren't removed as dead code.
     add_outputs_sink(*loop->cond_block);
     add_outputs_sink(*loop->body_block);
     outer_block_.add_operation(std::move(loop));
@@ -159,8 +160,8 @@ class lstm_loop_builder {
     add_operation(block, make_operation<list_write>("list_write", "list_write"),
                   {{"index", current.counter}, {"ls", current.outputs}, {"value", next.h}}, {{"output", next.outputs}});
 
-    loop.body_results = {next.counter, next.outputs, next.h, next.c};
-    block.outputs = {next.counter, next.outputs, next.h, next.c};
+    loop.body_results = {next.counter, next.outputs, next.h, next.c};          // copied to the loop variables
+    block.outputs = {next.counter, next.outputs, next.h, next.c};              // results that the block must keep
   }
 
   std::unique_ptr<lstm_elementwise> make_cell() const {

@@ -30,11 +30,14 @@ constexpr uint32_t kernel_id_without_sme(uint32_t kernel) {
   return kernel < KERNEL_RNN_SME ? kernel : kernel - KERNEL_RNN_SME + KERNEL_RNN;
 }
 
+// The values of `direction` in the parameters of recurrent layers.
+namespace recurrent_direction { enum : uint32_t { forward, reverse, both }; }
+
 struct rnn_params {
   uint8_t has_bias, single_thread, reserved0[2] = {};
   VELTDataType minimum_compute_type;
   uint8_t output_sequence, reserved1[3] = {};
-  uint32_t direction;                            // 0: forward, 1: reverse, 2: both
+  uint32_t direction;                            // one of `recurrent_direction`
   uint32_t activation;                           // activation of the hidden state
 };
 static_assert(sizeof(rnn_params) == 20);

@@ -187,13 +187,14 @@ bool have_valid_sizes(const layer_tensors& tensors, const layer_sizes& sizes, bo
 // Reads all operands of a recurrent layer. Returns false if their types or sizes don't match.
 template <class Cell>
 bool read_layer_operands(const OpCall& call, const layer_params& params, layer_operands& operands) {
-  constexpr bool has_cell_state = Cell::gates == lstm_cell::gates;
+  constexpr bool has_cell_state = std::is_same_v<Cell, lstm_cell>;
   operand_reader reader(call);
   operands.tensors = read_layer_tensors(reader, has_cell_state);
   if (!reader.has_supported_type()) return false;
 
   const view &input = operands.tensors.input, &initial_h = operands.tensors.initial_h;
-  const size_t directions = params.common.direction == 2 ? 2 : 1, total_units = initial_h.size[1];
+  const size_t directions = params.common.direction == recurrent_direction::both ? 2 : 1;
+  const size_t total_units = initial_h.size[1];
   if (total_units == 0 || total_units % directions != 0) return false;
   operands.sizes = {.threads = params.common.single_thread ? 1 : available_threads(resolve_thread_count(0)),
                     .steps = input.size[0],
@@ -252,7 +253,7 @@ template <class Cell> struct graph_layer {
   void process_state(const cell_row& row) const {
     round_states(row.h, row.unit_count);
     if (tensors.initial_c.data) round_states(row.c, row.unit_count);
-    const size_t step = params.direction == 1 ? sizes.steps - 1 - row.step : row.step;
+    const size_t step = params.direction == recurrent_direction::reverse ? sizes.steps - 1 - row.step : row.step;
     if (params.output_sequence)
       from_fp32.convert(row.unit_count, row.h,
                         unit_ptr(tensors.output, row.sequence, first_unit + row.first_unit, step));
@@ -459,14 +460,15 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
   layer_buffers buffers = allocate_layer_buffers(Cell::gates, partition, loader, allocator);
 
   load_weights_and_biases<Cell>(operands, params, loader, buffers);
-  partition.for_each_time_loop([&](size_t direction, range rows, size_t loop_index) {
+  partition.for_each_time_loop([&](size_t direction_index, range rows, size_t loop_index) {
     const graph_layer<Cell> layer = {.cell = cell,
                                      .tensors = operands.tensors,
                                      .params = params.common,
                                      .sizes = sizes,
-                                     .first_unit = direction * sizes.units};
-    const bool is_reversed = params.common.direction == 1 || direction == 1;
-    time_loop(layer, partition, *buffers.weights[direction], buffers.loop_buffers[loop_index], is_reversed, rows)
+                                     .first_unit = direction_index * sizes.units};
+    // If the layer has both directions, the second one is the reverse direction.
+    const bool is_reversed = params.common.direction == recurrent_direction::reverse || direction_index == 1;
+    time_loop(layer, partition, *buffers.weights[direction_index], buffers.loop_buffers[loop_index], is_reversed, rows)
         .run_time_steps();
   });
   return 0;

@@ -139,7 +139,8 @@ SupportedUnits recurrent::supported_target_units() const {
   constexpr uint32_t min_matrix_extension = 0x20000000;
   constexpr int64_t min_units = 16;
   const Tensor& y = *output("output");
-  const int64_t total_units = y.shape.back(), units = direction == 2 ? total_units / 2 : total_units;
+  const int64_t total_units = y.shape.back();
+  const int64_t units = direction == recurrent_direction::both ? total_units / 2 : total_units;
   const bool has_enough_units = units >= min_units || units < 0;   // the number may only be known at run time
   const bool runs_on_matrix_extension =
       get_target_hardware(target_of(*this)).matrix_extension >= min_matrix_extension &&
@@ -155,16 +156,18 @@ int recurrent::finalize_kernel(TargetUnit) {
   return 0;
 }
 
+// Returns the size of the scratch tensor, or `unknown_size` if it depends on dynamic sizes.
 int64_t recurrent::scratch_size() const {
+  constexpr int64_t unknown_size = std::numeric_limits<int64_t>::min();
   const Tensor &x = *input("input"), &h = *input("initial_h");
   const bool has_static_shape = !x.has_dynamic_shape() && h.shape[1] >= 0;
-  if (!has_static_shape) return std::numeric_limits<int64_t>::min();
+  if (!has_static_shape) return unknown_size;
   const recurrent_sizes sizes = {
       .steps = x.shape[0],
       .batch = x.shape[1],
       .units = h.shape[1],
       .inputs = x.shape[2],
-      .directions = direction == 2 ? 2u : 1u,
+      .directions = direction == recurrent_direction::both ? 2u : 1u,
       .has_separate_biases = reset_after && find_input("bias") && find_input("input_bias")};
   return recurrent_scratch_size(kernel_id(), x.data_type, sizes);
 }
@@ -181,7 +184,7 @@ int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensor
   IR::gen::Operation call = make_kernel_call(
       *this, ir_tensors, kernel, {"output", "last_h", "last_c?", "scratch"},
       {"input", "initial_h", "initial_c?", "weight?", "weight_ih?", "weight_hh?", "bias?", "input_bias?"});
-  if (direction == 2) add_reverse_operands(call, ir_tensors);
+  if (direction == recurrent_direction::both) add_reverse_operands(call, ir_tensors);
   set_parameters(call);
   builder.add_operation(std::move(call));
   return 0;

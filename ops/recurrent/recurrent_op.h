@@ -18,7 +18,7 @@ class recurrent : public Operation {
   static constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"};
   const cell cell_type;
   bool has_transposed_weights = false;
-  int32_t direction = 0;                         // 0: forward, 1: reverse, 2: both
+  int32_t direction = recurrent_direction::forward;
   bool output_sequence = false;
   uint32_t activation = VELTActivationFunctionTanh, recurrent_activation = VELTActivationFunctionSigmoid,
            cell_activation = VELTActivationFunctionTanh;

@@ -214,7 +214,7 @@ template <class Layer> class time_loop {
     }
     for (size_t row_index = 0; row_index < current.sequence_count; ++row_index) {
       const cell_row row = make_cell_row(current, units, row_index);
-      layer_.cell.update_cell_state(row, layer_);
+      layer_.cell.update_cell_state(row, layer_);  // the layer can cache intermediate values
       if (has_peepholes()) buffers_.next_cells.write_column(row.first_unit, row.unit_count, row_index, row.c);
       if (!last_gate_reads_cell()) finish_row(row, row_index);
     }
@@ -249,11 +249,13 @@ template <class Layer> class time_loop {
   }
 
   // Adds the products with the previous hidden states to the sums of some units. If the cell needs the input and
-  // recurrent parts of a gate separately, stores the recurrent part and its bias in `recurrent_sums` instead.
+  // recurrent parts of a gate separately (`Cell::separate_sum_gate`), stores the recurrent part and its bias in
+  // `recurrent_sums` instead. This buffer has a row of all units for each sequence, but none for other gates.
   void multiply_states(range units, size_t sequence_count, float* sums) const {
     const gate_matrices& weights = weights_.recurrent_weights;
     const packed_columns& hidden = buffers_.previous_hidden;
-    if constexpr (Cell::separate_sum_gate == Cell::gates)
+    constexpr bool has_separate_sums = Cell::separate_sum_gate < Cell::gates;
+    if constexpr (!has_separate_sums)
       return weights.accumulate_all_gates(units, hidden, sequence_count, sums, buffers_.gate_stride,
                                           buffers_.sum_stride);
     for (size_t gate = 0; gate < Cell::gates; ++gate) {

@@ -496,6 +496,7 @@ bool have_supported_gradient_types(const lstm_layer_parameters& gradients) {
                                                           VELTDataTypeUInt16, VELTDataTypeUInt32});
   };
   const lstm_descriptor &inputs = gradients.input_descriptor, &results = gradients.output_descriptor;
+  // The gradient of the last cell state isn't in the list: its type is never checked.
   const std::array other_gradients = {
       &inputs.data_desc, &inputs.hidden_desc, &inputs.cell_state_desc, &results.data_desc, &results.hidden_desc,
       &gradients.input_gate.bias, &gradients.forget_gate.bias, &gradients.candidate_gate.bias,

@@ -187,8 +187,8 @@ bool protect_unread_inputs(const lstm_call& call, time_loop_partition& partition
   return can_overwrite_inputs(call, input, output);
 }
 
-// Computes all layers, and stores the intermediate values in `training_cache` unless it is null. Returns 0, or -1 after
-// logging an error.
+// Computes all layers, and stores the intermediate values in `training_cache` unless it is null. The caller has checked
+// that there is a training cache if the layer has dropout. Returns 0, or -1 after logging an error.
 int execute_forward(lstm_call& call, time_loop_partition& partition, void* training_cache) {
   constexpr const char* out_of_memory_text = "VELT LSTM Direct Apply: failed to allocate scratch buffer";
   const bool has_cache = training_cache != nullptr;
@@ -206,8 +206,11 @@ int execute_forward(lstm_call& call, time_loop_partition& partition, void* train
     compute_layers(call, partition, cache, buffers, nullptr);
     return 0;
   }
-  dropout_filter* const dropout = create_lstm_dropout(call, static_cast<uint32_t>(next_gumbel_seeds()[0]));
+  // The seed comes from a random generator of the whole process, so each call drops other values.
+  const auto dropout_seed = static_cast<uint32_t>(next_gumbel_seeds()[0]);
+  dropout_filter* const dropout = create_lstm_dropout(call, dropout_seed);
   if (!dropout) return -1;
+  // The backward pass repeats the dropout from this state.
   std::memcpy(cache.random_state(), &dropout->state, sizeof dropout->state);
   compute_layers(call, partition, cache, buffers, dropout);
   free_filter<dropout_filter>(dropout);

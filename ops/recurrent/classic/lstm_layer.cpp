@@ -222,10 +222,14 @@ int lstm_init(lstm_layer_parameters& layer) {
   return 0;
 }
 
+// A training cache has a row of units for each sequence, step, layer, direction and "slot" (kind of intermediate
+// value). They are followed by the random state of the dropout. The result is the maximum of uint64_t if it overflows.
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
   constexpr uint64_t floats_per_cache_line = 16, cache_line_bytes = floats_per_cache_line * sizeof(float);
   const bool has_dropout = layer.dropout > 0;
-  const uint64_t random_state_bytes = has_dropout ? 256 : 0;
+  constexpr uint64_t max_random_state_bytes = 256;
+  static_assert(sizeof(dropout_filter::state) <= max_random_state_bytes);
+  const uint64_t random_state_bytes = has_dropout ? max_random_state_bytes : 0;
   const uint64_t units = std::max<uint64_t>(layer.hidden_size, 1);
   const uint64_t cache_lines_per_row = (units - 1) / floats_per_cache_line + 1;
   std::optional<uint64_t> size = checked_mul(cache_lines_per_row, cache_line_bytes);
@@ -270,6 +274,11 @@ static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate
   return {kind == lstm_weight_kind::recurrent ? &gate.recurrent_weights : &gate.peephole_weights, 1};
 }
 
+// The weights for the inputs of upper layers have their own descriptor, `descriptors[1]`, since they have other sizes
+// than those of the first layer. If this descriptor has no data, they are stored in the tensor of the first layer,
+// after its weights: layer 1 begins at stride[3] of the first descriptor, and the layers after it follow at stride[3]
+// of the second one. The data of a tensor may also be an array of pointers, with one for the weights of each direction
+// and layer.
 lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kind kind, lstm_sublayer sublayer) {
   const std::span<const VELTNDArrayDescriptor> descriptors = weight_descriptors(gate, kind);
   const bool is_upper_input = kind == lstm_weight_kind::input && sublayer.layer > 0;
