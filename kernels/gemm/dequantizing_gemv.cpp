@@ -32,7 +32,10 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
                       const view& bias) {
   if (!can_multiply_quantized(weights, scales, x, y, bias)) return -1;
   const size_t rows = weights.size[0], columns = weights.size[1];
-  const matrix x_matrix(x, x.stride[0], 0), y_matrix(y, 1, 0), bias_matrix(bias, bias.stride[0], 0);
+  // The vectors as matrices with a single column, whose column stride isn't used. y is always contiguous.
+  constexpr ptrdiff_t no_column_stride = 0;
+  const matrix x_matrix(x, x.stride[0], no_column_stride), y_matrix(y, 1, no_column_stride),
+      bias_matrix(bias, bias.stride[0], no_column_stride);
   auto& operands = thread_scratch<fp32_gemv_operands>();
   read_column(x_matrix, {.length = columns}, operands.x);
   const dequantizing_gemv_kernels& kernels = select_kernels_for_cpu(dequantizing_gemv_table);

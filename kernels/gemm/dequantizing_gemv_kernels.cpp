@@ -79,7 +79,9 @@ struct eight_row_sums {
   }
 };
 
-// Multiplies all rows by x. Each row consists of scale blocks, whose weights share a scale and a zero point.
+// Multiplies all rows by x, eight rows at a time: one from each eighth of the matrix (see `row_streams`). The numbers
+// of rows and columns are multiples of 8. Each row consists of scale blocks, whose weights share a scale and a zero
+// point. The scales of successive rows are contiguous, so `scale_block` is counted on from row to row.
 template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
   using dequantizer = weight_dequantizer<four_row_vector, has_zero, is_fp16>;
@@ -88,7 +90,7 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
     const four_row_vector scales = load_quantization_params(streams.scales, first_stream, scale_block);
     const four_row_vector zero_points =
         has_zero ? load_quantization_params(streams.zero_points, first_stream, scale_block) : four_row_vector(0.0f);
-    return {scales, zero_points, rounding_factor(all_scales.type)};
+    return {scales, zero_points, rounding_factor(all_scales.type)};          // rounds weights to the type of the scales
   };
   const size_t rows_per_stream = args.rows / 8;
   size_t scale_block = 0;

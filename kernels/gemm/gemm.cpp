@@ -24,6 +24,7 @@ class work_partition {
       products_per_task_ = product_count;
       return;
     }
+    // `estimate_tile_macs` and `tile_count` use the members that are initialized above.
     const size_t tile_macs = estimate_tile_macs(gemm.k);
     const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
     const bool are_products_small = tile_count() == 1 && tile_macs < 2 * min_task_macs;
@@ -56,7 +57,7 @@ class work_partition {
 
   size_t tile_count() const { return row_splits_ * column_splits_; }
 
-  // Returns how long a tile takes, as a number of multiply-accumulates.
+  // Returns how long a tile takes, as a number of multiply-accumulates. This is at least 1, even if k is 0.
   size_t estimate_tile_macs(size_t k) const {
     constexpr size_t min_cost_columns = 32;          // with fewer columns, reading A takes longer than multiplying
     const size_t cost_columns = std::max(round_up(columns_, 8), min_cost_columns);
@@ -74,7 +75,7 @@ class work_partition {
   // Splits each C into about `target_tile_count` tiles.
   void split_tiles(const gemm_product& gemm, size_t target_tile_count, size_t threads) {
     constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
-    const size_t min_streamed_rows = columns_ < 8 ? 8 : 128;
+    const size_t min_streamed_rows = columns_ < 8 ? 8 : 128;         // measured
     const bool streams_a =
         gemm.a.stride[0] == 1 && columns_ <= max_streamed_columns && rows_ >= min_streamed_rows;
     if (!streams_a) {

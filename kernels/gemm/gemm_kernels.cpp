@@ -83,8 +83,11 @@ template <class Vector, class Element> struct packing_operands : tile_operands<V
   float* packed_a;                                   // buffer for the packed panel; null if no other columns of B need
                                                      // it
 
+  // Loads some rows of the current column of A, and also stores them in the packed panel. `advance` moves on to the
+  // next column in both.
   Vector load_row_vector() const {
-    for (size_t i = 0; i < lane_count<Vector>; i += 64 / sizeof(*this->a))
+    constexpr size_t elements_per_cache_line = 64 / sizeof(typename Element::type);
+    for (size_t i = 0; i < lane_count<Vector>; i += elements_per_cache_line)
       __builtin_prefetch(this->a + prefetch_offset + i, 0, 2);
     const Vector rows = load_blocks<Vector>(contiguous_reader<Element>{this->a}, 0);
     if (!packed_a) return rows;
@@ -136,7 +139,7 @@ template <size_t Columns, class Vector>
 
 // Computes a tile of C. Adds the products in the order of the columns of A, either to the old values of C, if
 // `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements of this type, and stores the
-// packed panel.
+// packed panel. `Block` is then `gemm_panel_batch`, and otherwise `gemm_panel`.
 template <size_t Columns, class Vector, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
   // A local copy, which stores to C can't alias, so it stays in registers.
@@ -152,14 +155,21 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
       sums[column] = Vector::load(output.old_c + i + (j + column) * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (std::is_void_v<Element>) {
-    multiply_accumulate(sums, block.k,
-                        tile_operands<Vector>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
+    const tile_operands<Vector> operands = {.a = a,
+                                            .b = b,
+                                            .a_k_stride = block.a_k_stride,
+                                            .a_micropanel_stride = block.a_micropanel_stride,
+                                            .ldb = block.ldb};
+    multiply_accumulate(sums, block.k, operands);
   } else {
-    const bool has_other_columns = block.n != Columns;
-    float* const packed_a = has_other_columns ? block.packed_a + (a - block.a) : nullptr;
+    const bool needs_packed_panel = block.n != Columns;          // for the other columns
+    float* const packed_a = needs_packed_panel ? block.packed_a + (a - block.a) : nullptr;
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
-    const tile_operands<Vector, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
-                                                block.a_micropanel_stride, block.ldb};
+    const tile_operands<Vector, Element> operands = {.a = unpacked_a,
+                                                     .b = b,
+                                                     .a_k_stride = static_cast<size_t>(block.unpacked_a_k_stride),
+                                                     .a_micropanel_stride = block.a_micropanel_stride,
+                                                     .ldb = block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
     multiply_accumulate(sums, block.k, packing_operands<Vector, Element>{operands, prefetch_offset, packed_a});
   }
@@ -222,11 +232,13 @@ void multiply_tail_columns(const gemm_block& block, tile_operands<Vector, Elemen
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
 
-// Loads eight elements of each of four rows. Returns the first four elements of each row, and the last four. 16-bit
-// elements are permuted before they are converted to fp32, since they then fill only half as many registers.
+// The first four elements of each of four rows, one row after another, and the last four elements of each row.
 struct row_halves {
   twice<lanes> first_halves, last_halves;
 };
+// Loads eight elements of each of four rows. 16-bit elements are permuted before they are converted to fp32, since they
+// then fill only half as many registers. Each register consists of four quarters with four floats: `even_quarters`
+// returns quarters 0 and 2 of both registers, and `odd_quarters` returns quarters 1 and 3.
 template <class Element, class T>
 row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
 #ifdef __AVX512F__
@@ -258,10 +270,12 @@ template <size_t Columns> struct eight_dot_products {
     for (auto& column_sums : partial_sums) column_sums[0] = column_sums[1] = twice<lanes>(0.0f);
   }
 
-  // Multiplies four elements of each row of `partial_sums[column][i]` by four elements of each column.
-  void add_products(size_t i, twice<lanes> row_elements, const float* b, size_t ldb) {
+  // Multiplies four elements of each even row (if `parity` is 0) or odd row (if it is 1) by four elements of each
+  // column.
+  void add_products(size_t parity, twice<lanes> row_elements, const float* b, size_t ldb) {
     for (size_t column = 0; column < Columns; ++column)
-      partial_sums[column][i] = partial_sums[column][i] + row_elements * broadcast_to_quarters(b + column * ldb);
+      partial_sums[column][parity] =
+          partial_sums[column][parity] + row_elements * broadcast_to_quarters(b + column * ldb);
   }
 
   void store_totals(lanes (&totals)[Columns]) const {
@@ -273,8 +287,9 @@ template <size_t Columns> struct eight_dot_products {
 };
 
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
-// rows and columns are contiguous. If prefetch_offset isn't 0, also prefetches the elements of the rows that are
-// prefetch_offset elements further. Not inlined, because the loop needs all registers. Flattened (all calls are
+// rows and columns are contiguous. totals[j] receives the dot products of the eight rows and column j. If
+// prefetch_offset isn't 0, also prefetches the elements of the rows that are prefetch_offset elements further. Not
+// inlined, because the loop needs all registers. Flattened (all calls are
 // inlined), because short rows would spend much time on calls.
 template <class Element, size_t Columns>
 [[gnu::noinline, gnu::flatten]]
@@ -287,18 +302,19 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptr
     const bool should_prefetch = prefetch_offset != 0 && p % 16 == 0;            // 16 floats fill a cache line
     if (should_prefetch)
       for (size_t row = 0; row < 8; ++row) __builtin_prefetch(row_ptr(row) + prefetch_offset);
-    for (size_t i = 0; i < 2; ++i) {
-      const auto [first_four, last_four] =
-          load_row_halves<Element>(row_ptr(i), row_ptr(i + 4), row_ptr(i + 2), row_ptr(i + 6));
-      sums.add_products(i, first_four, b + p, ldb);
-      sums.add_products(i, last_four, b + p + 4, ldb);
+    for (size_t parity = 0; parity < 2; ++parity) {  // the even rows, and then the odd ones
+      const auto [first_four, last_four] = load_row_halves<Element>(row_ptr(parity), row_ptr(parity + 4),
+                                                                    row_ptr(parity + 2), row_ptr(parity + 6));
+      sums.add_products(parity, first_four, b + p, ldb);
+      sums.add_products(parity, last_four, b + p + 4, ldb);
     }
   }
   if (end - p >= 4) {
     const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
-    for (size_t i = 0; i < 2; ++i) {
-      const twice<lanes> first_rows(load_four(i), load_four(i + 4)), last_rows(load_four(i + 2), load_four(i + 6));
-      sums.add_products(i, even_quarters(first_rows, last_rows), b + p, ldb);
+    for (size_t parity = 0; parity < 2; ++parity) {
+      const twice<lanes> first_rows(load_four(parity), load_four(parity + 4));
+      const twice<lanes> last_rows(load_four(parity + 2), load_four(parity + 6));
+      sums.add_products(parity, even_quarters(first_rows, last_rows), b + p, ldb);
     }
     p += 4;
   }
@@ -503,10 +519,10 @@ template <size_t K> class small_k_rows {
     for (size_t p = end; p < k; ++p) total = total + multiply_a_column(b, p);
     return total;
   }
-  // Adds the products in the same order as `sdot` for contiguous vectors.
+  // Adds the products in the same order as `sdot` for contiguous vectors. k is at most `max_small_k`, which is 16.
   lanes sum_in_sdot_order(const float* b) const {
     if (k < 8) {
-      lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
+      lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};           // as in `sum_in_four_parts`
 #pragma GCC unroll 8
       for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + multiply_a_column(b, p);
       return (sums[3] + sums[1]) + (sums[0] + sums[2]);
@@ -531,8 +547,9 @@ template <size_t K> class small_k_rows {
     compute_columns(next_column, end, compute_sum);
   }
 
-  // Computes sixteen columns of C at a time, for a few rows, if the columns of B and C are contiguous. Transposes
-  // sixteen columns of B, so that each column is in a lane. Returns the number of computed columns, which may be 0.
+  // Computes columns of C before column `end`, sixteen at a time, and returns their number. Transposes sixteen columns
+  // of B, so that each column is in a lane. Returns 0 if this isn't supported. It is for few rows, contiguous columns
+  // of B and C, and a k that is known at compile time (K isn't 0). Old values of C can't be added.
   [[gnu::noinline]] size_t compute_columns_by_sixteen([[maybe_unused]] size_t end) const {
 #ifdef __AVX512F__
     if constexpr (K != 0) {
@@ -551,7 +568,8 @@ template <size_t K> class small_k_rows {
   }
 
 #ifdef __AVX512F__
-  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` for K = 4.
+  // Computes `Rows` rows of C, which are all rows: element (r, j) is at c[r + j * Rows]. Adds the products in the same
+  // order as `sum_in_order`, or as `sum_in_four_parts` for K = 4. Both begin with 0, so that a sum is never -0.
   template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
     // Local copies, which stores to C can't alias.
     const small_k_rows copy = *this;
@@ -646,7 +664,8 @@ gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   return output;
 }
 
-// Computes eight rows of C at a time. Adds the products of each block of k to C before it multiplies the next one.
+// Computes eight rows of C at a time, whose number is a multiple of 8. Adds the products of each block of k to C before
+// it multiplies the next one.
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
@@ -673,7 +692,8 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
 
 using product_vector = std::conditional_t<(lane_count<tile_rows> < micropanel_rows), tile_rows, twice<lanes>>;
 
-// Adds a few outer products to the sums of some groups of 16 rows and n columns.
+// Adds a few outer products to the sums of some groups of 16 rows and n columns. `value_barrier` makes the compiler
+// finish the products of all groups before it adds them, so that multipliers and adders stay busy.
 template <class Element, size_t Groups, size_t Products>
 void add_products_to_row_groups(const typename Element::type* const (&a_columns)[Products],
                                 const float (*b_values)[Products], size_t n, float* sums, bool accumulate) {
@@ -720,8 +740,8 @@ template <class T> void copy_padded(const T* elements, size_t count, T (&copy)[m
 template <class Element, size_t Products>
 void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
-  float b_values[max_outer_product_columns][Products];         // a contiguous copy of the used elements of B, which
-                                                               // takes less space in L1
+  // Copies the used rows of B. The copy is contiguous, so it takes less space in L1.
+  float b_values[max_outer_product_columns][Products];
   const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
   for (size_t j = 0; j < block.n; ++j, b += block.ldb)
     for (size_t product = 0; product < Products; ++product)
@@ -730,8 +750,8 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
   for (size_t product = 0; product < Products; ++product)
     a_columns[product] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + product) * block.a_stride;
 
-  // Prefetches a short distance ahead in each column of A. Near the end of a column, prefetches the start of the
-  // columns that are processed next.
+  // Prefetches a short distance ahead in each column of A. After the last row, this continues at the start of the
+  // columns that are processed next: row m + i stands for their row i.
   constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const ptrdiff_t wrapped_prefetch_distance =
       next_columns_offset<Products>(block, p) + prefetch_distance - static_cast<ptrdiff_t>(block.m);

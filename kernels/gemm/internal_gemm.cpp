@@ -45,19 +45,20 @@ view operand_view(const gemm_buffer& buffer, const gemm_operand& layout, uint64_
 int internal_gemm(const gemm_arguments& args) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (args.a.data_type != fp32 || args.b.data_type != fp32 || args.c_type != fp32) {
+    // Hardware with mixed precision supports other types, but not in this build.
     constexpr uint64_t mixed_precision = 0x4;
     if (get_target_hardware(args.target).features & mixed_precision)
       return report_failure("Attempted to execute intel computation kernel in unsupported build\n");
     return report_failure_with_errno("internal gemm: unsupported type combination");
   }
-  if (args.workspace_size) {
+  if (args.workspace_size) {                         // a query, without a product; other back ends need the workspace
     *args.workspace_size = workspace_size(args.m, args.n, args.k);
     return 0;
   }
   const view a = operand_view(args.a_data, args.a, args.m, args.k, args.transpose_a);
   const view b = operand_view(args.b_data, args.b, args.k, args.n, args.transpose_b);
   const view c = matrix_view(args.c_data.data, fp32, args.m, args.n, 1, static_cast<ptrdiff_t>(args.ldc));
-  view bias;
+  view bias;                                         // without data, no bias is added
   if (args.bias_data.size != 0) bias = matrix_view(args.bias_data.data, args.bias_type, args.m, 1, 1, 0);
   return gemm(a, b, c, {.alpha = args.alpha, .beta = args.beta, .bias = &bias, .threads = 1});
 }

@@ -65,6 +65,8 @@ void packed_matrix::accumulate_product(range rows, const packed_columns& b, size
   else accumulate_packed_product(rows, b, b_column_count, c, ldc);
 }
 
+// Multiplies one block of k after another, for as many rows at a time as a panel has. Packed rows are padded to a
+// multiple of 16.
 void packed_matrix::accumulate_packed_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                               size_t ldc) const {
   const auto accumulate_panel = select_kernels_for_cpu(gemm_table).accumulate_panel_product;
@@ -75,6 +77,7 @@ void packed_matrix::accumulate_packed_product(range rows, const packed_columns& 
           .n = b_column_count,
           .k = k_block_length(k_block),
           .b = b.element_ptr(k_block * k_block_size, 0),
+          .ldb = k_block_size,
           .output = gemm_output::accumulating(c + i - rows.begin, ldc)};
       accumulate_panel({block, micropanel_ptr(i, k_block)});
     }
@@ -97,6 +100,8 @@ void copy_sums(const sum_layout& from, const sum_layout& to, size_t row_count, s
 
 }  // namespace
 
+// Reads the matrix in place. The kernel expects the sums in groups of 16 rows, each with all columns of b. So the
+// columns of c are copied to this layout and back. b has at most `max_outer_product_columns` columns.
 void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                                 size_t ldc) const {
   constexpr size_t max_sums = 1 << 13;
@@ -122,6 +127,8 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
   }
 }
 
+// The sums of row i and column j are at sums[i / 16 * 16 * b_column_count + j * 16 + i % 16], with i counted from
+// rows.begin.
 void packed_matrix::add_outer_products(range rows, const packed_columns& b, size_t b_column_count, float* sums) const {
   const gemm_element_kernels& kernels = select_kernels_for_cpu(gemm_table).element_kernels[unpacked_.type_index];
   for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block) {
@@ -131,6 +138,7 @@ void packed_matrix::add_outer_products(range rows, const packed_columns& b, size
         .n = b_column_count,
         .k = k_block_length(k_block),
         .b = b.element_ptr(first_column, 0),
+        .ldb = k_block_size,
         .output = gemm_output::accumulating(sums)};
     kernels.add_outer_products({{block, unpacked_.element_ptr(rows.begin, first_column), unpacked_.stride[1]}});
   }

@@ -110,13 +110,14 @@ constexpr size_t max_l1_sums = 1 << 13;              // maximum sums that fit in
 // Buffers of a thread for packed operands and partial sums. Memory pages that no product writes are never allocated.
 // Strides aren't powers of two, since these would map all columns to the same cache sets.
 struct gemm_scratch {
-  static constexpr size_t ldb = k_block_size + 16;
+  static constexpr size_t column_padding = 16;       // floats between columns: a cache line
+  static constexpr size_t ldb = k_block_size + column_padding;
 
   alignas(64) float a[gemm_panel_rows / micropanel_rows * micropanel_stride];
   alignas(64) float a_tail[8 * k_block_size];
   alignas(64) float b[max_packed_columns * ldb];
   alignas(64) float bias[max_unpacked_rows];
-  alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // partial sums, or C as fp32
+  alignas(64) float c[(max_packed_rows + column_padding) * max_packed_columns];      // partial sums, or C as fp32
   alignas(64) float sums[4 * max_l1_sums];
 };
 
@@ -156,7 +157,7 @@ class blocked_product {
   // Chooses where to store sums. If C isn't fp32, its sums are stored in a scratch buffer, and converted at the end.
   void choose_output_buffers() {
     const matrix& c = gemm_.c;
-    partial_output_ = {.c = scratch_.c, .ldc = round_up(gemm_.m, 32) + 16};
+    partial_output_ = {.c = scratch_.c, .ldc = round_up(gemm_.m, 32) + gemm_scratch::column_padding};
     if (c.type_index != gemm_type_index(VELTDataTypeFloat32)) {
       fp32_c_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
       partial_output_.ldc = fp32_c_packing_.out_stride;
@@ -167,9 +168,10 @@ class blocked_product {
     final_output_ = {.c = reinterpret_cast<float*>(c.data), .ldc = static_cast<size_t>(c.stride[1])};
     // Partial sums are stored in C, too, unless its columns map to the same cache sets or straddle cache lines. But if
     // there are few blocks of k or few columns, the scratch buffer takes longer than it saves.
-    const bool has_slow_column_stride = c.stride[1] % 256 == 0 || c.stride[1] % 8 != 0;
+    const bool has_cache_conflicts = c.stride[1] % 256 == 0, straddles_cache_lines = c.stride[1] % 8 != 0;
     const bool has_few_partial_sums = gemm_.k <= 2 * k_block_size || gemm_.n < 8;
-    if (!has_slow_column_stride || has_few_partial_sums) partial_output_ = final_output_;
+    const bool uses_scratch = (has_cache_conflicts || straddles_cache_lines) && !has_few_partial_sums;
+    if (!uses_scratch) partial_output_ = final_output_;
   }
 
   // Rounds the sums to the type of C, and stores them in C. Does nothing if C is fp32.
@@ -180,7 +182,8 @@ class blocked_product {
   }
 
   // Returns where to store the product of a block of k, from row `first_row` on. The first block multiplies the old
-  // values of C by beta, and the last block adds the bias.
+  // values of C by beta, and the last block adds the bias. Other blocks add their sums to those of the previous ones:
+  // by default, `gemm_output::beta` is 1. If k is 0, C isn't multiplied by beta, as gemm.h specifies.
   gemm_output output_for_block(size_t first_row, range k_range) const {
     const bool is_first_block = k_range.begin == 0, is_last_block = k_range.end == gemm_.k;
     gemm_output output = is_last_block ? final_output_ : partial_output_;
@@ -190,7 +193,7 @@ class blocked_product {
       output.old_c = previous_output.c + first_row;
       output.old_ldc = previous_output.ldc;
     }
-    if (is_first_block && gemm_.k != 0) output.beta = gemm_.beta;      // if k is 0, C isn't multiplied by beta
+    if (is_first_block && gemm_.k != 0) output.beta = gemm_.beta;
     if (is_last_block && gemm_.bias.data) output.bias = scratch_.bias + first_row;
     return output;
   }
@@ -209,7 +212,9 @@ class blocked_product {
   // Multiplies some rows of A by all columns of B.
   void multiply_rows(range rows, strategy row_strategy) {
     const size_t max_rows = rows_at_once(row_strategy);
-    const size_t max_k = row_strategy == strategy::dot_products ? 1 << 14 : k_block_size;
+    // Dot products split k into blocks themselves. With this limit, a part of the few columns of B still stays in L2.
+    constexpr size_t max_dot_product_k = 1 << 14;
+    const size_t max_k = row_strategy == strategy::dot_products ? max_dot_product_k : k_block_size;
     range k_range;
     do {                                             // once for k = 0, too: clears C if beta is 0, and adds the bias
       k_range = {k_range.end, std::min(k_range.end + max_k, gemm_.k)};
@@ -240,12 +245,13 @@ class blocked_product {
     const size_t k = k_range.size();
     const bool has_contiguous_floats =
         b.type_index == gemm_type_index(VELTDataTypeFloat32) && b.stride[0] == 1 && b.stride[1] > 0;
-    const bool has_cache_conflicts = b.stride[1] % 1024 == 0 && gemm_.m > 64;
-    if (has_contiguous_floats && gemm_.alpha == 1 && !has_cache_conflicts) {
+    const bool has_cache_conflicts = b.stride[1] % 1024 == 0;        // 4 KiB apart: the columns share cache sets
+    const bool has_many_rows = gemm_.m > 64;
+    if (has_contiguous_floats && gemm_.alpha == 1 && !(has_cache_conflicts && has_many_rows)) {
       const auto ldb = static_cast<size_t>(b.stride[1]);
       return {.n = gemm_.n, .k = k, .b = fp32_ptr(b), .ldb = ldb, .output = {}};
     }
-    const size_t packed_ldb = round_up(k, k_block_size) + gemm_scratch::ldb - k_block_size;
+    const size_t packed_ldb = round_up(k, k_block_size) + gemm_scratch::column_padding;
     gemm_packing packing = make_fp32_packing(b, k, gemm_.n, scratch_.b, packed_ldb);
     packing.scale = gemm_.alpha;
     pack_matrix(b, packing);
@@ -255,7 +261,8 @@ class blocked_product {
   // Packs the rows of A, and multiplies them. `next_a` is the A of the next call, which is prefetched.
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t full_group_rows = block.m / 8 * 8;
-    gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
+    constexpr gemm_strided_batch single_product;
+    gemm_panel_batch panel{{block, scratch_.a}, single_product, scratch_.a_tail};
     // If A is column-major and B has at least 8 columns, the kernel packs A while it multiplies the first of them.
     const bool packs_in_kernel = a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8;
     if (packs_in_kernel) {
@@ -271,7 +278,7 @@ class blocked_product {
                       .out_stride = micropanel_rows,
                       .out_micropanel_stride = micropanel_stride});
     }
-    if (full_group_rows < block.m) {
+    if (full_group_rows < block.m) {                 // the last rows aren't in micropanels, but each is contiguous
       const matrix tail_rows = a.submatrix(full_group_rows, 0);
       pack_matrix(tail_rows.transposed(), {.columns = block.m - full_group_rows,
                                            .rows = block.k,
@@ -287,26 +294,33 @@ class blocked_product {
     const gemm_element_kernels& kernels = kernels_.element_kernels[a.type_index];
     if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.compute_short_gemv({block, a.data, a.stride[1]});
     // Computes four partial sums for each element of C, one for each remainder of the column index in A modulo 4, and
-    // then adds the last products one by one.
+    // then adds the last products one by one. gemm_kernels.h defines this order for fewer than 8 columns.
     const size_t products_per_sum = block.k / 4;
     const size_t sum_count = round_up(block.m, micropanel_rows) * block.n;
     for (size_t sum_index = 0; sum_index < 4; ++sum_index) {
       const gemm_output partial_sums = gemm_output::overwriting(scratch_.sums + sum_index * sum_count);
-      kernels.add_outer_products(select_products(a, block, sum_index, products_per_sum, 4, partial_sums));
+      const product_selection every_fourth = {.first_k = sum_index, .count = products_per_sum, .k_step = 4};
+      kernels.add_outer_products(select_products(a, block, every_fourth, partial_sums));
     }
     kernels_.add_four_partial_sums(scratch_.sums, sum_count);
     const gemm_output totals = gemm_output::accumulating(scratch_.sums);
-    kernels.add_outer_products(select_products(a, block, 4 * products_per_sum, block.k % 4, 1, totals));
+    const product_selection last_products = {.first_k = 4 * products_per_sum, .count = block.k % 4};
+    kernels.add_outer_products(select_products(a, block, last_products, totals));
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
-  // Returns the arguments for `product_count` outer products of a block: that of column `first_k` of A, and those of
-  // every `k_step`-th column after it.
-  static gemm_outer_products select_products(const matrix& a, const gemm_block& block, size_t first_k,
-                                             size_t product_count, ptrdiff_t k_step, const gemm_output& output) {
-    gemm_outer_products products{{block, a.element_ptr(0, first_k), k_step * a.stride[1]}, k_step};
-    products.k = product_count;
-    products.b += first_k;
+  // Some outer products of a block: that of column `first_k` of A, and those of every `k_step`-th column after it.
+  struct product_selection {
+    size_t first_k, count;
+    ptrdiff_t k_step = 1;
+  };
+  // Returns the arguments for computing only the selected products.
+  static gemm_outer_products select_products(const matrix& a, const gemm_block& block,
+                                             const product_selection& selection, const gemm_output& output) {
+    const ptrdiff_t k_step = selection.k_step;
+    gemm_outer_products products{{block, a.element_ptr(0, selection.first_k), k_step * a.stride[1]}, k_step};
+    products.k = selection.count;
+    products.b += selection.first_k;
     products.output = output;
     return products;
   }
@@ -414,6 +428,7 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   fp32_operand a(gemm.a, gemm.m, gemm.k, batch_count, a_stride);
   fp32_operand b(gemm.b, gemm.k, gemm.n, batch_count, b_stride);
   if (!c.is_supported() || !a.is_supported() || !b.is_supported()) return multiply_packed(gemm);
+  // The copies are as dense as the supported operands, so the strides between the products of the batch are the same.
   gemm_product fp32_product = gemm;
   fp32_product.c = c.fp32_matrix();
   fp32_product.a = a.fp32_matrix();
@@ -424,7 +439,7 @@ void multiply_small_k_converted(const gemm_product& gemm) {
     fp32_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
   const size_t largest_operand = std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k);
-  const size_t products_at_once = max_converted_values / largest_operand;
+  const size_t products_at_once = max_converted_values / largest_operand;        // at least 1, see `multiply_small_k`
   for (size_t first_product = 0; first_product < batch_count; first_product += products_at_once) {
     const size_t product_count = std::min(products_at_once, batch_count - first_product);
     if (gemm.beta != 0) c.read_products(first_product, product_count);
@@ -438,6 +453,7 @@ void multiply_small_k_converted(const gemm_product& gemm) {
 
 void multiply_small_k(const gemm_product& gemm) {
   if (has_fp32_operands(gemm)) return multiply_small_k_fp32(gemm);
+  // The operands of a product must fit into the buffers, so wide ones are computed in several parts.
   const size_t max_columns = max_converted_values / std::max(gemm.m, gemm.k) / 8 * 8;
   if (gemm.n <= max_columns) return multiply_small_k_converted(gemm);
   for_each_batch_item(gemm, [&](const gemm_product& batch_item) {
