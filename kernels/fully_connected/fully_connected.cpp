@@ -27,9 +27,9 @@ constexpr size_t l2_panel_neurons = 256;
 constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // maximum size of a tile whose weights are packed
 // With up to this number of rows of input, packing the weights takes longer than it saves.
 constexpr size_t max_unpacked_rows = 3;
-constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile that `outer_products` computes
+constexpr size_t max_unpacked_neurons = 4096;        // maximum neurons of a tile whose weights aren't packed
 // Maximum size of a tile whose weights aren't packed: the number of sums in the tile, and the number of rows of input.
-constexpr size_t max_unpacked_sums = 3 * max_outer_product_neurons, max_unpacked_tile_rows = 32;
+constexpr size_t max_unpacked_sums = 3 * max_unpacked_neurons, max_unpacked_tile_rows = 32;
 // Maximum number of an operand's values that are converted to fp32 at once.
 constexpr size_t max_converted_values = max_tile_rows * inputs_per_panel;
 constexpr size_t max_l2_weights = 1 << 15;           // number of weights that stay in L2 together with other data
@@ -48,7 +48,7 @@ struct layer_scratch {
   alignas(64) float partial_sums[8][max_tile_rows * sums_stride + 16];
   alignas(64) int32_t integer_sums[max_tile_rows * sums_stride];
   alignas(64) float unpacked_sums[max_unpacked_sums + 8];
-  alignas(64) float bias[max_outer_product_neurons + 8];
+  alignas(64) float bias[max_unpacked_neurons + 8];
   alignas(64) float converted_values[max_converted_values];
 };
 
@@ -119,22 +119,26 @@ bool suits_outer_products(const layer_args& layer) {
 // Whether `dot_products` supports the layer, and is faster than `outer_products` and `packed_panels`.
 bool suits_dot_products(const layer_args& layer) {
   if (!layer.is_row_major() || !layer.can_buffer_inputs()) return false;
-  if (layer.input_count < 8 && !layer.is_integer()) return false;
-  if (layer.is_int8() && (layer.w.table || !layer.can_read_inputs_in_place())) return false;
+  const bool fills_register = layer.input_count >= 8 || layer.is_integer();      // float kernels always load 8 inputs
+  if (!fills_register) return false;
+  // The int8 kernel only reads plain int8 operands, and can't use copies that were converted to fp32.
+  const bool needs_converted_operand = layer.w.table || !layer.can_read_inputs_in_place();
+  if (layer.is_int8() && needs_converted_operand) return false;
   // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
   constexpr size_t max_small_layer_weights = 1 << 8;
   if (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights) return true;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
+  constexpr size_t max_passes = 4;                   // over the weights; with more, other algorithms are faster
   const size_t max_rows =
-      layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
+      layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : max_passes * kernels.max_dot_product_rows;
   // Weights that can't be read in place are converted to fp32. The buffer must have space for 16 neurons.
   const bool can_buffer_weights = 16 * layer.input_count <= max_converted_values;
   return layer.input_rows <= max_rows && (layer.can_read_in_place(layer.w) || can_buffer_weights);
 }
 
 // Returns whether `neuron_lanes` is the best algorithm. This is the case for small layers, and for layers with few
-// inputs, which are split into tiles of some neurons. Among other layers, it is best if there are few rows and the
-// weights of each input are contiguous.
+// inputs, whose sums are short. These are split into tiles of some neurons. Among other layers, it is best if there are
+// few rows and the weights of each input are contiguous.
 bool suits_neuron_lanes(const layer_args& layer) {
   if (layer.is_integer()) return false;
   const size_t weight_count = layer.input_count * layer.neurons;
@@ -143,7 +147,8 @@ bool suits_neuron_lanes(const layer_args& layer) {
       has_short_sums || weight_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
   if (layer.is_row_major()) {
     if (!is_small) return false;
-    // The weights must be transposed, which takes too long for a single row with long sums.
+    // The weights must be transposed, which takes too long for a single row with long sums. It is only worthwhile with
+    // at least two results for each input (measured).
     const bool has_many_results = layer.input_rows * layer.neurons >= 2 * layer.input_count;
     const bool is_worth_transposing = has_many_results && (layer.input_rows > 1 || has_short_sums);
     return is_worth_transposing || !suits_dot_products(layer);
@@ -188,6 +193,7 @@ class tile_computation {
   // there are more rows than the kernel supports.
   void compute_dot_products() {
     const unpacked_layer args = make_unpacked_layer();
+    // The int8 kernel reads the weights again for each row, so several rows in a call would save nothing.
     const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows;
     const size_t pass_count = ceil_div(args.input_rows, rows_per_pass);
     const size_t neurons_at_once = neurons_per_weight_block(pass_count);
@@ -236,6 +242,9 @@ class tile_computation {
     compute(args, layer_.dequantization_scales->starting_at_row(y_tile_.rows.begin, layer_.input_count));
   }
 
+  // Computes the sums of all neurons and rows of the tile. The kernels need contiguous weights for each input, so other
+  // weights are transposed first. Kernels always store full groups of 8 neurons. Each row overwrites the excess sums of
+  // the previous one, and there is space for those of the last row.
   void compute_neuron_lanes() {
     unpacked_layer args = make_unpacked_layer();
     matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = {0, layer_.input_count}});
@@ -281,7 +290,8 @@ class tile_computation {
     sums_stride_ = y_tile_.height();
     const bool has_contiguous_float_rows = layer_.y.type_index == gemm_type_index(VELTDataTypeFloat32) &&
                                            layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0;
-    if (has_contiguous_float_rows && sums_stride_ % 8 == 0) {          // the sums are stored directly in y
+    const bool fills_registers = y_tile_.height() % 8 == 0;            // otherwise, kernels would write past the tile
+    if (has_contiguous_float_rows && fills_registers) {                // the sums are stored directly in y
       sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(y_tile_.rows.begin, y_tile_.columns.begin));
       sums_stride_ = static_cast<size_t>(layer_.y.stride[1]);
     }
@@ -318,15 +328,18 @@ class tile_computation {
   };
 
   // Computes the eight partial sums of each output, and adds them up. Processes the inputs in blocks, whose weights fit
-  // into the packed panels.
+  // into the packed panels. The products of input_count % 8 inputs don't fill a group of eight. These are the first
+  // inputs, or the last ones for int16.
   void compute_partial_sums() {
     sums_ = scratch_.partial_sums[0];
     sums_stride_ = layer_scratch::sums_stride;
     const size_t leading_count = layer_.leading_product_count();
     const size_t grouped_count = (layer_.input_count - leading_count) / 8 * 8;
     const size_t groups_end = leading_count + grouped_count;
-    // Blocks of inputs have equal sizes, which are multiples of a register's size.
-    const size_t block_count = ceil_div(std::max<size_t>(grouped_count, 1), inputs_per_panel - 8 * panel_offset_);
+    // Each of the eight panels has `panel_offset_` floats that are reserved for leading inputs. Blocks of inputs have
+    // equal sizes, which are multiples of a register's size.
+    const size_t max_block_size = 8 * (k_block_size - panel_offset_);
+    const size_t block_count = ceil_div(std::max<size_t>(grouped_count, 1), max_block_size);
     const size_t block_size = round_up(ceil_div(grouped_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
       const size_t begin = std::min(leading_count + i * block_size, groups_end);
@@ -339,7 +352,7 @@ class tile_computation {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
     });
-    if (groups_end < layer_.input_count) {           // for int16, the last products don't fill a group of eight
+    if (groups_end < layer_.input_count) {           // adds the last products of int16 one by one to the finished sums
       constexpr bool accumulate = true;
       accumulate_block({.inputs = {groups_end, layer_.input_count}}, accumulate);
     }
@@ -420,7 +433,8 @@ class tile_computation {
     gemm_.element_kernels[w.type_index].add_outer_products({{block, w.data, w.stride[1]}});
   }
 
-  // Multiplies the packed weights by the packed inputs.
+  // Multiplies the packed weights by the packed inputs, for as many neurons at a time as stay in L2. Rounds their
+  // number up to a multiple of 8, for which the weights are padded and the rows of sums have space.
   void accumulate_panel_products(const input_block& block, bool accumulate) const {
     const size_t sum_count = block.partial_sum_count();
     const size_t panel_end = panel_offset_ + block.size() / sum_count;
@@ -451,10 +465,13 @@ class tile_computation {
     pack_weight_columns(block.inputs, out, block.partial_sum_count() == 8 ? panel_stride : micropanel_rows);
   }
 
-  // Packs the weights of some inputs. Packs all neurons of the tile in one call, because memory is read fastest in long
-  // runs. If weights are converted to fp32 first, packs fewer neurons at a time.
+  // Packs the weights of some inputs: those of the first input at `out`, and those of the next ones `out_stride` floats
+  // further each. After eight inputs, the next column of the first panel follows. Packs all neurons of the tile in one
+  // call, because memory is read fastest in long runs. If weights are converted to fp32 first, packs as many neurons at
+  // a time as fit into the buffer.
   void pack_weight_columns(range inputs, float* out, size_t out_stride) const {
-    const size_t neurons_at_once = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_tile_rows;
+    constexpr size_t max_converted_neurons = max_converted_values / inputs_per_panel;
+    const size_t neurons_at_once = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_converted_neurons;
     for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += neurons_at_once) {
       const size_t neuron_count = std::min(neurons_at_once, y_tile_.height() - first_neuron);
       const size_t layer_neuron = y_tile_.rows.begin + first_neuron;
@@ -476,6 +493,9 @@ class tile_computation {
   //   panel 1:       | 3 11
   //   ...
   //   panel 7:       | 9 17
+  //
+  // Leading inputs are in panel 0, because their products are added to partial sum 0. An incomplete group of eight at
+  // the end of an int16 layer is also added to a single partial sum.
   void pack_inputs(const input_block& block) {
     const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
     const matrix x = make_readable(layer_.x, {.rows = all_inputs, .columns = y_tile_.columns});
@@ -505,8 +525,9 @@ class tile_computation {
 
   // --- The last neurons of the last rows --------------------------------------------------------------
 
-  // Computes the last neurons of the last rows % 4 rows of input again. Their sums consist of several interleaved sets
-  // of eight partial sums:
+  // Computes the last neurons of the last rows % 4 rows of input again. fully_connected.h defines another order of
+  // additions for them, which the algorithms above don't support. Their sums consist of several interleaved sets of
+  // eight partial sums:
   //
   // - in a pair of rows: two sets for the last neuron, if the number of neurons is odd
   // - in a single last row: two sets for each neuron of the last pair, if the number of pairs is odd, and four sets for
@@ -530,6 +551,7 @@ class tile_computation {
   }
 
   // Computes the sum of a neuron for a row of input again, with 2 or 4 interleaved sets of eight partial sums.
+  // `recompute_last_neurons` describes which neurons have how many sets.
   void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
@@ -569,7 +591,7 @@ class tile_computation {
     const bool is_contiguous = sums_stride_ == neuron_count && layer_.y.stride[0] == 1 &&
                                layer_.y.stride[1] == static_cast<ptrdiff_t>(neuron_count);
     const size_t rows_per_call =
-        is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / neuron_count, 1, y_tile_.width()) : 1;
+        is_contiguous ? std::clamp<size_t>(max_unpacked_neurons / neuron_count, 1, y_tile_.width()) : 1;
     const float* const bias = layer_.bias.data ? scratch_.bias : nullptr;
     if (bias) {                                      // the bias is repeated for each row of a call
       read_column(layer_.bias, {.first_row = y_tile_.rows.begin, .length = neuron_count}, scratch_.bias);
@@ -579,6 +601,7 @@ class tile_computation {
       const size_t value_count = std::min(rows_per_call, y_tile_.width() - row) * neuron_count;
       float* row_sums = sums_ + row * sums_stride_;
       kernels_.scale_and_add_bias(row_sums, layer_.sum_scale, bias, value_count);
+      // The bias is added already. Softmax needs complete rows, so `compute_layer` applies it after all tiles.
       if (!is_softmax(layer_.activation.function)) apply_bias_and_activation(row_sums, layer_.activation, value_count);
       const matrix y = layer_.y.submatrix(y_tile_.rows.begin, y_tile_.columns.begin + row);
       if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, {.length = value_count}, row_sums);
@@ -643,13 +666,13 @@ struct tile_size { size_t neurons, input_rows; };
 
 // Returns the maximum number of neurons of a tile that has all rows of input, and at most `max_sums` sums.
 size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
-  return std::min(max_outer_product_neurons, max_sums / layer.input_rows / 16 * 16);
+  return std::min(max_unpacked_neurons, max_sums / layer.input_rows / 16 * 16);
 }
 
 // Returns the maximum size of a tile that `neuron_lanes` computes. Its sums and converted inputs fit into the buffers.
-// If sums are short, its weights also fit into L1, since they are read again for each row.
+// If sums are short, because there are few inputs, its weights also fit into L1: they are read again for each row.
 tile_size max_neuron_lanes_tile(const layer_args& layer) {
-  size_t max_neurons = max_outer_product_neurons;
+  size_t max_neurons = max_unpacked_neurons;
   if (layer.has_short_sums()) {
     const size_t max_l1_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
     const size_t l1_neurons = round_up(max_l1_weights / std::max<size_t>(layer.input_count, 1), 16);
@@ -751,12 +774,13 @@ void choose_integer_type(layer_args& layer, const view& x, const view& w) {
 int compute_batch_items(const layer_args& layer, const loop_nest<3>& batch, range batch_items, VELTDataType out_type,
                         size_t threads) {
   int status = 0;
-  for_each_run(batch, batch_items, [&](const auto& offset, size_t) {
+  for_each_run(batch, batch_items, [&](const auto& offsets, size_t) {            // each run is a single item
     if (status != 0) return;
+    const auto& [y_offset, w_offset, x_offset] = offsets;
     layer_args item_layer = layer;
-    item_layer.y.data = layer.y.offset_by(offset[0]).data;
-    item_layer.w.data = layer.w.offset_by(offset[1]).data;
-    item_layer.x.data = layer.x.offset_by(offset[2]).data;
+    item_layer.y.data = layer.y.offset_by(y_offset).data;
+    item_layer.w.data = layer.w.offset_by(w_offset).data;
+    item_layer.x.data = layer.x.offset_by(x_offset).data;
     status = compute_layer(item_layer, out_type, threads);
   });
   return status;
@@ -797,9 +821,9 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
 
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads,
-                          bool uniform_sums) {
+                          bool uniform_sum_order) {
   layer_args layer = make_layer_args(x, w, bias, y, activation);
-  layer.has_uniform_sum_order = uniform_sums;
+  layer.has_uniform_sum_order = uniform_sum_order;
   choose_integer_type(layer, x, w);
   value_table table;
   if (value_table::is_used_for(w.data_type)) {

@@ -45,7 +45,7 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
 // Elements of these operands must have at least 8 bits. All items have the same bias.
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads = 0,
-                          bool uniform_sums = false);
+                          bool uniform_sum_order = false);
 
 // Functions for layers with other kinds of weights, such as sparse ones. `fully_connected_thread_count` returns the
 // number of threads that is fastest for an fp32 layer. `check_float_activation` logs an error and returns false if an

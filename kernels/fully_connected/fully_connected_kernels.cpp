@@ -72,8 +72,10 @@ lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
   return lower_halves(halves, halves) + upper_halves(halves, halves);
 }
 
-// Computes four neurons for all rows of input. If there are fewer rows than the registers have space for, the last row
-// is repeated.
+// Computes four neurons for all rows of input: one from each quarter of the layer, which `neuron_streams` chooses. If
+// there are fewer rows than the registers have space for, the last row is repeated. There are at least eight inputs,
+// except for int16 layers, whose last input_count % 8 products are added one by one at the end. So loading eight
+// elements never reads beyond a row.
 template <class Element, size_t Registers, bool Prefetch>
 void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   const neuron_streams<typename Element::type> streams(args, first_neuron);
@@ -159,8 +161,9 @@ lanes reduce_partial_sums(const lane_pair (&partial_sums)[4]) {
   return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
 }
 
-// Returns the sums of eight neurons for a row of input. The weights of neuron n begin at w + w_offsets[n]. Each
-// register has the products of two neurons. `leading_mask` keeps the first input_count % 8 products of both.
+// Returns the sums of eight neurons for a row of at least eight inputs. The weights of neuron n begin at w +
+// w_offsets[n]. Each register has the products of two neurons. `leading_mask` keeps the first input_count % 8 products
+// of both, which `sum_leading_lanes` adds one by one to the first partial sum.
 template <class Element>
 lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x,
                             size_t input_count, lane_pair leading_mask) {
@@ -213,8 +216,12 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 }
 #endif
 
+// Computes all neurons for all rows of input, four neurons at a time. Neuron n of the first quarter of the layer is
+// computed together with neuron n of each other quarter.
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
+  // `compute_single_row` is faster for weights in a cache, but neither prefetches nor adds products after the groups of
+  // eight.
   const bool has_trailing_products = adds_remainder_last<Element> && args.input_count % 8 != 0;
   if (!Prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
 #endif
@@ -280,7 +287,9 @@ template <class T> struct quantized_neuron_streams {
 };
 
 // Computes the dot products of int8 or uint8 weights and a single row of floating-point inputs. Dequantizes the weights
-// in registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point.
+// in registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
+// block is a whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so
+// there are no leading products.
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;
@@ -288,7 +297,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
   const auto make_dequantizer = [&](size_t i, size_t scale_block) -> dequantizer {
     const row_lanes scales = load_scales(streams.scales + i, scale_block);
     const row_lanes zero_points = has_zero ? load_scales(streams.zero_points + i, scale_block) : row_lanes(0.0f);
-    return {scales, zero_points, rounding_factor(layer_scales.type)};
+    return {scales, zero_points, rounding_factor(layer_scales.type)};      // rounds weights to the type of the scales
   };
   const size_t leading_input_count = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
@@ -424,8 +433,8 @@ constexpr bool has_wide_neuron_lanes = true;
 constexpr bool has_wide_neuron_lanes = false;
 #endif
 
-// Computes all neurons for a row of input, as many at a time as a vector has lanes. Always inlined, so that `args`
-// stays in registers.
+// Computes all neurons for a row of input, as many at a time as a vector has lanes. Always stores full vectors, so up
+// to seven floats after the row are overwritten. Always inlined, so that `args` stays in registers.
 template <class Element>
 [[gnu::always_inline]] inline void compute_neuron_lanes_of_row(const unpacked_layer& args, const float* x, float* out) {
   using type = typename Element::type;
@@ -450,7 +459,7 @@ template <class Element>
   sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
 }
 
-// Computes all neurons for all rows of input. The weights of each input are contiguous.
+// Computes any number of neurons for all rows of input. The weights of each input are contiguous.
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   // The compiler keeps this copy in registers, because it knows that stores don't change it.
   const unpacked_layer args = layer;
@@ -459,7 +468,8 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
   size_t row = 0;
 #ifdef __AVX512F__
   if (args.neurons == 8) {
-    // Two rows of input share each load of weights, because these loads take the most time.
+    // A layer with exactly eight neurons only fills half a register. So two rows of input are computed together, and
+    // share each load of weights, because these loads take the most time.
     const auto* const w = static_cast<const typename Element::type*>(args.w);
     const auto load_weights = [&](size_t k) {
       return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride));

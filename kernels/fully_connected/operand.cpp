@@ -24,8 +24,9 @@ void convert_strided_values_to_fp32(const operand& source, ptrdiff_t first_index
   for (size_t i = 0; i < n; i += run_length) {
     const ptrdiff_t byte_offset =
         (first_index + static_cast<ptrdiff_t>(i) * stride) * static_cast<ptrdiff_t>(source.element_size);
+    constexpr quantization unscaled_output = {};
     convert_values(run_length, source.data_type, source.data + byte_offset, source.quantized, VELTDataTypeFloat32,
-                   out + i, {});
+                   out + i, unscaled_output);
   }
 }
 
@@ -53,6 +54,7 @@ void value_table::read_palette(const view& tensor, bool is_unscaled) {
   palette.data_scale = tensor.data_scale;
   palette.data_bias = tensor.data_bias;
   for (unsigned index = 0; index < 1u << bits; ++index) {
+    // Callers only ask for unscaled values if the palette has integers.
     if (is_unscaled) values[index] = static_cast<float>(ndarray_get_int(palette, index));
     else values[index] = ndarray_get_float(palette, index);
   }
@@ -79,7 +81,9 @@ void value_table::convert_elements(const char* data, size_t first, size_t n, flo
     nibble_values table;
     std::copy_n(values, 16, table.values);
     const auto dequantize = kernels.dequantize_nibbles[dequantized_types::index_of(VELTDataTypeFloat32)];
-    return dequantize(out, data, first, n, {round_up(n, 32), &one, &zero}, table);
+    // A single scale block for all elements. The kernel is fastest for blocks with a multiple of 32 elements.
+    const block_scales single_block = {.block_length = round_up(n, 32), .scales = &one, .zero_points = &zero};
+    return dequantize(out, data, first, n, single_block, table);
   }
   constexpr size_t max_chunk_size = 1024;
   uint8_t unpacked[max_chunk_size];
