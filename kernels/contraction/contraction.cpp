@@ -194,24 +194,30 @@ struct contraction_plan {
   }
 
   // Chooses the row and the column of tiles, and sets `is_matrix_product`. This is true if each operand varies along a
-  // dimension of its own. Otherwise, a matrix product with a single column may still be the fastest way to read long
-  // sums.
+  // dimension of its own.
   tile_dimensions choose_tile_dimensions() {
-    output_dimension_search search(params);
+    const output_dimension_search search(params);
     const size_t row = search.find_row(), column = search.find_column();
     const bool has_row = row != no_dimension, has_column = column != no_dimension;
-    if (has_row && has_column) {
-      is_matrix_product = !params.fp16_sums;
-      if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
-      return order_dimensions(row, column);
-    }
+    if (!has_row || !has_column) return choose_row_of_single_column(has_row || has_column);
+    is_matrix_product = !params.fp16_sums;     // the kernels for matrix products don't round their sums to fp16
+    if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
+    return order_dimensions(row, column);
+  }
+
+  // Chooses the row of tiles that have a single column. If an operand varies along a dimension of its own, a matrix
+  // product may still be the fastest way to read long sums. Then sets `is_matrix_product`.
+  tile_dimensions choose_row_of_single_column(bool has_dimension_of_one_operand) {
+    output_dimension_search search(params);
     const bool has_long_sums = params.sum_nest.run_count() >= min_packed_terms;
     if (has_long_sums) search.prefer_contiguous_operands();
     if (!params.fp16_sums && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
-    is_matrix_product = (has_row || has_column) && has_long_sums && !params.fp16_sums && contiguous_dimension == 0 &&
-                        !search.has_preferred_dimension_of_both();
+    const bool uses_transposed_copies = contiguous_dimension != 0;
+    const bool can_be_matrix_product = has_dimension_of_one_operand && !params.fp16_sums && !uses_transposed_copies;
+    is_matrix_product = can_be_matrix_product && has_long_sums && !search.has_preferred_dimension_of_both();
     if (!is_matrix_product) return {.row = search.find_contiguous_or_any()};
-    return {.row = has_row ? search.find_row() : search.find_column()};
+    const size_t row = search.find_row();
+    return {.row = row != no_dimension ? row : search.find_column()};
   }
 
   // Results are written along `row_dim`. So this is the dimension along which the output is contiguous, unless it is
@@ -243,19 +249,18 @@ struct contraction_plan {
     }
   }
 
-  // Sets `contiguous_dimension` and `terms_per_partial_sum` if transposed copies of the operands are worthwhile.
+  // Sets `contiguous_dimension` and `terms_per_partial_sum` if transposed copies of the operands are worthwhile. This
+  // is the case if the loops inside the contiguous dimension read so many terms, each from another cache line, that a
+  // line is evicted before its next element is read.
   void choose_contiguous_sum_dimension() {
     const loop_nest<2, 16>& sum_nest = params.sum_nest;
-    size_t inner_terms = 1;
-    for (size_t k = 0; k < sum_nest.rank; ++k) {
-      const bool is_contiguous = sum_nest.stride[0][k] == 1 || sum_nest.stride[1][k] == 1;
-      if (is_contiguous) {
-        const bool evicts_lines = inner_terms >= lines_until_eviction;
-        if (evicts_lines && inner_terms <= max_transposed_terms) contiguous_dimension = k;
-        break;
-      }
-      inner_terms *= sum_nest.size[k];
-    }
+    const auto is_contiguous = [&](size_t k) { return sum_nest.stride[0][k] == 1 || sum_nest.stride[1][k] == 1; };
+    size_t k = 0, inner_terms = 1;
+    for (; k < sum_nest.rank && !is_contiguous(k); ++k) inner_terms *= sum_nest.size[k];
+    const bool has_contiguous_dimension = k < sum_nest.rank;
+    const bool evicts_lines = inner_terms >= lines_until_eviction;
+    if (!has_contiguous_dimension || !evicts_lines || inner_terms > max_transposed_terms) return;
+    contiguous_dimension = k;
     terms_per_partial_sum = inner_terms;
   }
 
@@ -324,12 +329,14 @@ class tile_computation {
                                        plan_.params.sum_nest.run_count() < max_sum_terms;
       return uses_outer_products ? strategy::outer_products : strategy::packed_panels;
     }
-    if (plan_.params.fp16_sums) return strategy::packed_panels;
-    const bool has_contiguous_terms = terms.a_stride == 1 && terms.b_stride == 1 && tile_.height() >= max_l1_rows;
+    if (plan_.params.fp16_sums) return strategy::packed_panels;          // only its kernel rounds the sums to fp16
+    if (tile_.height() < register_rows) return strategy::row_dot_products;
+    // Packing is fast if it reads contiguous memory: rows, or the terms of many rows. Otherwise, it takes longer than
+    // it saves for short sums.
     const bool has_contiguous_rows = row_dim.a_stride == 1 || row_dim.b_stride == 1;
-    const bool is_short_sum =
-        has_single_loop && terms.count < min_packed_terms && !has_contiguous_rows && !has_contiguous_terms;
-    if (is_short_sum || tile_.height() < register_rows) return strategy::row_dot_products;
+    const bool has_contiguous_terms = terms.a_stride == 1 && terms.b_stride == 1 && tile_.height() >= max_l1_rows;
+    const bool is_short_sum = has_single_loop && terms.count < min_packed_terms;
+    if (is_short_sum && !has_contiguous_rows && !has_contiguous_terms) return strategy::row_dot_products;
     return plan_.can_multiply_unpacked() ? strategy::unpacked_rows : strategy::packed_panels;
   }
 
@@ -353,16 +360,15 @@ class tile_computation {
     std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
   }
 
-  // Adds the terms in blocks. Dimension 0 of `sum_nest` is the innermost loop, and for_each_run iterates over the other
-  // dimensions.
+  // Adds the terms in the order of `sum_nest`. Its dimension 0 is the innermost loop, which is a `term_range`, and
+  // for_each_run iterates over the other dimensions.
   void add_all_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     loop_nest outer_nest = plan_.params.sum_nest;
+    // A sum without dimensions has a single term, or none if `remove_all_terms` has set the run length to 0.
+    const size_t term_count = outer_nest.rank > 0 ? outer_nest.size[0] : outer_nest.run_length;
     term_range terms = {
-        .count = outer_nest.run_length, .a_stride = outer_nest.stride[0][0], .b_stride = outer_nest.stride[1][0]};
-    if (outer_nest.rank > 0) {
-      terms.count = outer_nest.size[0];
-      outer_nest.remove_dimension(0);
-    }
+        .count = term_count, .a_stride = outer_nest.stride[0][0], .b_stride = outer_nest.stride[1][0]};
+    if (outer_nest.rank > 0) outer_nest.remove_dimension(0);
     const strategy term_strategy = choose_strategy(terms, outer_nest.rank == 0);
     packed_term_count_ = 0;
     for_each_run(outer_nest, all_runs(outer_nest), [&](const operand_offsets& outer_offset, size_t) {
@@ -385,7 +391,7 @@ class tile_computation {
       const term_range part = terms.subrange(first_term, std::min(terms.count - first_term, max_sum_terms));
       add_products(buffers_.sums, tile_.height(), tile_rows(a_, part.a_offset, row_dim.a_stride, part.a_stride),
                    tile_rows(b_, part.b_offset, row_dim.b_stride, part.b_stride), part.count);
-      count_terms_and_flush_sums(part.count);
+      move_long_sums_to_totals(part.count);
     }
   }
   strided_operand tile_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride) const {
@@ -461,7 +467,7 @@ class tile_computation {
       const strided_operand a_column = {.data = a.element_ptr(0, column), .row_stride = 0, .term_stride = a.stride[0]};
       const strided_operand b_column = {.data = b.element_ptr(0, column), .row_stride = 0, .term_stride = b.stride[0]};
       add_products(buffers_.sums, 1, a_column, b_column, row_length);
-      count_terms_and_flush_sums(row_length);
+      move_long_sums_to_totals(row_length);
     }
   }
 
@@ -488,7 +494,7 @@ class tile_computation {
 
   // Appends terms to the `packed_term_count_` terms that are already in the panels.
   void pack_terms(const term_range& terms) {
-    pack_rows(a_, terms.a_offset, plan_.row_dim.a_stride, terms.a_stride, terms.count, buffers_.packed_a);
+    append_rows(a_, terms.a_offset, plan_.row_dim.a_stride, terms.a_stride, terms.count, buffers_.packed_a);
     if (plan_.is_matrix_product) {
       const matrix b = with_strides(b_, terms.b_offset, terms.b_stride, plan_.column_dim.b_stride);
       pack_matrix(b.submatrix(0, tile_.columns.begin), {.columns = tile_.width(),
@@ -496,14 +502,15 @@ class tile_computation {
                                                         .out = buffers_.packed_b + packed_term_count_,
                                                         .out_stride = k_block_size});
     } else {
-      pack_rows(b_, terms.b_offset, plan_.row_dim.b_stride, terms.b_stride, terms.count, buffers_.packed_b);
+      append_rows(b_, terms.b_offset, plan_.row_dim.b_stride, terms.b_stride, terms.count, buffers_.packed_b);
     }
     packed_term_count_ += terms.count;
   }
 
-  // Packs the tile's rows of an operand. The elements of all rows are contiguous for each term.
-  void pack_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride, size_t term_count,
-                 float* panel) const {
+  // Packs terms of the tile's rows behind the `packed_term_count_` terms that are already in `panel`. The elements of
+  // all rows are contiguous for each term.
+  void append_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
+                   size_t term_count, float* panel) const {
     const matrix rows = with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0);
     // Matrix products need rows in micropanels.
     const size_t out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(tile_.height(), 8);
@@ -530,7 +537,7 @@ class tile_computation {
       const char* const a = element_ptr(a_, part.a_offset + static_cast<ptrdiff_t>(tile_.rows.begin));
       gemm_.element_kernels[a_.type_index].add_outer_products({{block, a, part.a_stride}});
       are_sums_initialized_ = true;
-      count_terms_and_flush_sums(part.count);
+      move_long_sums_to_totals(part.count);
     }
   }
 
@@ -547,7 +554,7 @@ class tile_computation {
       const size_t term_count = std::min(terms.count - first_term, max_terms);
       kernels_.multiply_accumulate(buffers_.sums, a + offset, b + offset, term_count, term_stride, tile_.height());
     }
-    count_terms_and_flush_sums(terms.count);
+    move_long_sums_to_totals(terms.count);
   }
 
   // Adds the products of all packed terms to the sums, and empties the panels.
@@ -560,18 +567,19 @@ class tile_computation {
           .m = padded_rows, .n = tile_.width(), .k = packed_term_count_, .b = buffers_.packed_b, .output = output};
       gemm_.accumulate_panel_product({block, buffers_.packed_a});
       are_sums_initialized_ = true;
-    } else {
+    } else {                                             // adds to the sums, which `compute_sums` has initialized
       const multiply_accumulate_kernel multiply_accumulate =
           plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate;
       multiply_accumulate(buffers_.sums, buffers_.packed_a, buffers_.packed_b, packed_term_count_, padded_rows,
                           tile_.height());
     }
-    count_terms_and_flush_sums(packed_term_count_);
+    move_long_sums_to_totals(packed_term_count_);
     packed_term_count_ = 0;
   }
 
-  // Long fp32 sums are split: after `max_sum_terms` terms, the sums are added to the totals, and begin again with 0.
-  void count_terms_and_flush_sums(size_t added_terms) {
+  // Counts the terms that were added to the sums. Long fp32 sums are split: after `max_sum_terms` terms, the sums are
+  // added to the totals, and begin again with 0.
+  void move_long_sums_to_totals(size_t added_terms) {
     term_count_ += added_terms;
     if (term_count_ >= max_sum_terms && !plan_.params.fp16_sums) add_sums_to_totals();
   }
@@ -589,8 +597,9 @@ class tile_computation {
     const matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
     const size_t height = tile_.height(), width = tile_.width();
     if (out_tile.stride[1] != 1) {
+      float* const old_values = buffers_.totals;         // the totals were already copied to the sums
       for (size_t column = 0; column < width; ++column)
-        write_column_of_results(out_tile, column, height, buffers_.sums + column * tile_buffers::ldc, buffers_.totals,
+        write_column_of_results(out_tile, column, height, buffers_.sums + column * tile_buffers::ldc, old_values,
                                 accumulate);
       return;
     }
@@ -598,11 +607,12 @@ class tile_computation {
     const matrix sums(buffers_.sums, VELTDataTypeFloat32, tile_buffers::ldc, 1);
     float* const rows_of_sums = buffers_.totals;
     pack_matrix(sums, {.columns = height, .rows = width, .out = rows_of_sums, .out_stride = width});
+    float* const old_values = buffers_.sums;
     const matrix rows = out_tile.transposed();
     const bool is_contiguous = rows.stride[1] == static_cast<ptrdiff_t>(width);
     const size_t run_length = is_contiguous ? width * height : width, run_count = is_contiguous ? 1 : height;
     for (size_t run = 0; run < run_count; ++run)
-      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, buffers_.sums, accumulate);
+      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, old_values, accumulate);
   }
 
   // Finishes n sums, and stores them in a column of `out`. `old_values` is a buffer for n values.
@@ -626,9 +636,9 @@ class tile_computation {
   bool are_sums_initialized_ = false, are_totals_initialized_ = false;
 };
 
-// Computes a contraction as matrix products: one for each position of `accumulation_nest` and of the remaining
-// dimensions of `sum_nest`. The first product replaces the output, unless `accumulate` is set. All others are added to
-// it.
+// Computes a contraction as matrix products: one for each position of `accumulation_nest`, whose results are added to
+// the same elements, and of the remaining dimensions of `sum_nest`. The first product replaces the output, unless
+// `accumulate` is set. All others are added to it.
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const dimension &rows = plan.row_dim, &columns = plan.column_dim, &inner = plan.inner_dim;
@@ -638,6 +648,7 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   const bool is_single_product = params.sum_nest.run_count() == 1 && plan.accumulation_nest.run_count() == 1;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && is_single_product) {
+    // Callers only set `is_fully_connected` if alpha is 1 and `accumulate` is false.
     static constexpr view no_bias;
     const VELTActivation no_activation = {};
     return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch,
@@ -700,10 +711,12 @@ class output_partition {
   size_t macs_per_item_, items_per_chunk_;           // multiply-accumulates, and batch items
 };
 
+// Computes all tiles of the output for all batch items. Returns 0, or -1 after logging an error.
 int compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const output_partition partition(plan, threads);
   const auto compute_chunk = [&](size_t chunk, size_t) {
     tile_computation tile(plan, out, a, b, partition.tile(chunk));
+    // Each run of a batch is a single item.
     for_each_run(plan.batch, partition.batch_items(chunk),
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
@@ -760,6 +773,7 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
   else merge_accumulation_into_sums(params);
   const contraction_plan plan(params);
   if (plan.has_swapped_operands) std::swap(a, b);
+  // `matrix_dims` is set if the caller has described the contraction as a matrix product.
   if (params.matrix_dims || plan.is_outer_product()) return multiply_matrices(plan, out, a, b, threads);
   return compute_tiles(plan, out, a, b, threads);
 }
@@ -767,7 +781,7 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t a_type_index = gemm_type_index(a_type), b_type_index = gemm_type_index(b_type);
   if (!is_gemm_float(a_type_index) || !is_gemm_float(b_type_index)) return std::numeric_limits<float>::quiet_NaN();
-  constexpr size_t max_terms_per_sum = 1 << 20;
+  constexpr size_t max_terms_per_sum = 1 << 20;      // a longer fp32 sum would stop growing
   const dot_product_kernel kernel =
       select_kernels_for_cpu(contraction_table).for_types[a_type_index][b_type_index].dot_product;
   float sum = 0;
