@@ -34,6 +34,9 @@ struct block_offsets {
     next.zero_point += distance * args.zero_point.stride[dimension];
     return next;
   }
+  block_offsets skip_block(const block_quantizer& args, size_t dimension, size_t block_length) const {
+    return skip_blocks(args, dimension, 1, block_length);
+  }
 };
 
 // Quantizes scale blocks, and stores their codes, scales and zero points.
@@ -125,6 +128,7 @@ class block_encoder {
     uint32_t rounded_scales[max_chunk_elements];
     from_float_.convert(block_count, scales, rounded_scales);
     to_float_.convert(block_count, rounded_scales, scales);
+    // If all elements of a block are equal, its scale can be 0. Their codes are then 0, because 0 * infinity is NaN.
     for (size_t i = 0; i < block_count; ++i) inverse_scales_[i] = 1 / scales[i];
   }
   void store_converted(size_t count, const float* values, const view& out, ptrdiff_t first_offset) const {
@@ -229,7 +233,7 @@ void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
   const size_t full_block_count = row_length / block_size, partial_block_length = row_length % block_size;
   block_encoder encoder(args);
   if (full_block_count != 0) {
-    const block_offsets strides = block_offsets{}.skip_blocks(args, args.axis, 1, block_size);
+    const block_offsets strides = block_offsets{}.skip_block(args, args.axis, block_size);
     block_nest loops;
     loops.add_dimension(full_block_count, {strides.codes, strides.scale, strides.zero_point, strides.in});
     add_outer_loops(args, loops);
@@ -241,7 +245,7 @@ void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
   if (partial_block_length != 0) {
     block_nest rows;
     add_outer_loops(args, rows);
-    for_each_run(rows, all_runs(rows), [&](const auto& offsets, size_t) {
+    for_each_run(rows, all_runs(rows), [&](const auto& offsets, size_t) {        // each run is a single row
       const block_offsets first_block = make_block_offsets(offsets);
       encoder.quantize_partial_block(first_block.skip_blocks(args, args.axis, full_block_count, block_size),
                                      partial_block_length);
@@ -249,18 +253,19 @@ void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
   }
 }
 
-// Quantizes a tensor in which another dimension than the last one is split into scale blocks. Adjacent columns belong
-// to different blocks.
+// Quantizes a tensor in which another dimension than the last one is split into scale blocks. It is quantized as
+// matrices of the dimensions `args.axis` and the last one, for each position in all other dimensions. Adjacent columns
+// belong to different blocks.
 void quantize_columns_of_blocks(const block_quantizer& args, size_t block_size) {
   const size_t column_length = args.in.size[args.axis], column_count = args.in.size[args.in.rank - 1];
   block_encoder encoder(args);
   block_nest loops;
   add_outer_loops(args, loops);
-  for_each_run(loops, all_runs(loops), [&](const auto& offsets, size_t) {
+  for_each_run(loops, all_runs(loops), [&](const auto& offsets, size_t) {        // each run is a single matrix
     block_offsets block = make_block_offsets(offsets);
     for (size_t first_row = 0; first_row < column_length; first_row += block_size) {
       encoder.quantize_columns(block, std::min(block_size, column_length - first_row), column_count);
-      block = block.skip_blocks(args, args.axis, 1, block_size);
+      block = block.skip_block(args, args.axis, block_size);
     }
   });
 }

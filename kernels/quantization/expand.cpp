@@ -34,7 +34,7 @@ class palette_reader {
   }
 
  private:
-  // Does the same for indices that have one byte each.
+  // Copies the palette entries for indices that have one byte each.
   void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t index_count, const std::byte* table) const {
     const bool has_kernel = entry_bytes_ == 1 || entry_bytes_ == 2 || entry_bytes_ == 4;
     if (has_kernel) {
@@ -133,6 +133,8 @@ std::optional<palettized_tensor> view_as_palettized(const view& out, const view&
   return result;
 }
 
+// `table` has the sizes [blocks along each dimension of `indices`..., entries, elements of an entry], or a single
+// dimension if `indices` is a packed stream.
 int depalettize(const view& out, const view& indices, const view& table) {
   if (element_count(out) == 0) return 0;
   const size_t element_size = element_bytes(out.data_type);
@@ -152,8 +154,9 @@ int depalettize(const view& out, const view& indices, const view& table) {
 
   const palette_reader palette(bits, entry_length * element_size);
   loops->for_each_innermost_run([&](const auto& offsets, const auto& table_offsets, const table_loops::dimension& run) {
+    // The run begins with this palette entry of the output, and with this index.
     const auto first_entry = static_cast<size_t>(offsets[0]), first_index = static_cast<size_t>(offsets[1]);
-    ptrdiff_t table_offset = table_offsets[0];
+    ptrdiff_t table_offset = table_offsets[0];       // of the palette for the first block of the run
     for (size_t i = 0; i < run.size; i += run.block_size) {
       palette.copy_entries(element_ptr(out, (first_entry + i) * entry_length), indices.data, first_index + i,
                            std::min(run.block_size, run.size - i), element_ptr(table, table_offset));

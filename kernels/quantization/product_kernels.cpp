@@ -60,6 +60,8 @@ void multiply_rows(const quantized_product& product, const Weights (&weights)[ne
   for (; first_row < product.rows; ++first_row) multiply_tile<1>(product, weights, first_neuron, first_row);
 }
 
+// Computes some neurons for all rows of input. Dequantizes the weights to `scratch` first, because they are read
+// several times. If `scratch` is null, dequantizes them when they are read.
 template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t first_neuron, float* scratch) {
   quantized_weights quantized[neurons];
   for (size_t neuron = 0; neuron < neurons; ++neuron) {

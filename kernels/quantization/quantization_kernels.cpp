@@ -35,6 +35,9 @@ template <unsigned bits> struct unpack_tables {
   alignas(16) uint8_t byte_indices[2][16] = {};  // shuffle indices that copy the bytes of each code to a word, for the
                                                  // first and the second eight codes of a 128-bit lane
   alignas(16) uint16_t shift_factors[8] = {};    // factors that shift each code to the highest bits
+
+  // Words have 16 bits, and 128-bit lanes have eight words. A `half` is the first or the second eight codes of a lane.
+  // Multiplying by 2^n shifts a word by n bits, with another n for each word.
   constexpr unpack_tables() {
     for (unsigned lane = 0; lane < 4; ++lane)
       for (unsigned word = 0; word < 8; ++word)
@@ -501,7 +504,7 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n
     i = n / 32 * 32;
   }
 #endif
-  // Unpacks the other codes to one byte each.
+  // Unpacks the other codes to one byte each. After the groups of 32, the remaining codes all belong to the same block.
   constexpr size_t max_unpacked_codes = 2048;
   alignas(64) uint8_t unpacked[max_unpacked_codes];
   if (i == 0 && n <= max_unpacked_codes) {
@@ -548,6 +551,8 @@ template <class T, class In> void quantize(void* out, const void* in, size_t n, 
                                              contiguous_reader<element_policy<In>>{static_cast<const In*>(in)});
 }
 
+// Converts integer sums, which are stored as floats, to T (int8 or uint8). The integer operations wrap around, as
+// `requantization_params` specifies.
 template <class T>
 void requantize(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params& params) {
   const int_lanes factor(params.factor), offset(params.offset);

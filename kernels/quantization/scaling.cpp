@@ -58,6 +58,8 @@ class scale_reader {
     if (is_fp32_array && !repeats_values) return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
 
     cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
+    // `repeat_count` is the same for all chunks. A cached chunk is long enough, since each run begins with its longest
+    // chunk.
     const bool is_cached = cached.first_entry == first_entry && cached.block_count == sequence.block_count &&
                            cached.first_repeat_count == sequence.first_repeat_count;
     if (is_cached) return cached.values;
@@ -199,7 +201,7 @@ struct chunk_loops : blocked_loop_nest<2> {
   }
 
   // Returns which scales the elements of a chunk have. The chunk begins at element `chunk_begin` of the innermost
-  // dimension. `scale_sequence` has an example.
+  // dimension. `scale_sequence` has an example. The scales of long blocks aren't repeated.
   scale_sequence find_scales(size_t chunk_begin, size_t chunk_length) const {
     const size_t block_size = innermost().block_size;
     // If the scales repeat, each chunk begins where they start again.
@@ -219,7 +221,8 @@ struct chunk_loops : blocked_loop_nest<2> {
 };
 
 // Plans how to split `rows` rows of the operands into chunks, whose elements are contiguous or have a constant stride.
-// Returns nullopt if there isn't a scale and a zero point for each scale block.
+// Returns nullopt if there isn't a scale and a zero point for each scale block. If blocks are long, a chunk has up to
+// `chunk_size` blocks instead of elements, since their scales aren't repeated for each element.
 std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t rows) {
   const view &out = args.out, &in = args.in;
   const bool has_zero_points = args.zero_point.data;
@@ -238,7 +241,7 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
                                         .block_size = is_single_block ? out.size[k] : args.block_shape[k],
                                         .element_strides = {out.stride[k], in.stride[k]},
                                         .entry_strides = {(*scale_strides)[k], (*zero_point_strides)[k]}};
-    if (k == 0) loops.outermost = dimension;
+    if (k == 0) loops.outermost = dimension;         // keeps the block size, which `begin_at_row` needs
     dimension.block_size = std::min(dimension.block_size, dimension.size);
     loops.add(dimension);
   }
@@ -290,8 +293,8 @@ void process_strided_chunk(const scaled_operands& args, const chunk_loops& loops
 
 // Splits `rows` rows of each destination into chunks, and calls process_chunk(out, in, first, n, scales) for each chunk
 // of n elements. Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit
-// elements, `in` is the start of the tensor, and `first` is the index of the chunk's first element. For other types,
-// `in` points to the chunk, and `first` is 0.
+// elements, `in` is the start of the tensor, and `first` is the index of the chunk's first element. Their chunks are
+// always contiguous: strided ones have a single element. For other types, `in` points to the chunk, and `first` is 0.
 template <class F>
 int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
                            F&& process_chunk) {
@@ -392,7 +395,8 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
 }
 
 // Splits all rows into tasks for several threads, and calls process_rows(row_count, destinations) for each task. Each
-// task begins with a new scale block. Returns -1 if any call returns a value other than 0, and otherwise 0.
+// task begins with a new scale block, or with any row if a single block contains all rows. Returns -1 if any call
+// returns a value other than 0, and otherwise 0. The tensor must not be empty.
 template <class F>
 static int parallel_row_ranges(const view& out, const block_sizes& block_shape, size_t threads, F&& process_rows) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
