@@ -8,7 +8,7 @@
 
 namespace velt::VELT_ISA {
 
-// Returns a mask that is set from lane `first` on.
+// Returns a mask that is set from lane `first` on: in all lanes if `first` is 0 or less, and in none from 8 on.
 inline lanes mask_from_lane(ptrdiff_t first) {
   static constexpr int32_t table[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
   return from_bits(int_lanes::load(table + 8 - std::clamp<ptrdiff_t>(first, 0, 8)));
@@ -46,8 +46,10 @@ template <class E> struct bounded_row {
 
  private:
 #ifdef __AVX512F__
+  // Returns data[index] to data[index + 15]. Elements outside of the row aren't accessed, but replaced by
+  // `outside_value`.
   lane_pair load_masked_pair(int64_t index) const {
-    // `first_inside_mask` has the sixteen bits from `index` on.
+    // Near the start of the row, `first_inside_mask` already has the sixteen bits from `index` on.
     const bool has_mask = index >= 0 && index <= 64 - 16;
     const auto is_inside = static_cast<__mmask16>(has_mask ? first_inside_mask >> index : inside_mask(index));
     const __m512 outside_lanes = _mm512_set1_ps(outside_value);
@@ -100,6 +102,7 @@ template <class Out, class V> void store_first_lanes(typename Out::type* out, co
     return _mm512_mask_storeu_ps(out, static_cast<__mmask16>((1u << n) - 1), x.v);
 #elif defined(__AVX__)
   if constexpr (std::is_same_v<V, twice<lanes>> && std::is_same_v<Out, f32>) {
+    // Selects the lanes below n: all lanes except those from lane n on.
     const auto store_existing = [n](float* p, int64_t first_lane, lanes part) {
       const lanes exists = and_not(mask_from_lane(n - first_lane), mask_from_lane(0));
       _mm256_maskstore_ps(p + first_lane, _mm256_castps_si256(exists.v), part.v);

@@ -24,7 +24,8 @@ template <class Element> struct broadcast_reader {
   decltype(Element::load(nullptr)) value;
   explicit broadcast_reader(const typename Element::type* data) {
     // Broadcasts from a register. Copying the element to memory and loading eight copies would stall, since store
-    // forwarding fails.
+    // forwarding fails. `lanes` are floats, and `word_lanes` are 16-bit integers. Booleans become masks, which only
+    // their `load` creates.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
       value = lanes(to_float(*data));
     } else if constexpr (std::is_same_v<decltype(value), word_lanes> && sizeof(*data) == sizeof(short)) {

@@ -139,7 +139,8 @@ template <class V> inline V exp2(V x) {
   return exp2_fraction * power_of_two(half_n) * power_of_two(n - half_n);
 }
 
-// Returns 1 / (1 + e^-x), but 0 for NaN.
+// Returns 1 / (1 + e^-x), but 0 for NaN: `max` returns its second argument if the first one is NaN. `value_barrier`
+// makes the compiler interleave the instructions of several vectors.
 template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
   // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_of_remainder).
@@ -206,10 +207,12 @@ template <class V> inline V log2(V x) {
   V significand = and_not(V(-infinity), normal) | V(1.0f);
   const V center_index = floor((significand - V(1.0f)) * V(8.0f) + V(0.5f));
   const V is_last = center_index == V(8.0f);
+  // `exponent` assumes a significand from 0.5 to 1, so 1 is subtracted for a significand from 1 to 2.
   const V binary_exponent =
       exponent(normal) - V(1.0f) + ((center_index >= V(4.0f)) & V(1.0f)) - (is_subnormal & V(24.0f));
   significand = significand - (is_last & (significand * V(0.5f)));
-  // The significand is center * (1 + z). log2(1 + z) is a * z + b * z^3 + 0.285 * z^5.
+  // The significand is center * (1 + z). log2(1 + z) is a * z + b * z^3 + 0.285 * z^5. `lookup` returns entry 0 for
+  // index 8.
   const V z = (significand - lookup(centers, center_index)) * lookup(inverses, center_index);
   const V z2 = z * z;
   const V a = z * V(-0.7213467f) + V(1.442695f);
@@ -227,7 +230,8 @@ template <class V> inline V log2(V x) {
 inline constexpr double integer_rounding_constant = 0x1.8p52;
 
 // Reduces x to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed if this
-// integer is odd.
+// integer is odd. Large arguments are multiplied by another row of `inverse_pi_table`, in which 1 / pi lacks the
+// leading bits that only add whole periods.
 inline lanes reduce_angle(lanes x, double phase) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   const lanes needs_other_rows = abs(x) >= lanes(0x1p25f);
@@ -298,6 +302,7 @@ inline lanes acos(lanes x) {
   const lanes asin_factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
   const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
   const lanes abs_reduced = abs(reduced);
+  // The square of a tiny value wouldn't change the sum of the polynomial, but could be subnormal.
   const lanes abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
   const lanes asin_reduced =
       asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
@@ -466,10 +471,11 @@ template <class Polynomials> inline double_lanes log2_double(lanes x) {
   lanes significand = and_not(lanes(-infinity), normal) | lanes(1.0f);
   const lanes is_upper = significand >= lanes(1.75f);
   significand = significand - (is_upper & (significand * lanes(0.5f)));
+  // `exponent` assumes a significand from 0.5 to 1, so 1 is subtracted for a significand from 1 to 2.
   const lanes binary_exponent =
       exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
-  // Multiplies the significand by up to two constants, so that the result is close to 1. The logarithms of the
-  // constants are subtracted at the end.
+  // Multiplies the significand by up to two constants, so that the result is close to 1 (from 0.868 to 1.127). The
+  // logarithms of the constants are subtracted at the end.
   constexpr double first_factor = 0.744186045601964, minus_log2_of_first_factor = 0.4262647564655919;
   constexpr double second_factor = 0.8648648653179407, minus_log2_of_second_factor = 0.20945336487316665;
   const double_lanes one(1.0);

@@ -13,7 +13,7 @@ namespace velt::VELT_ISA {
 constexpr size_t max_fp32_row_length = 4096;
 
 // Completes the sum of a row: adds the elements from i on to `partial_sums`, and returns the total. i is a multiple of
-// 16.
+// 16. The comment of `row_sum` defines the order of the additions, which must not change.
 template <class F, class... In>
 float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F get_terms, const In&... in) {
   const lanes a = partial_sums.lower(), b = partial_sums.upper();
@@ -131,7 +131,8 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
     partial_sums[k + 4] = tail != 0 ? load_terms(row_length - 4) : partial_sums[k];
   }
   // Afterwards, registers i and i + 4 have partial sum i of the eight rows in their lower halves, and term i of the
-  // last four in their upper halves.
+  // last four in their upper halves. Of these, the terms from 4 - tail on are still missing in the sums. Without a
+  // tail, the upper halves aren't used.
   transpose(partial_sums);
   lanes sum = lower_halves((partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]),
                            (partial_sums[4] + partial_sums[6]) + (partial_sums[5] + partial_sums[7]));
@@ -142,8 +143,9 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
   (lanes::load(sums) + sum).store(sums);
 }
 
-// Adds the sums of short rows, several rows at a time, and returns the number of rows that were processed. Not inlined,
-// so that the caller's loop over the remaining rows stays small and `row_sum` is inlined there.
+// Adds the sums of rows with up to `max_eight_rows_length` elements, several rows at a time, and returns the number of
+// rows that were processed. get_terms(elements, means) returns the terms of the sums. Not inlined, so that the caller's
+// loop over the remaining rows stays small and `row_sum` is inlined there.
 template <class F>
 [[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t row_length, size_t rows,
                                             ptrdiff_t row_stride, const float* means, F get_terms) {
@@ -151,7 +153,7 @@ template <class F>
   const bool is_contiguous = row_stride == static_cast<ptrdiff_t>(row_length);
   if (row_length <= max_short_row_length && is_contiguous)
     with_static_length(row_length, [&](auto length) {
-      row = rows / 16 * 16;
+      row = rows / 16 * 16;                        // only full groups, so the number of rows in a group is ignored
       for_each_sixteen_rows<length>(x, row, [=](size_t first_row, auto& columns, size_t) {
         for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first_row));
         add_elements_per_row(sixteen_lanes::load(sums + first_row), columns).store(sums + first_row);
