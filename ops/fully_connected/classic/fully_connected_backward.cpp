@@ -20,6 +20,9 @@ namespace {
 
 using descriptor = VELTNDArrayDescriptor;
 
+// The result if a gradient can't be computed. Callers get -1 instead if arguments are rejected or memory is exhausted.
+constexpr int computation_failed = 1;
+
 bool is_supported_gradient_type(VELTDataType type) {
   return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
 }
@@ -186,7 +189,7 @@ class gradient_computation {
         make_gradient_view(requested_delta, inputs, row_count(),
                            "VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported",
                            "VELT Fully Connected Backward: failed to compute input delta");
-    if (!dx) return 1;
+    if (!dx) return computation_failed;
     const bool accumulates = is_accumulated_gradient(requested_delta.item_descriptor);
     if (!accumulates) return multiply_by_weights(*dx);
     const call_scratch scratch(parameters_, checked_mul(row_count(), inputs), element_bytes(dx->data_type));
@@ -203,25 +206,26 @@ class gradient_computation {
     const view no_bias = {};
     const VELTActivation no_activation = {};
     if (fully_connected(dy_, w, no_bias, target, no_activation, parameters_.thread_count) != 0)
-      return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
+      return report_failure<computation_failed>("VELT Fully Connected Backward: failed to compute input delta");
     return 0;
   }
 
   int compute_weights_delta(const descriptor& requested_delta, const void* x, size_t x_stride) const {
     if (!x)
-      return report_failure<1>(
+      return report_failure<computation_failed>(
           "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
     const size_t inputs = layer_.i_desc.size[0], outputs = layer_.o_desc.size[0];
-    if (!check_weights_delta(requested_delta, inputs, outputs)) return 1;
+    if (!check_weights_delta(requested_delta, inputs, outputs)) return computation_failed;
     const view dw = make_weights_delta_view(requested_delta, inputs, outputs);
+    // Layouts of arrays may list inputs and neurons in the opposite order, so their strides must suit both orders.
     const bool has_array_layout = requested_delta.layout == VELTDataLayout2DFirstMajor ||
                                   requested_delta.layout == VELTDataLayout2DLastMajor;
     if (has_array_layout && !are_transposed_strides_valid(dw))
-      return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
+      return report_failure<computation_failed>("VELT Fully Connected Backward: unsupported weights delta layout");
     const view in = make_batch_view(layer_.i_desc, x, row_count(), x_stride);
     const bool accumulates = is_accumulated_gradient(&requested_delta);
     if (fully_connected_weight_gradient(in, dy_, dw, accumulates, parameters_.thread_count) != 0)
-      return report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
+      return report_failure<computation_failed>("VELT Fully Connected Backward: failed to compute weights delta");
     return 0;
   }
 
@@ -236,9 +240,10 @@ class gradient_computation {
     flatten_bias(requested_delta);
     // A matrix that can't be flattened, because its elements have no common stride, keeps the size of its first
     // dimension.
-    const bool is_incomplete = requested_delta.size[0] != 0 && requested_delta.size[0] < dy_.size[0];
+    const bool states_size = requested_delta.size[0] != 0;     // otherwise, the layer determines the size
+    const bool is_incomplete = states_size && requested_delta.size[0] < dy_.size[0];
     if (has_bias && is_incomplete)
-      return report_failure<1>(
+      return report_failure<computation_failed>(
           "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
     view bias_delta = make_row_view(requested_delta);
     bias_delta.size[0] = bias_delta_length(layer_.bias, requested_delta, dy_.size[0]);
@@ -277,6 +282,7 @@ bool is_sparse(const descriptor& weights) { return weights.layout == VELTDataLay
 
 }  // namespace
 
+// `fully_connected_gradients` describes the arguments and the returned values. Does nothing if `filter` is null.
 int fully_connected_apply_backward(const fully_connected_filter* filter, size_t batch_count, const void* x,
                                    size_t x_stride, const void* y, size_t y_stride, batched_descriptor out_delta,
                                    const fully_connected_gradients& gradients) {
@@ -303,13 +309,14 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   if (!activation_delta_buffer.data && batch_count > 0)
     return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
   constexpr const char* activation_error = "VELT Fully Connected Backward: apply activation backward failed";
-  if (!y) return report_failure<1>(activation_error);
+  if (!y) return report_failure<computation_failed>(activation_error);
   const view activation_input_delta = make_packed_view(*dy, activation_delta_buffer.data);
   const view forward_output =
       make_batch_view(layer.o_desc, y, batch_count, row_stride_or_default(y_stride, layer.o_desc));
+  // Bounds of the activation, such as those of a clamp, are rounded to the output type, as the stored outputs are.
   const VELTActivation activation = with_rounded_bounds(layer.activation, layer.o_desc);
   if (!multiply_by_activation_derivative(activation, forward_output, *dy, activation_input_delta))
-    return report_failure<1>(activation_error);
+    return report_failure<computation_failed>(activation_error);
   return gradient_computation(*filter, activation_input_delta).compute(gradients, x, x_stride);
 }
 

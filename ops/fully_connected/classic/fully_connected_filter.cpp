@@ -108,7 +108,7 @@ bool check_weight_sizes(const descriptor& w, size_t input_count, size_t output_c
 // Checks the weights of a fully connected layer, and sets missing fields to their defaults. Sparse weights are checked
 // later. Weights with an opaque layout are rejected later, by `check_descriptors`.
 bool normalize_weights_descriptor(descriptor& w, size_t input_count, size_t output_count) {
-  constexpr VELTDataLayout opaque_layout = 1889390821;
+  constexpr VELTDataLayout opaque_layout = 1889390821;         // has no name in the public headers
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
   if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque_layout) return true;
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
@@ -124,7 +124,7 @@ bool normalize_weights_descriptor(descriptor& w, size_t input_count, size_t outp
 }
 
 // A batch size for `normalize_descriptors`, which stands for the one that the descriptors state.
-constexpr size_t declared_batch_size = 0;
+constexpr size_t batch_size_of_descriptors = 0;
 
 // Checks the descriptors of a layer, and converts them to the form that the filter stores.
 bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
@@ -284,7 +284,8 @@ struct sparsified_weights {
 
   ~sparsified_weights() { filter_free(&parameters, data); }
 
-  // Encodes dense weights as sparse ones if this makes them smaller.
+  // Encodes dense weights as sparse ones if this makes them smaller. `layer` and `data` then refer to the encoded
+  // weights. Otherwise, the layer keeps its dense weights, so a trial logs no error.
   void try_sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const size_t rows = layer.i_desc.size[1], inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
@@ -406,6 +407,7 @@ int apply_layer(const layer_parameters& layer, const stored_filter_parameters& p
   const size_t rows = call.batch_size;
   const std::span encoded_weights = find_sparse_weights(layer.w_desc);
   const bool has_sparse_weights = !encoded_weights.empty();
+  // With sparse weights, even an empty batch claims its scratch memory, whose size callers have measured.
   if (rows == 0 && !has_sparse_weights) return 0;
   const scoped_scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
   if (scratch.only_measures_memory()) return 0;
@@ -499,6 +501,7 @@ void flatten_chw_descriptor(descriptor& d) {
   d.stride[0] = d.stride[1] = d.stride[2] = 0;
 }
 
+// Leaves the bias unchanged if its values have no constant stride.
 void flatten_bias(descriptor& bias) {
   const size_t rank = descriptor_size_count(bias.layout);
   if (rank < 2 || bias.size[0] == 0) return;
@@ -514,7 +517,7 @@ void flatten_bias(descriptor& bias) {
   const bool has_constant_stride = nest.rank <= 1;
   if (!has_constant_stride) return;
   const ptrdiff_t stride = nest.stride[0][0];
-  // With strides in the wrong order, elements would be far outside of the data.
+  // With strides in the wrong order, elements would be far outside of the data. Contiguous elements can't be.
   if (stride > 1 && validate_ndarray_descriptor(d) != 0) return;
   bias.layout = VELTDataLayoutVector;
   bias.size[0] = nest.run_count();
@@ -547,6 +550,8 @@ view make_weights_view(const descriptor& w) {
   return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
 }
 
+// Checks the layer, allocates memory for the filter and its copies of weights and bias, and constructs the filter
+// there. In preallocated memory, the descriptors determine the batch size, and `batch_count` is ignored.
 fully_connected_filter* fully_connected_filter_create(const layer_parameters& layer_description,
                                                       const filter_parameters* parameters, size_t batch_count) {
   fully_connected_filter filter{
@@ -556,10 +561,10 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
 
   constexpr const char* invalid_layer = "VELT Fully Connected Create: failed to create layer context";
   layer_parameters& layer = filter.layer;
-  if (!normalize_descriptors(layer, is_preallocated ? declared_batch_size : batch_count))
+  if (!normalize_descriptors(layer, is_preallocated ? batch_size_of_descriptors : batch_count))
     return report_failure<nullptr>(invalid_layer);
   sparsified_weights sparsified{.parameters = filter.parameters};
-  sparsified.try_sparsify(layer);
+  sparsified.try_sparsify(layer);                    // the filter owns these weights, or they are freed after copying
   if (!check_kernel_support(layer)) return report_failure<nullptr>(invalid_layer);
   const bool is_tiny = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
   if (is_tiny) filter.type = filter_type::tiny_fully_connected;
@@ -597,6 +602,7 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
   // Rows of the input may overlap, but rows of the output may not.
   if (x_stride == 0) set_default_strides(in_descriptor, rows);
   if (!set_default_strides(out_descriptor, rows)) return -1;
+  // A tiny filter was checked when it was created, so only the number of rows can rule out its kernel.
   const bool use_tiny_kernel = filter.type == filter_type::tiny_fully_connected ? can_apply_tiny_filter(layer, rows)
                                                                                 : can_use_tiny_kernel(layer, rows);
   const filter_call call = {.batch_size = rows,
@@ -613,7 +619,7 @@ int fully_connected_direct_apply(const layer_parameters& layer_description, cons
     return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
   constexpr const char* invalid_layer = "VELT Fully Connected Direct Apply: failed to create layer context";
   layer_parameters layer = layer_description;
-  if (!normalize_descriptors(layer, declared_batch_size) || !check_kernel_support(layer))
+  if (!normalize_descriptors(layer, batch_size_of_descriptors) || !check_kernel_support(layer))
     return report_failure(invalid_layer);
   const descriptor& x = layer.i_desc;
   descriptor& y = layer.o_desc;
@@ -644,7 +650,7 @@ fully_connected_filter* fully_connected_layer_from_legacy(const vector_descripto
                             .activation = legacy.activation};
   layer.w_desc.layout = VELTDataLayoutRowMajorMatrix;
   layer.w_desc.size[1] = legacy.out_size;
-  return fully_connected_filter_create(layer, parameters, declared_batch_size);
+  return fully_connected_filter_create(layer, parameters, batch_size_of_descriptors);
 }
 
 }  // namespace velt

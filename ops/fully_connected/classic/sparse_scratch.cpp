@@ -36,9 +36,10 @@ struct layer_properties {
 };
 
 // The functions below return sizes in bytes: the sum of the buffers that a layer once needed to convert its operands.
-// fp16 values have 2 bytes, and fp32 values 4 bytes.
+// fp16 values have 2 bytes, and fp32 values 4 bytes. Callers still reserve these sizes, so no term may change.
 
-// For layers that computed one or two rows at a time on a VXA, with inputs that were converted to fp32.
+// Returns the size that callers reserve for layers that once computed one or two rows at a time on a VXA, a matrix
+// accelerator. Inputs were converted to fp32, and so were outputs of other types.
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
   const uint64_t fp32_outputs_size = align_up(4 * layer.outputs, alignment);
@@ -54,8 +55,8 @@ uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   return (layer.rows < 2 ? row_size : 2 * row_size) + alignment;
 }
 
-// For layers that computed one or two rows at a time on a CPU, in fp16 or fp32. Inputs and results of other types were
-// converted.
+// Returns the size that callers reserve for layers that once computed one or two rows at a time on a CPU, in fp16 or
+// fp32. Inputs and results of other types were converted. fp32 inputs were only buffered for a single row.
 uint64_t single_row_scratch_size(const layer_properties& layer, bool has_fp32_weights) {
   const bool has_float_bias = !layer.has_bias_of_other_type(fp16) || layer.bias_type == fp32;
   const bool computes_in_fp16 =
@@ -75,7 +76,7 @@ constexpr uint64_t tile_rows = 64, tile_size = tile_rows * 64;
 constexpr uint64_t buffer_alignment = 128;
 constexpr uint64_t max_padding = buffer_alignment - 1;         // before the first aligned address of a buffer
 
-// For layers that computed tiles in fp16.
+// Returns the size that callers reserve for layers that once computed tiles in fp16.
 uint64_t fp16_batch_scratch_size(const layer_properties& layer) {
   const uint64_t input_size = align_up(tile_rows * 2 * layer.inputs, uint64_t{8192}) + max_padding;
   const uint64_t bias_size = layer.has_bias_of_other_type(fp16) ? align_up(2 * layer.outputs, buffer_alignment) : 0;
@@ -85,15 +86,17 @@ uint64_t fp16_batch_scratch_size(const layer_properties& layer) {
   return input_size + bias_size + output_size + buffer_alignment;
 }
 
-// For layers that computed tiles in fp32.
+// Returns the size that callers reserve for layers that once computed tiles in fp32. `has_single_weights` tells whether
+// the encoding is `vxa_fp32_slices_and_singles`.
 uint64_t fp32_batch_scratch_size(const layer_properties& layer, bool has_single_weights) {
-  const uint64_t input_size = align_up(tile_rows * 4 * layer.inputs, uint64_t{16384}) + max_padding;
+  constexpr uint64_t input_alignment = 16384, softmax_alignment = 8192;
+  const uint64_t input_size = align_up(tile_rows * 4 * layer.inputs, input_alignment) + max_padding;
   const uint64_t bias_size = layer.has_bias_of_other_type(fp32) ? align_up(4 * layer.outputs, buffer_alignment) : 0;
   const bool is_softmax =
       layer.activation == VELTActivationFunctionSoftmax || layer.activation == VELTActivationFunctionLogSoftmax;
   uint64_t output_size = 0;
   if (layer.output_type == fp32) output_size = layer.outputs % 16 != 0 ? tile_size : 0;
-  else output_size = is_softmax ? align_up(tile_rows * 4 * layer.outputs, uint64_t{8192}) : tile_size;
+  else output_size = is_softmax ? align_up(tile_rows * 4 * layer.outputs, softmax_alignment) : tile_size;
   if (has_single_weights) return input_size + bias_size + output_size + buffer_alignment;
 
   // Without single weights, input and bias are buffered twice, and outputs may be converted from fp32.
@@ -104,6 +107,7 @@ uint64_t fp32_batch_scratch_size(const layer_properties& layer, bool has_single_
 
 }  // namespace
 
+// Each encoding of sparse weights once had its own kernel, which needed other buffers.
 uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer, size_t rows) {
   const std::span<const std::byte> encoded_weights = encoded_weights_span(layer.w_desc.data);
   if (encoded_weights.empty()) return 0;
