@@ -81,6 +81,8 @@ int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, con
   return add_affine_call(builder, *this, ir_tensors, kernel, params);
 }
 
+// `generate` computes the repacked weights, with the parameters in `record`, when the compiler writes the graph. Their
+// elements are in the order of `format`, which no shape describes, so the output is a vector.
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,
                                                               GenerateDataFunction generate,
                                                               std::shared_ptr<const GeneratorParams> record) {
@@ -107,6 +109,7 @@ bool affine_dequantize::has_scaled_int8_rows() const {
   return has_scaled_rows && has_int8_weights && scale.data_type == VELTDataTypeFloat16;
 }
 
+// The transposed constant has no data yet. It is copied from the original one when the compiler writes the graph.
 void affine_dequantize::transpose_quantized_data() {
   const auto swap_dimensions = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };
   const auto& data = static_cast<const TensorConstant&>(*input("quantized_data"));

@@ -31,14 +31,15 @@ constexpr uint32_t kernel_for_scheme(uint32_t first_kernel, quantization_scheme 
 }
 
 constexpr uint32_t select_quantizing_kernel(const quantization_kernel_query& query) {
-  if (!is_floating(query.input_type) || query.blocks == quantization_kernel_query::along_several_axes) return 0;
+  const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes;
+  if (!is_floating(query.input_type) || has_several_axes) return no_kernel;
   const VELTDataType expected_zero_point_type = query.kbit_style ? query.input_type : query.output_type;
-  if (query.zero_point_type != no_data_type && query.zero_point_type != expected_zero_point_type) return 0;
+  if (query.zero_point_type != no_data_type && query.zero_point_type != expected_zero_point_type) return no_kernel;
   if (query.kbit_style) {
-    if (!is_4_bit_integer(query.output_type)) return 0;
+    if (!is_4_bit_integer(query.output_type)) return no_kernel;
     return kernel_for_scheme(KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT, query.scheme);
   }
-  if (!is_8_bit_integer(query.output_type)) return 0;
+  if (!is_8_bit_integer(query.output_type)) return no_kernel;
   return kernel_for_scheme(KERNEL_KBIT_QUANTIZE_8BIT, query.scheme);
 }
 
@@ -53,26 +54,28 @@ constexpr uint32_t select_nibble_dequantizing_kernel(const quantization_kernel_q
   switch (query.scheme) {
     case symmetric_full: return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;
     case asymmetric_scale_outside: return KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT;
-    case asymmetric: return 0;
+    case asymmetric: return no_kernel;
     default: return KERNEL_DEQUANTIZE_GENERIC;
   }
 }
 
+// Returns the kernel that dequantizes values, or `no_kernel` if none supports the types and blocks.
 constexpr uint32_t select_dequantizing_kernel(const quantization_kernel_query& query) {
   using enum quantization_scheme;
   const bool has_4_bits = is_4_bit_integer(query.input_type), has_8_bits = is_8_bit_integer(query.input_type);
-  if (!is_floating(query.output_type)) return 0;
-  if (!has_4_bits && !has_8_bits && !is_floating(query.input_type)) return 0;
+  if (!is_floating(query.output_type)) return no_kernel;
+  if (!has_4_bits && !has_8_bits && !is_floating(query.input_type)) return no_kernel;
   const bool has_zero_point = query.zero_point_type != no_data_type;
   const bool supports_quantized_zero_point = !has_zero_point || query.zero_point_type == query.input_type;
   const bool supports_float_zero_point = !has_zero_point || query.zero_point_type == query.output_type;
-  if (!supports_quantized_zero_point && !supports_float_zero_point) return 0;
+  if (!supports_quantized_zero_point && !supports_float_zero_point) return no_kernel;
 
   const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes;
   if (query.scheme == symmetric_lut) {
-    if (!has_4_bits || has_several_axes) return 0;
+    if (!has_4_bits || has_several_axes) return no_kernel;
     return KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT;
   }
+  // The 8-bit kernels support a single scale, or one for each index along an axis.
   if (has_8_bits && supports_quantized_zero_point && !has_several_axes && !query.has_long_blocks) {
     if (query.scheme == symmetric_full) return KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8;
     if (query.scheme == asymmetric_integer_zero_point) return KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
@@ -83,7 +86,7 @@ constexpr uint32_t select_dequantizing_kernel(const quantization_kernel_query& q
 
 // Returns the id of the kernel, or 0 if no kernel supports this combination of types, scheme and blocks.
 constexpr uint32_t select_quantization_kernel(const quantization_kernel_query& query) {
-  if (query.scheme == quantization_scheme::symmetric_lut && !query.has_table) return 0;
+  if (query.scheme == quantization_scheme::symmetric_lut && !query.has_table) return no_kernel;
   return query.is_dequantize ? select_dequantizing_kernel(query) : select_quantizing_kernel(query);
 }
 

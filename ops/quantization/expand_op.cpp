@@ -88,7 +88,8 @@ int block_depalettize::check_single_table() {
     return reject(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
   if (!std::has_single_bit(entry_count)) return reject(*this, error, "LUT size must be power of 2");
   const uint64_t bits = index_bits();
-  if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
+  const bool has_kernel = bits <= 8 && depalettize_kernels[bits] != 0;
+  if (!has_kernel || bits == 3)                      // 3 bits are only allowed with a table for each block of indices
     return reject(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
                                "supported.");
   const uint64_t expected_bytes = packed_code_bytes(uint64_t(out.num_elements()), bits);

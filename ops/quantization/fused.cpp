@@ -82,10 +82,10 @@ bool has_multipliable_types(const dequantizer& quantized) {
   return quantized.scale.data_type == type && has_integer_zero_points;
 }
 
-// Rows of quantized weights that a matrix product can read directly. `read_quantized_rows` returns them with their
-// scales, which it stores in `buffer`. This buffer has the size of the decompressed rows. Returns nullopt if the rows
-// must be decompressed.
+// Rows of quantized weights that a matrix product can read directly.
 struct quantized_rows { view codes; weight_scales scales; };
+// Returns rows of quantized weights with their scales, which are stored in `buffer`. This buffer has the size of the
+// decompressed rows. Returns nullopt if the rows must be decompressed.
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
   if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
   const dequantizer& quantized = *weights.byte_dequantizer;
@@ -289,7 +289,8 @@ struct row_collector final : slice_visitor {
 };
 
 // Returns the number of elements in a row of a gather's table, or nullopt if the gather doesn't copy whole rows to
-// contiguous memory.
+// contiguous memory. It copies whole rows if each index selects a position in the first dimension, and the slice that
+// is copied for it has all other dimensions.
 std::optional<size_t> find_gathered_row_length(const access_plan& plan, const view& table) {
   const auto row_axes = plan.slice_axes();
   const bool selects_rows =
@@ -330,7 +331,8 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
 
   const std::span<const row_destination> destinations = collector.destinations;
   const auto& params = op_params<velt_graph_gather_params>(gather);
-  const size_t threads = available_threads(resolve_thread_count(params.single_thread));
+  const size_t requested_threads = params.single_thread;         // 0 (not set) means all cores
+  const size_t threads = available_threads(resolve_thread_count(requested_threads));
   const bool is_parallel = threads != 1 && element_count(operands.gathered) >= min_parallel_elements;
   const size_t task_count = is_parallel ? std::min(destinations.size(), 4 * threads) : 1;
   std::atomic<bool> has_succeeded = true;
@@ -366,7 +368,8 @@ int depalettize_rows(const view& out, const view& indices, const view& table, si
 }
 
 // Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
-// rows. The result refers to the views, which must outlive it.
+// rows. The result refers to the views, which must outlive it. `table` has the sizes [palettes along each dimension of
+// `indices`..., entries, elements of an entry].
 std::optional<compressed_weights> make_palettized_weights(const view& out, const view& indices, const view& table) {
   if (!out.data || element_count(out) == 0 || !indices.data || !table.data) return {};
   if (!is_packed(out) || !is_packed(indices)) return {};
@@ -378,7 +381,7 @@ std::optional<compressed_weights> make_palettized_weights(const view& out, const
   const auto decompress = [&, rows_per_palette](size_t row_count, std::span<const row_destination> destinations) {
     return depalettize_rows(out, indices, table, rows_per_palette, row_count, destinations);
   };
-  const bool has_single_palette = table.size[0] == 1;
+  const bool has_single_palette = table.size[0] == 1;          // decompression can then begin at any row
   return compressed_weights{
       .decompressed = out, .rows_per_block = has_single_palette ? 1 : rows_per_palette, .decompress = decompress};
 }
@@ -445,6 +448,7 @@ bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kin
   if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return false;
   const size_t block_size = quantized.block_shape[0];
+  // With a single block, dequantization can begin at any row.
   const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
   const compressed_weights weights = {
       .decompressed = out,
@@ -452,6 +456,7 @@ bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kin
       .decompress = [&](size_t rows, std::span<const row_destination> destinations) {
         return dequantize_rows(quantized, rows, destinations);
       },
+      // Matrix products can read 8-bit weights directly.
       .byte_dequantizer = is_8_bit_integer(quantized.codes.data_type) ? &quantized : nullptr};
   return run_consumer(kind, consumer, weights);
 }
@@ -467,11 +472,8 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   if (kind == weight_consumer::none) return 0;
   if (!can_elide_result(call.context, weights, call.op, fused_operation_count)) return 0;
 
-  const uint32_t kernel = call.op.kernel_id;
-  const bool has_palettes =
-      kernel >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC && kernel <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC;
-  const bool has_run = has_palettes ? run_with_palettized_weights(call, kind, consumer)
-                                    : run_with_quantized_weights(call, kind, consumer);
+  const bool has_run = is_depalettizing_kernel(call.op.kernel_id) ? run_with_palettized_weights(call, kind, consumer)
+                                                                  : run_with_quantized_weights(call, kind, consumer);
   return has_run ? fused_operation_count : 0;
 }
 

@@ -53,7 +53,8 @@ struct dequantization_rule {
   enum { subtract, add, look_up } zero_point_use = subtract;
 };
 
-// Returns how a dequantizing kernel differs from the others.
+// Returns how a dequantizing kernel differs from the others. By default, each byte contains two 4-bit values, and zero
+// points are subtracted before the values are scaled.
 constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
   switch (kernel) {
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:
@@ -107,7 +108,8 @@ template <class Params> int execute_dequantize(const OpCall& call) {
   return dequantize(make_dequantizer<Params>(call), find_max_threads<Params>(call));
 }
 
-// Deduces the output shape from packed values: if a byte contains two values, the last dimension is twice as long.
+// Deduces the output shape of a kernel for 4-bit values. If the input consists of bytes, each contains two values, so
+// the last dimension of the output is twice as long.
 int deduce_unpacked_shape(const ShapeCall& call) {
   QEF::shape unpacked_sizes = input_sizes(call);
   const bool has_packed_nibbles = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
@@ -145,7 +147,8 @@ template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
   const auto& params = op_params<kbit_quantize_params>(call);
   const view in = optional_input_view(call, 0);
   if (!is_floating(in.data_type)) return call.fail(unsupported, "VELT Quantize: Unsupported data type");
-  if (has_table && has_input_without_data(call, 2)) return -1;
+  constexpr size_t inputs_with_table = 2;
+  if (has_table && has_input_without_data(call, inputs_with_table)) return -1;
   block_quantizer args = {.codes = view_as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),
                           .zero_point = {},
@@ -176,8 +179,10 @@ template <bool has_table> constexpr KernelInfo quantize_blocks_kernel(KernelName
 
 // --- Affine dequantization and palettes ------------------------------------------------------------------------------
 
-// Returns the arguments of `dequantize` for an affine dequantization. The inputs of this operation are quantized
-// values, zero points and scales.
+// The inputs of an affine dequantization are quantized values, zero points and scales.
+constexpr size_t affine_input_count = 3;
+
+// Returns the arguments of `dequantize` for an affine dequantization. There is a scale for each index along `axis`.
 dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()),
           .codes = optional_input_view(call, 0),
@@ -188,7 +193,7 @@ dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
 }
 
 template <class Params> int execute_affine_dequantize(const OpCall& call) {
-  if (has_input_without_data(call, 3)) return -1;
+  if (has_input_without_data(call, affine_input_count)) return -1;
   const auto axis = static_cast<uint64_t>(op_params<Params>(call).axis);
   return dequantize(make_affine_dequantizer(call, axis), find_max_threads<Params>(call));
 }
@@ -227,7 +232,8 @@ struct channel_groups {
 };
 
 // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
-// weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
+// weights_per_channel, channels_in_group]. Each channel has its own scale and zero point. Only the last group may have
+// fewer than groups.group_size channels, and is then dequantized alone.
 int dequantize_groups(dequantizer args, const channel_groups& groups, size_t first_group, size_t group_count,
                       size_t channels_in_group) {
   const size_t elements_per_group = groups.weights_per_channel * groups.group_size;
@@ -265,8 +271,9 @@ bool has_data_for_groups(const dequantizer& args, const channel_groups& groups) 
 
 // Dequantizes weights that were repacked for a convolution. Doesn't write the padding.
 int execute_affine_dequantize_conv(const OpCall& call) {
-  if (has_input_without_data(call, 3)) return -1;
-  const dequantizer args = make_affine_dequantizer(call, 0);
+  if (has_input_without_data(call, affine_input_count)) return -1;
+  constexpr uint64_t channel_axis = 0;
+  const dequantizer args = make_affine_dequantizer(call, channel_axis);
   const size_t stored_channels = args.codes.rank > 0 ? args.codes.size[0] : 0;   // some may be padding
   const bool has_single_scale = args.scale.rank == 0;
   const size_t channel_count =

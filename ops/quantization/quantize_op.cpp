@@ -55,6 +55,8 @@ Tensor* quantize::find_operand(std::string_view name) const {
   return output_operand ? output_operand : find_input(name);
 }
 
+// An axis has blocks if several elements along it share a scale. For `quantize` and `dequantize`, it has blocks if
+// there are several scales along it. Returns nullopt if no axis has blocks, and also if several axes have some.
 std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = float_operand();
   std::optional<axis_blocks> result_axis;
@@ -85,12 +87,15 @@ uint32_t quantize::select_kernel() const {
   const Tensor* const zero_point = find_operand("zero_point");
   const Tensor* const table = find_input("custom_lut");
   const VELTDataType float_type = float_operand().data_type;
-  // If each block covers its whole dimension, there is a single scale.
+  // If each block covers its whole dimension, there is a single scale. When dequantizing, only an empty list of blocks
+  // counts as a single scale.
   const bool has_single_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   const auto axis = blocked_axis();
   auto blocks = quantization_kernel_query::along_several_axes;
   if (axis) blocks = quantization_kernel_query::along_one_axis;
   else if (has_single_scale) blocks = quantization_kernel_query::not_blocked;
+  // The blocks along the axis may also be a single one, if `kbit_style` is set.
+  const bool has_long_blocks = axis && axis->block_size != 1 && is_blocked();
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
@@ -99,7 +104,7 @@ uint32_t quantize::select_kernel() const {
                                      .zero_point_type = zero_point ? zero_point->data_type : no_data_type,
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
                                      .blocks = blocks,
-                                     .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
+                                     .has_long_blocks = has_long_blocks});
 }
 
 std::string quantize::describe_blocks() const {
@@ -158,8 +163,8 @@ const char* quantize::find_block_error() const {
       if (!has_byte_aligned_blocks(k)) return "start of each input block must be byte-aligned";
   }
   const uint32_t kernel = select_kernel();
-  const bool has_8_bits = kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
-  const bool supports_any_rank = has_8_bits || kernel == KERNEL_DEQUANTIZE_GENERIC;
+  const bool supports_any_rank = is_8_bit_quantization_kernel(kernel) || kernel == KERNEL_DEQUANTIZE_GENERIC;
+  // The number of dimensions along which several elements share a scale. 0 stands for all elements.
   const auto block_rank = std::ranges::count_if(block_sizes, [](uint32_t size) { return size != 1; });
   if (block_rank > 2 && !supports_any_rank)
     return "VELT currently only supports (de)quantization with blocks of rank 1 or 2";
@@ -191,11 +196,12 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors
     if (const Tensor* result = find_output(name)) call.outputs.push_back(ir_tensors.at(result));
     else if (const Tensor* operand = find_input(name)) call.inputs.push_back(ir_tensors.at(operand));
   }
-  if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
+  if (supports_blocks_of_any_shape(kernel)) {
     dequantize_nd_params params{};
     std::ranges::copy(block_sizes, params.block_sizes);
     set_kernel_params(call, *this, params);
   } else {
+    // Without an axis that has blocks, a single block covers the last dimension.
     kbit_quantize_params params = {.block_size = no_blocks,
                                    .axis = static_cast<uint32_t>(input("input")->rank()) - 1};
     if (const auto blocks = blocked_axis())

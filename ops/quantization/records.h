@@ -34,6 +34,16 @@ enum : uint32_t {
   KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x2214,
   KERNEL_DEQUANTIZE_GENERIC = 0x2300,
 };
+inline constexpr uint32_t no_kernel = 0;
+
+constexpr bool is_depalettizing_kernel(uint32_t kernel) {
+  return kernel >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC && kernel <= KERNEL_BLOCK_DEPALETTIZE_UINT8_GENERIC;
+}
+constexpr bool is_8_bit_quantization_kernel(uint32_t kernel) {
+  return kernel >= KERNEL_KBIT_QUANTIZE_8BIT && kernel <= KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8;
+}
+// Whether a kernel for quantization schemes has `dequantize_nd_params`. All others have `kbit_quantize_params`.
+constexpr bool supports_blocks_of_any_shape(uint32_t kernel) { return kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT; }
 
 // How quantized values are converted to floats. Kernel ids are computed from these values.
 enum class quantization_scheme : uint8_t {

@@ -58,13 +58,16 @@ void transpose_quantized_input(Operation& op, const char* input_name, const code
 void transpose_constant_input(Operation& op, const char* input_name) {
   const TensorConstant& operand = get_constant_input(op, input_name);
   const uint32_t bits = element_bits(operand.data_type);
-  if (bits < 8) {
+  if (bits < 8) {                                    // such operands are matrices
     const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
     const code_matrix codes = {.bits = bits, .rows = rows, .columns = columns, .row_stride = columns};
-    return transpose_quantized_input(op, input_name, codes, rows, swap_first_dimensions(operand.shape));
+    const size_t transposed_row_stride = rows;       // without padding between the rows
+    return transpose_quantized_input(op, input_name, codes, transposed_row_stride,
+                                     swap_first_dimensions(operand.shape));
   }
   auto transposed_constant = make_transposed_constant(operand, swap_first_dimensions(operand.shape));
   const auto transposing_copy = plan_static_copy(view_of(*transposed_constant), transposed(view_of(operand)));
+  // The data is copied when the compiler writes the graph.
   set_copy_generator(*transposed_constant, {{.source = &operand, .nest = transposing_copy}});
   op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
@@ -136,6 +139,8 @@ bool has_long_blocks(const Operation& decompression, size_t axis) {
   return is_single_block || block_length >= (has_palettes ? min_palette_block : min_scale_block);
 }
 
+// Whether `transpose_weights` supports the operation, and transposed weights can be decompressed fast. This is the case
+// if many adjacent elements of a column, which becomes a row, share a palette or scale (see `has_long_blocks`).
 bool can_transpose_weights(const Operation& decompression) {
   const Tensor& out = *decompression.output("output");
   if (out.rank() != 2) return false;
@@ -148,7 +153,8 @@ bool can_transpose_weights(const Operation& decompression) {
   if (has_long_columns) return true;
   const bool has_scale_per_element = find_scale_block_length(decompression, 0) == 1;
   if (!has_scale_per_element) return false;
-  // If each element has its own scale, transposed weights are only faster if their rows have at least this length.
+  // If each element has its own scale, transposed weights are only faster if their rows have at least this length
+  // (measured).
   const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   const bool has_row_scales = find_scale_block_length(decompression, 1) == uint64_t(out.shape[1]);
   return has_row_scales || out.shape[0] >= min_row_length;

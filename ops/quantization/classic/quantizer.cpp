@@ -138,6 +138,7 @@ class scaling_converter {
       for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero_points[i]) / scales.scales[i];
     }
     if (!converts_32_bit_integers_) return round_to_output_type(values, n, out);
+    // fp32 can't represent all 32-bit integers. Those without a scale and a bias are copied from the input instead.
     int32_t rounded_results[chunk_size];
     round_to_output_type(values, n, rounded_results);
     copy_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded_results, n,
@@ -218,7 +219,7 @@ void quantize_tensor(const quantization_layer_parameters& layer, const quantizat
   if (has_kernel) convert_chunk = select_kernels_for_cpu(code_kernel_table).quantize[output_type][input_type];
   else convert_chunk = scaling_converter(layer);
   for_each_scaled_chunk({.out = sorted_out, .in = sorted_in, .scale = scale, .zero_point = bias, .block_shape = blocks,
-                         .is_per_element = !has_kernel},
+                         .is_per_element = !has_kernel},         // `scaling_converter` needs a scale for each element
                         convert_chunk);
 }
 
@@ -229,7 +230,8 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
   if (!layer) return report_failure_with_errno("VELT Quantization Filter: layer_params is NULL");
   if (batch_size == 0) return 0;
   quantization_operands operands;
-  if (!read_checked_operands(*layer, !validate_only, operands)) return -1;
+  const bool requires_data = !validate_only;
+  if (!read_checked_operands(*layer, requires_data, operands)) return -1;
   if (validate_only || element_count(operands.in) == 0) return 0;
 
   operands.in = add_batch_dimension(operands.in, batch_size, input_stride);
