@@ -289,8 +289,8 @@ template <size_t Columns> struct eight_dot_products {
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
 // rows and columns are contiguous. totals[j] receives the dot products of the eight rows and column j. If
 // prefetch_offset isn't 0, also prefetches the elements of the rows that are prefetch_offset elements further. Not
-// inlined, because the loop needs all registers. Flattened (all calls are
-// inlined), because short rows would spend much time on calls.
+// inlined, because the loop needs all registers. Flattened (all calls are inlined), because short rows would spend much
+// time on calls.
 template <class Element, size_t Columns>
 [[gnu::noinline, gnu::flatten]]
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
@@ -664,8 +664,8 @@ gemm_output output_for_block(const gemm_block& block, size_t first_k) {
   return output;
 }
 
-// Computes eight rows of C at a time, whose number is a multiple of 8. Adds the products of each block of k to C before
-// it multiplies the next one.
+// Computes eight rows of C at a time. The number of rows is a multiple of 8. Adds the products of each block of k to C
+// before it multiplies the next one.
 template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the

@@ -51,7 +51,8 @@ int internal_gemm(const gemm_arguments& args) {
       return report_failure("Attempted to execute intel computation kernel in unsupported build\n");
     return report_failure_with_errno("internal gemm: unsupported type combination");
   }
-  if (args.workspace_size) {                         // a query, without a product; other back ends need the workspace
+  // Only a query. Stored graphs contain this size, although products don't use a workspace anymore.
+  if (args.workspace_size) {
     *args.workspace_size = workspace_size(args.m, args.n, args.k);
     return 0;
   }

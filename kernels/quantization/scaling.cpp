@@ -214,6 +214,7 @@ struct chunk_loops : blocked_loop_nest<2> {
                                .period = period,
                                .length = chunk_length};
     if (has_long_blocks) return sequence;
+    // With this limit, all chunks within a block have the same sequence, and find the cached values.
     sequence.first_repeat_count = std::min(block_size - offset_in_block, chunk_size);
     sequence.repeat_count = block_size;
     return sequence;

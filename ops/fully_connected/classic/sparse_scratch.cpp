@@ -39,7 +39,7 @@ struct layer_properties {
 // fp16 values have 2 bytes, and fp32 values 4 bytes. Callers still reserve these sizes, so no term may change.
 
 // Returns the size that callers reserve for layers that once computed one or two rows at a time on a VXA, a matrix
-// accelerator. Inputs were converted to fp32, and so were outputs of other types.
+// accelerator, with inputs that were converted to fp32.
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
   const uint64_t fp32_outputs_size = align_up(4 * layer.outputs, alignment);
