@@ -158,6 +158,8 @@ int execute_callee(const OpCall& call, const Callee& callee, CallArguments& argu
   if (context.weights_size_needed && !context.data_section.data())
     return report_error(context, "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
                         get_function_name(context, function));
+  // Saves the arguments and settings of `context`, and which outputs the caller still has to allocate. Both are
+  // overwritten below, and restored when this function returns.
   const ScopedCallState saved_state(writable_context(call), context);
   if (const int result = set_args(context, {arguments.data(), arguments.size()}, function, Caller::graph))
     return result;

@@ -193,7 +193,9 @@ int while_loop::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-// The operands are in the order that `while_params` describes.
+// The operands are in the order that `while_params` describes. If loop variables change their shapes, the memory of
+// both blocks is planned at run time: `own_subgraph` then contains the blocks, and "layout_workspace" is scratch memory
+// for the planning.
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call_without_operands(*this, KERNEL_SUBGRAPH_WHILE);
   append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
@@ -202,8 +204,10 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tenso
   if (const Tensor* layout_workspace = find_output("layout_workspace"))
     call.outputs.push_back(ir_tensors.at(layout_workspace));
   append_ir_tensors(call.inputs, ir_tensors, find_numbered_tensors(inputs(), "loop_var"));
-  for (const auto& [name, tensor] : inputs())
-    if (!name.starts_with("loop_var")) call.inputs.push_back(ir_tensors.at(tensor));
+  for (const auto& [name, tensor] : inputs()) {
+    const bool is_captured_tensor = !name.starts_with("loop_var");       // outer tensors that the blocks read
+    if (is_captured_tensor) call.inputs.push_back(ir_tensors.at(tensor));
+  }
   call.set_parameters(while_params{.variable_count = static_cast<uint32_t>(body_results.size()),
                                    .cond_block = cond_block->ir_index,
                                    .body_block = body_block->ir_index,
@@ -275,12 +279,12 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // --- Creating operations and capturing tensors --------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  // If a block reads the initial value of a loop variable, this tensor is also bound as a captured tensor, because a
-  // cast may replace the operand "loop_var".
+  // If a block reads the initial value of a loop variable, this tensor becomes two inputs: "loop_var0" and "input0". A
+  // type conversion may later be inserted before "loop_var0", but the block still reads the original tensor.
   TensorSet bound_tensors;
   for (const Subgraph* block : blocks) {
     for (Tensor* tensor : block->captured_tensors()) {
-      const bool is_loop_variable = op.writes(tensor);
+      const bool is_loop_variable = op.writes(tensor);     // the loop variables are the outputs of a loop
       if (is_loop_variable || bound_tensors.contains(tensor)) continue;
       op.set_input(numbered_name("input", bound_tensors.size()), tensor);
       bound_tensors.insert(tensor);
@@ -335,7 +339,8 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   }
 }
 
-// The loop reads the results of its block, but no operation in the block does, so they would look like dead code.
+// The loop reads the results of its block, but no operation in the block does, so they would look like dead code. The
+// loop finds them in its members `body_results` and `cond_var`, not in the outputs of the block.
 void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";

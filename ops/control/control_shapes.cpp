@@ -46,7 +46,8 @@ int64_t choose_branch_size(AssumedSize assumption, int64_t then_size, int64_t el
 }
 
 // Expects that the outputs have the sizes of the `else` branch. Changes those for which the `then` branch has another
-// size. Returns whether there are any.
+// size. Returns whether there are any. The new sizes are only assumptions about which branch will be executed (see
+// `AssumedSize`). Its execution sets the final sizes.
 bool reconcile_branch_sizes(const ShapeCall& call, const OutputSizes& then_sizes) {
   std::optional<AssumedSize> assumption;            // the same one for all sizes
   for (size_t i = 0; i < then_sizes.size(); ++i) {
@@ -91,7 +92,9 @@ int deduce_cond_shapes(const ShapeCall& call) {
   return std::max({then_status, else_status, size_status});
 }
 
-// Deduces the shapes of a call's results, in the context of the called function.
+// Deduces the shapes of a call's results, in the context of the called function. Before the execution, returns a
+// positive number if the sizes aren't final, and keeps them as estimates. When the call is about to be executed, leaves
+// such sizes unknown and returns 0, because the called function then allocates the results.
 int deduce_call_shapes(const ShapeCall& call) {
   const Callee callee = find_callee(call.context, call.op);
   if (!callee.function) return -1;
@@ -113,8 +116,11 @@ int deduce_call_shapes(const ShapeCall& call) {
 
   // Discard the memory plan of the called function: it may be too small for the sizes of this call.
   if (!call.is_executing) discard_workspace_plan(*callee.context, *callee.function);
+  // While the shapes of the called function are deduced, its operations count as ones that may be skipped if this call
+  // may be. They also make the same assumptions about unknown sizes as the caller.
   const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
-  const ScopedAssignment choices_scope(callee.context->state->size_assumptions, call.context.state->size_assumptions);
+  const ScopedAssignment assumptions_scope(callee.context->state->size_assumptions,
+                                           call.context.state->size_assumptions);
   const int status = set_dynamic_shapes(*callee.context, *callee.function, {argument_shapes.data(), argument_count});
   if (status < 0) return -1;
   callee.context->shape_sources[callee.function->index] = shapes_from_calling_graph;

@@ -112,7 +112,9 @@ bool is_valid_operation(const cond_params& params, const Operands& operands) {
   return is_block_workspace(operands, workspace, operands.subgraph) && can_hold_bool(operands, predicate);
 }
 
-// Checks the blocks and operands of a loop. `while_params` describes the order of the operands.
+// Checks the blocks and operands of a loop. `while_params` describes the order of the operands. Only one operation may
+// execute a block, so `try_claim_body` marks the block as executed by this loop. If variables change their shapes, the
+// blocks are in a subgraph of the loop, `own_subgraph`, whose memory is planned at run time.
 bool is_valid_operation(const while_params& params, const Operands& operands) {
   // The outputs are the variables, the results of the body, the condition and the workspace.
   const uint64_t variable_count = params.variable_count;
@@ -127,9 +129,11 @@ bool is_valid_operation(const while_params& params, const Operands& operands) {
   return is_block_workspace(operands, operands.output(params.workspace_index()), workspace_owner);
 }
 
-// Whether the called function exists, and its parameters match the operands.
+// Whether the called function exists, and its parameters match the operands. Adds the call to `operands.calls`, a list
+// that is searched for recursion when all operations have been checked.
 bool is_valid_operation(const call_params& params, const Operands& operands) {
-  if (operands.op.shape_pass) return false;
+  const bool is_executed_by_shape_deduction = operands.op.shape_pass;
+  if (is_executed_by_shape_deduction) return false;        // only operations without nested blocks or calls may be
   // The name follows the record, and must end with a NUL.
   const uint64_t name_capacity = operands.op.param_size - sizeof params;
   if (params.name_length == 0 || params.name_length >= name_capacity) return false;

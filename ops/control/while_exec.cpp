@@ -45,11 +45,13 @@ CachedCall cache_copy(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
-// that repeats the copy in later iterations, without looking up shapes and addresses. Copies nothing if both operands
-// have the same memory, because the body updates the variable in place. Returns 0 on success.
+// that repeats the copy in later iterations, without looking up shapes and addresses. This call is only valid until an
+// address or a shape changes (see `ContextState::is_current`). Copies nothing if both operands have the same memory,
+// because the body updates the variable in place. Returns 0 on success.
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
+  // A modified version of a state has the memory and the shape of the state itself.
   const IR::SerializedTensor& destination_tensor =
       resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index));
   const IR::SerializedTensor& source_tensor =
@@ -67,7 +69,8 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
   void* const destination_data = loop.data(destination_index);
   const void* const source_data = loop.data(source_index);
   if (!destination_data || !source_data) return -1;
-  if (destination_data == source_data) return 0;         // the tensors share memory, but have dynamic sizes
+  // Tensors with dynamic sizes may share memory now, but not in the next iteration, so `cached_call` isn't set.
+  if (destination_data == source_data) return 0;
   const TensorShape destination_shape = get_tensor_shape(context, destination_tensor);
   const TensorShape source_shape = get_tensor_shape(context, source_tensor);
   if (!have_same_type_and_sizes(destination_shape, source_shape)) return -1;
@@ -86,7 +89,7 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
   }
 
   cached_call = cache_copy(context, destination_tensor, destination_data, source_data, byte_size);
-  copy_bytes(destination_data, &source_data, cached_call.n);
+  copy_bytes(destination_data, &source_data, static_cast<size_t>(byte_size));
   return 0;
 }
 
@@ -154,12 +157,13 @@ class Loop {
                         "__wl_" + *loop_name_ + block.dump_suffix + std::to_string(iteration) + "__");
   }
 
-  // Copies successive operands of the loop operation, from index `first_source` on, to the loop variables.
+  // Copies successive operands of the loop operation, from index `first_source` on, to the loop variables. Repeats the
+  // copies of the last iteration if no address and no shape has changed. Returns 0 on success.
   int copy_to_variables(uint32_t first_source) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       CachedCall& copy = cached_copies_[i];
       if (context_.state->is_current(copy)) {
-        copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
+        copy.repeat();
         continue;
       }
       const int result = copy_operand_and_cache_call(call_, params_.variable_index(i), first_source + i,
