@@ -106,6 +106,8 @@ work_split split_images(size_t image_count, size_t elements_per_image, size_t ou
 
 // Pools all images. The channels of a batch item are separate images.
 void pool_images(const pooling_plan& plan, const view& out, const view& in, bool single_thread) {
+  // Iterates over the images. What loop nests call a run is an image here, and an inner loop consists of the channels
+  // of a batch item.
   loop_nest<2> images;                   // offsets in `out` and in `in`
   images.add_dimension(out.size[1], {out.stride[1], in.stride[1]});
   images.add_dimension(out.size[0], {out.stride[0], in.stride[0]});
@@ -142,7 +144,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   if (out.rank == 4 && has_single_column(pool)) {
     // A single column is processed as a row, because rows are processed faster than columns.
     std::swap(pool.y_axis, pool.x_axis);
-    pool.y_axis.step = 1;
+    pool.y_axis.step = 1;                // has no effect, since there is only one row of outputs
     in = transposed(in, row_dimension, column_dimension);
     out = transposed(out, row_dimension, column_dimension);
   }
@@ -162,6 +164,8 @@ int write_scratch_shape(const ShapeCall& call, const velt_graph_pool_params& rec
   return write_output_shape(call, no_error, {scratch_bytes}, scratch_output);
 }
 
+// Infers the shape of the output. Pools with up to two spatial dimensions may also have a scratch tensor, whose size
+// depends on that of the output.
 template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
   const auto& record = op_params<pool_params<N>>(call);
   const QEF::shape in_shape = input_sizes(call);

@@ -82,12 +82,14 @@ class plane_delta_loop {
   }
 
   // Calls process_plane(plane) for each plane. The gradient of the input then has its old values if the layer
-  // accumulates gradients, and else undefined values.
+  // accumulates gradients, and else undefined values. If `transform` is given, it first changes the output's gradient,
+  // for example by dividing sums.
   template <class F> void for_each_plane(F&& process_plane, const out_delta_transform& transform = {}) const {
     // Adjacent planes with few outputs are converted in one call.
     constexpr size_t max_group_elements = 1024;
     const size_t channels = args.in_delta.shape.size[2];
     const size_t max_group_size = std::max<size_t>(1, max_group_elements / outputs_per_plane());
+    // `plane_deltas` needs a vector of readable floats after the last plane.
     std::vector<float> out_delta_buffer(outputs_per_plane() * max_group_size + floats_per_vector);
     for (size_t plane = planes_.begin; plane < planes_.end;) {
       const size_t first_channel = plane % channels;
@@ -231,8 +233,9 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
 void add_average_pooling_gradients(const plane_delta_loop& loop) {
   const pool_gradient& args = loop.args;
   const pooling_filter& filter = args.filter;
-  // A single column may be processed as a row, but must get the same bits as if it were processed as a column. Adding
-  // -0 where no window begins never changes a value, whereas adding 0 would change -0.
+  // If the step is 2, for example, no window begins at every second element of a row. `sum_gradient` adds a value for
+  // each of these gaps, too. This is 0, which turns sums of -0 into 0. There are no such gaps in a column. So if a
+  // column is processed as a row, the value is -0, which changes no sum.
   const float gap_value = filter.is_transposed ? -0.0f : 0.0f;
   const sum_gradient distributor(filter.y_axis, filter.x_axis, gap_value);
   const std::optional<float> uniform_factor = find_uniform_factor(filter);

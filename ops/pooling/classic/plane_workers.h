@@ -30,7 +30,8 @@ class plane_workers {
     if (!uses_arena) {
       if (scratch_bytes != 0) allocate(scratch_bytes);
     } else if (min_arena_bytes) {
-      allocate_from_arena(parameters.memory[1], std::max(scratch_bytes, *min_arena_bytes));
+      constexpr size_t scratch_arena = 1;                  // arena 0 holds the layers
+      allocate_from_arena(parameters.memory[scratch_arena], std::max(scratch_bytes, *min_arena_bytes));
     } else {
       has_failed_ = true;
     }

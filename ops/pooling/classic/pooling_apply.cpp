@@ -115,7 +115,7 @@ class forward_pass {
   }
 
   // Computes some rows of some channels. If results can't be written directly to the output, first stores them in
-  // `scratch` as fp32, and then converts them.
+  // `scratch` as fp32, and then converts them. In this case, there is only one channel.
   void pool_channels(const channel_group& channels, range rows, float* scratch) const {
     const std::byte* const in =
         element_ptr(call_.in, in_desc_.data_type,
@@ -154,7 +154,9 @@ class forward_pass {
             .order = function_.order, .y_axis = filter_.y_axis, .x_axis = filter_.x_axis, .ignores_nans = true};
   }
 
-  // Stores the maxima, and for each window the index of the first element that is equal to the maximum.
+  // Stores the maxima, and for each window the index of the first element that is equal to the maximum. The index is
+  // the offset of this element in the input plane, in elements. So find_argmax gets the strides of the input twice: to
+  // read elements, and to compute their offsets.
   void store_maxima_and_indices(const std::byte* in, const channel_group& channel, const fp32_plane& results,
                                 range rows) const {
     const size_t index_offset = channel.batch_item * indices_.stride + channel.first_channel * out_desc_.stride[2];
@@ -204,7 +206,8 @@ class forward_pass {
     });
   }
 
-  // Scales averages, adds the bias and applies the activation.
+  // Scales averages, adds the bias and applies the activation. A softmax is applied to a single row. `pooling_plan` has
+  // already scaled averages that exclude the padding.
   void apply_epilogue(const fp32_plane& results, range rows, size_t channel) const {
     if (function_.includes_padding())
       for (size_t y = rows.begin; y < rows.end; ++y)

@@ -42,6 +42,7 @@ int backpropagate_activation(const pooling_filter& filter, const filter_call& ca
   float* const out_delta_plane = out_plane + plane_size;
   float* in_delta_plane = static_cast<float*>(buffer->data);
   const image_batch out{.shape = shape, .type = shape.data_type, .data = call.out, .item_stride = call.out_stride};
+  // The outputs were rounded to their type. So the bounds of a clamp must be rounded, too, to be recognized.
   const VELTActivation activation = with_rounded_bounds(filter.layer.activation, shape);
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item)
     for (size_t channel = 0; channel < channels; ++channel, in_delta_plane += plane_size) {
@@ -90,7 +91,8 @@ float add_plane_elements(float sum, const float* elements, size_t plane_size) {
 }
 
 // Computes the gradient of the bias: for each channel, the sum of the gradients of all outputs. Stores the number of
-// channels in the descriptor.
+// channels in the descriptor. Gradients with strided rows are added one by one, and others with several partial sums.
+// These orders must not change, because the last bits of the result depend on them.
 void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDescriptor& bias) {
   const size_t width = delta.shape.size[0], channels = delta.shape.size[2];
   const bool is_packed = delta.shape.stride[0] == 1 && delta.shape.stride[1] == width;
@@ -210,12 +212,12 @@ int compute_gradients(pool_gradient gradient, const filter_call& call, VELTNDArr
     const size_t scratch_bytes = accumulates_in_fp32 ? elements_per_plane * sizeof(float) : 0;
     const size_t min_arena_bytes = scratch_bytes;
     const plane_workers workers(filter.parameters, scratch_bytes, min_arena_bytes);
-    if (workers.measures_size_only()) return 0;
+    if (workers.measures_size_only()) return 0;            // the caller only asks how much memory the call needs
     if (workers.has_allocation_failed())                   // arenas log the reason themselves
       return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
     workers.process_in_parallel(
         {.plane_count = call.batch_size * filter.channels(), .elements_per_plane = elements_per_plane},
-        [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
+        [&](range planes, range /*all rows*/, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
   }
   if (bias_delta) store_bias_delta(gradient.out_delta, call.batch_size, *bias_delta);
   return 0;
@@ -223,7 +225,8 @@ int compute_gradients(pool_gradient gradient, const filter_call& call, VELTNDArr
 
 }  // namespace
 
-// Images with a single column are processed as rows, because rows are processed faster.
+// Images with a single column are processed as rows, because rows are processed faster. Only their descriptors change:
+// the elements keep their offsets, which are also the indices of maxima.
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta) {

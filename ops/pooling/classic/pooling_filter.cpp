@@ -123,6 +123,7 @@ bool check_and_set_sizes(pooling_filter& filter, const pooling_layer_parameters&
   const bool is_unpooling = filter.function->index_use == pool_index_use::reads;
   if (is_unpooling) return true;
 
+  // The last window may extend beyond the padded input, but must begin in it.
   const uint64_t min_width = (out[0] - 1) * layer.stride_x + 1, min_height = (out[1] - 1) * layer.stride_y + 1;
   if (min_width > filter.padded_width || min_height > filter.padded_height)
     return report_failure<false>(
