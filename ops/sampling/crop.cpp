@@ -27,7 +27,8 @@ crop_interval make_crop_interval(const crop_resize_parameters& crop, float first
     interval.end = first_value + second_value * 0.5f;
   }
   float scale = crop.spatial_scale;
-  if (crop.normalized_coordinates & 1) scale *= static_cast<float>(axis_size - 1);
+  const bool has_normalized_coordinates = (crop.normalized_coordinates & 1) != 0;        // other bits have no meaning
+  if (has_normalized_coordinates) scale *= static_cast<float>(axis_size - 1);
   return {interval.start * scale, interval.end * scale};
 }
 
@@ -321,11 +322,12 @@ void add_crop_gradient(const sampled_image& in_delta, const sampled_image& out_d
 // the columns of a box.
 range find_covered_range(crop_alignment alignment, const std::vector<crop_box>& boxes, size_t image_size,
                          size_t crop_size, crop_interval crop_box::*interval) {
-  const sampled_axis image_axis{.size = image_size, .stride = 1};
+  const sampled_axis image_axis{.size = image_size, .stride = 1};        // so offsets of taps are positions
+  constexpr VELTDataType any_type = VELTDataTypeFloat32;                 // doesn't change the positions
   range covered{image_size, 0};
   crop_axis axis{.size = crop_size};
   for (const crop_box& box : boxes) {
-    axis.compute_taps(alignment, box.*interval, image_axis, VELTDataTypeFloat32);
+    axis.compute_taps(alignment, box.*interval, image_axis, any_type);
     if (axis.taps.empty()) continue;
     // Positions are in ascending or descending order, so the first and the last one are the limits.
     for (const tap_pair& taps : {axis.taps.front(), axis.taps.back()}) {

@@ -66,6 +66,7 @@ static bool is_valid_operation(const velt_graph_resize_params& params, const Ope
   return are_parameters_valid && are_images_valid && is_shape_valid;
 }
 
+// The operation also has two scratch tensors, which are vectors: outputs 1 and 2.
 static bool is_valid_operation(const velt_graph_resample_params& params, const Operands& operands) {
   const bool are_parameters_valid = is_enumerator(params.coordinates_format, coordinate_order::y_first) &&
                                     is_enumerator(params.coordinates_type, coordinate_origin::output_pixel) &&
@@ -182,7 +183,8 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   const image_resize resize = make_image_resize(params, out, in);
   loop_nest<2> planes;
   for (size_t k = row_axis; k-- > 0;) planes.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
-  const size_t row_count = planes.run_count() * out.size[row_axis];
+  const size_t plane_count = planes.run_count();           // `planes` only iterates over the dimensions before the rows
+  const size_t row_count = plane_count * out.size[row_axis];
   for_each_item_chunk(split_rows(row_count, out.size[column_axis], params.single_thread),
                       [&](range row_range) { resize_rows(resize, planes, out, in, row_range); });
   return 0;
@@ -202,6 +204,8 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
   const auto count = static_cast<size_t>(get_tensor_sizes(call.context, shape_tensor)[0]);
   if (count < 2 || count > target_sizes.size()) return -1;
   if (!call.read_input_ints(resize_shape_input, std::span(target_sizes).first(count))) return -1;
+  // The last `resized_dims` values of the input are the new sizes of the last dimensions. The record has a negative
+  // size for each dimension whose size is in the input.
   int64_t resized_dims = 0;
   if (params.target_size_width < 0) ++resized_dims;
   if (params.target_size_height < 0) ++resized_dims;
@@ -405,8 +409,8 @@ bool read_batch_items(const OpCall& call, std::vector<crop_box>& boxes) {
   return true;
 }
 
-// Returns the boxes [N, 1, k, 1, 1] as a matrix [N, k].
-view remove_unit_dimensions(view boxes) {
+// Returns boxes with the shape [N, 1, k, 1, 1] as a matrix [N, k], also if N is 1.
+view view_boxes_as_matrix(view boxes) {
   boxes.rank = 2;
   boxes.size[1] = boxes.size[2];
   boxes.stride[1] = boxes.stride[2];
@@ -421,7 +425,7 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
   const bool has_regions = box_values.rank == 5;
   if (has_regions) {
     if (box_values.size[1] != 1 || box_values.size[3] != 1 || box_values.size[4] != 1) return -1;
-    box_values = remove_unit_dimensions(box_values);
+    box_values = view_boxes_as_matrix(box_values);
   }
   const bool has_regions_of_images = has_regions && box_values.size[1] == 5;   // begin with the index of an image
   if (box_values.size[1] != 4 && !has_regions_of_images) return -1;

@@ -68,6 +68,7 @@ int resize::validate() {
     return reject(*this, unsupported, "resize op only supports fp32, fp16");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "resize: input and output have different types");
+  // The model has to specify the interpolation, also if an input contains the new shape.
   if (resize_mode >= by_shape) return reject(*this, unsupported, "resize: the interpolation is not known");
   const QEF::shape in_shape = shape_of(*in);
   if (const Tensor* shape = find_input("shape")) {
@@ -237,7 +238,7 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tens
                                              .sampling_mode = crop.sampling_mode,
                                              .box_coordinate_mode = crop.box_coordinate_mode,
                                              .method = crop.method,
-                                             .sampling_mode_again = crop.sampling_mode,
+                                             .sampling_mode_again = crop.sampling_mode,  // never read; see the record
                                              .target_height = static_cast<uint64_t>(target_height),
                                              .target_width = static_cast<uint64_t>(target_width),
                                              .single_thread = has_single_thread_option(*this)};

@@ -272,12 +272,18 @@ bool check_delta(const view& delta, const view& tensor, const char* delta_name, 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
 // Converts the interpolation along an axis to that of its gradient. The taps of an input element are the outputs that
-// were interpolated from it, with their weights. The first blocks have the first tap of each element, the next blocks
-// the second tap of each element, and so on. So the kernel adds them in the order of the outputs.
+// were interpolated from it, with their weights. Each element has as many taps as the one with the most. The weights of
+// missing taps are negative, so that kernels ignore them.
+//
+// A block has taps of 16 adjacent elements. The first blocks have the first tap of each element, the next blocks the
+// second tap of each element, and so on. So the kernel adds them in the order of the outputs. For example, 20 elements
+// with up to 3 taps have 6 blocks:
+//   first taps of elements 0 to 15, first taps of elements 16 to 19, second taps of elements 0 to 15, ...
 class gradient_taps {
  public:
   // `taps` tells for each output which two input elements it was interpolated from. The gradient needs the reverse: for
-  // each input element, all outputs that it contributed to. If the size doubles, these are up to four.
+  // each input element, all outputs that it contributed to. If the size doubles, these are up to four, and more if it
+  // grows by more.
   gradient_taps(const axis_taps& taps, VELTDataType type)
       : element_count_(static_cast<size_t>(taps.in_size)),
         blocks_per_tap_((element_count_ - 1) / taps_per_block + 1) {
@@ -440,7 +446,9 @@ void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrd
   const gradient_plane contiguous_sums{.data = sums.data(),
                                        .strides = {.row = plan.column_taps.in_size, .column = 1}};
   std::ranges::fill(sums, 0.0f);
-  precise_sums(sums.data(), sums.size(), totals.data()).sum_in_parts(all_rows, max_rows, [&](range rows) {
+  const precise_sums accumulator(sums.data(), sums.size(), totals.data());
+  // Adds `sums` to `totals` and clears them after each range of rows. In the end, `sums` has the rounded totals.
+  accumulator.sum_in_parts(all_rows, max_rows, [&](range rows) {
     gradients.add_rows(out_offset, rows, contiguous_sums);
   });
   const float* sum = sums.data();
@@ -456,7 +464,8 @@ void add_planes(const resize_plan& plan, row_gradients& gradients, const view& i
   const auto plane_at = [&](ptrdiff_t in_offset) {
     return gradient_plane{.data = static_cast<float*>(in_delta.data) + in_offset, .strides = strides};
   };
-  // An element of the input's gradient is the sum of about outputs_per_column * outputs_per_row terms.
+  // An element of the input's gradient is the sum of about outputs_per_column * outputs_per_row terms. Both numbers are
+  // estimates, whose rounding decides which sums are split, and so the last bits of results.
   const size_t outputs_per_column = (plan.column_taps.out_size - 1) / width + 1;
   const size_t outputs_per_row = plan.row_taps.out_size / height;
   const size_t max_rows = std::max<size_t>(max_fp32_terms / outputs_per_column, 1);      // in one fp32 sum
@@ -529,12 +538,13 @@ int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch
   view in_delta, out_delta;
   if (ndarray_to_canonical(*gradients.in_delta, in_delta) != 0) return -1;
   if (ndarray_to_canonical(*gradients.out_delta, out_delta) != 0) return -1;
-  if (!check_delta(in_delta, filter.input, "input", "input")) return -1;
-  if (!check_delta(out_delta, filter.output, "output", "output")) return -1;
+  constexpr const char *input_name = "input", *output_name = "output";           // for messages
+  if (!check_delta(in_delta, filter.input, input_name, input_name)) return -1;
+  if (!check_delta(out_delta, filter.output, output_name, output_name)) return -1;
   const int status = check_downsampling(filter, resize_pass::backward);
   if (status != 0) return status;
 
-  in_delta.data_type = filter.input.data_type;
+  in_delta.data_type = filter.input.data_type;             // a caller may leave the types of gradients unset
   out_delta.data_type = filter.input.data_type;
   for (size_t batch_item = 0; batch_item < batch_size; ++batch_item) {
     view in_item = in_delta, out_item = out_delta;
