@@ -28,8 +28,8 @@ std::optional<pose_sizes> read_network_sizes(const operand_views& views) {
       .hidden = views[weights].size[0],
       .state = views[h].size[2],
       .output = views[new_y].size[2]};
-  // Weights are stored in rows of 64 floats. Outputs of hidden layers are stored in a scratch vector, which is as large
-  // as the gates of an LSTM cell.
+  // The weights are stored as a matrix whose first dimension is the size of the hidden layers, a multiple of 64.
+  // Outputs of hidden layers are stored in a scratch vector, which is as large as the gates of an LSTM cell.
   const bool has_full_rows = sizes.hidden != 0 && sizes.hidden % 64 == 0;
   const bool fits_scratch_vector = sizes.hidden <= sizes[pose_dimension::gates];
   if (!has_full_rows || !fits_scratch_vector) return std::nullopt;

@@ -16,7 +16,8 @@ struct PosePackingParams final : ComparableParams<PosePackingParams> {
 // VXA, a matrix accelerator of some devices, expects this number after the last tensor.
 constexpr uint32_t vxa_marker = 0xaab87a74;
 
-// Writes all tensors of the network to one constant, in the layout of `pose_layout`.
+// Writes all tensors of the network to one constant, in the layout of `pose_layout`. For devices with a VXA (a matrix
+// accelerator), a number follows the last tensor. The host doesn't read it.
 bool generate_packed_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorParams* params) {
   const float* tensors[pose_tensor_count];
@@ -34,6 +35,8 @@ bool generate_packed_weights(const ConstantDescriptor& output, std::span<const C
 
 }  // namespace
 
+// Returns a constant with all tensors of the network. Its shape has no relation to those of the tensors: the first
+// dimension only tells the runtime the size of the hidden layers.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker) {
   Tensor prototype("vio_pose_weights");

@@ -23,8 +23,8 @@ size_t count_given_sizes(const VELTNDArrayDescriptor& d) {
 
 enum class checked_dimensions : uint8_t { all, longer_than_one };
 
-// Whether the elements are contiguous: no stride may be larger than in packed data. A dimension with a single element
-// doesn't need a stride, so its stride can be left unchecked.
+// Whether the elements are contiguous: no stride may be larger than in packed data. Smaller strides, such as 0, stand
+// for the default. A dimension with a single element doesn't need a stride, so its stride can be left unchecked.
 bool is_contiguous(const VELTNDArrayDescriptor& d, checked_dimensions dimensions) {
   const size_t rank = descriptor_size_count(d.layout);
   const size_t given_rank = count_given_sizes(d);
@@ -162,7 +162,8 @@ bool check_call_arguments(const call_message_parts& message_parts, const filter_
 }
 
 // Checks the descriptor of a gradient, which must have the memory layout of the input. The descriptor may describe a
-// single batch item or the whole batch.
+// single batch item or the whole batch. For a whole batch, only the first stride is checked, because the gradient is
+// written with the layout of the input in any case. `invalid_text` is the word for "invalid" in the error message.
 bool check_gradient_descriptor(const char* prefix, const char* name, const char* invalid_text,
                                const VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& in_descriptor) {
   if (validate_ndarray_descriptor(delta) != 0)
@@ -243,8 +244,8 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   const loss_filter filter{
       {filter_type::loss}, layer_with_defaults, copy_filter_parameters(parameters), *item_elements};
   const bool is_reduced = layer.reduction != VELTLossReductionNone || layer.function == VELTLossFunctionYolo;
-  const bool has_single_output =
-      layer.o_desc.size[0] != 0 && count_elements(layer_with_defaults.o_desc) == size_t{1};
+  const bool is_output_described = layer.o_desc.size[0] != 0;            // callers may leave the sizes out
+  const bool has_single_output = is_output_described && count_elements(layer_with_defaults.o_desc) == size_t{1};
   if (!is_reduced && has_single_output && count_losses(filter) > 1)
     return report_failure_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
@@ -288,6 +289,7 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   if (!check_gradients(gradients, layer.i_desc)) return -1;
+  // The forward call computes the gradient of a YOLO loss, so there is nothing to do. This is logged, but no failure.
   if (is_yolo) return report_failure<0>("VELT Loss: unsupported loss backward function");
   if (find_common_data_type(layer) == common_data_type::mixed)
     return report_failure_with_errno("VELT Loss: data type not supported\n");

@@ -93,11 +93,12 @@ template <class F> float sum_precisely(size_t term_count, const F& sum_range) {
   return sum;
 }
 
-// Returns the sum of the losses. Eight partial sums are interleaved, and the remaining losses are added at the end.
+// Returns the sum of the losses. Eight partial sums are interleaved, and the remaining losses are added at the end. For
+// many losses, `accumulate_sums` adds ranges of them in fp32, and the sums of these ranges in double precision.
 float sum_losses(const float* losses, size_t count) {
   constexpr size_t lanes = 8;
   const size_t block_count = count / lanes;
-  float lane_sums[lanes];
+  float lane_sums[lanes];                // `accumulate_sums` sets them to 0
   accumulate_sums(lane_sums, lanes, block_count, [&](range blocks) {
     for (size_t i = lanes * blocks.begin; i < lanes * blocks.end; ++i) lane_sums[i % lanes] += losses[i];
   });
@@ -201,7 +202,8 @@ class loss_batch {
     const size_t scratch_size =
         loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count);
     const char* const scratch_name = call_.out ? "norm_x" : "temporary_softmax_forward_output";
-    // Callers can provide the allocation functions, and so see from which size on these are called.
+    // Callers can provide the allocation functions, and so see from which size on these are called. So these limits
+    // must stay as they are.
     const size_t max_inline_scratch =
         item_.position_count == 1 ? inline_float_buffer::default_max_inline : inline_float_buffer::inline_capacity;
     const inline_float_buffer scratch(filter_.parameters, scratch_size, traits_.name, scratch_name, max_inline_scratch);
@@ -211,7 +213,7 @@ class loss_batch {
     item_.scratch = scratch.data();
     for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item) {
       select_batch_item(batch_item);
-      const float loss = compute_item_loss();
+      const float loss = compute_item_loss();              // also stores the item's losses if they aren't reduced
       if (call_.out) losses.data()[batch_item] = loss;
     }
     if (call_.out && is_reduced()) store_loss(reducer_.reduce_losses(losses.data(), reduction()));
@@ -236,7 +238,7 @@ class loss_batch {
     return kernels_for_type[filter_.layer.function];
   }
 
-  // Returns the arguments of the kernel that are the same for all batch items.
+  // Returns the arguments of the kernel that are the same for all batch items. `loss_item` explains them.
   loss_item describe_items() const {
     const size_t class_count = count_classes(filter_);
     const size_t position_count = filter_.input_width / class_count;
@@ -293,6 +295,7 @@ class loss_batch {
       item_.out_delta = offset_ptr(out_delta, batch_item * out_delta_stride, element_size_);
     }
     if (call_.out && !is_reduced()) {
+      // Losses of positions are contiguous. Losses of elements have the memory layout of the input.
       const size_t out_stride = traits_.sums_classes ? item_.position_count : call_.in_stride;
       item_.losses = offset_ptr(call_.out, batch_item * out_stride, element_size_);
     }

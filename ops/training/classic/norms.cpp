@@ -78,8 +78,11 @@ template <class F> void for_each_group_chunk(const axis_plan<2>& plan, const F& 
 using group_sums = std::array<double, max_adjacent_groups>;
 static_assert(max_adjacent_groups % 8 == 0);
 
-// These functions add the squares of each group's elements to the group's sum: the first one if groups are interleaved,
-// and the second one if they consist of runs.
+// A group is a set of elements that have a common norm. If the norms of the columns of a row-major matrix are computed,
+// the groups are adjacent: each row has one element of each group. If the norms of its rows are computed, each group is
+// a run of contiguous elements.
+
+// Adds the squares of each group's elements to the group's sum, for adjacent groups.
 void add_squares_of_adjacent_groups(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
   const auto add_squares = select_kernels_for_cpu(optimizer_table).add_squares;
   const ptrdiff_t row_stride = plan.reduced_nest.rank > 0 ? plan.reduced_nest.stride[tensor_operand][0] : 0;
@@ -88,6 +91,9 @@ void add_squares_of_adjacent_groups(const axis_plan<2>& plan, const float* x, si
   });
 }
 
+// Does the same for groups that consist of one or more runs. All groups have the same shape, and are
+// `group_stride(plan, tensor_operand)` elements apart. So run k of the first group and that stride tell where run k of
+// every group begins.
 void add_squares_of_runs(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
   // Longer runs are split, and the sums of their parts are added in double precision.
   constexpr size_t max_fp32_terms_per_sum = 2048;
@@ -126,6 +132,7 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t g
   const auto scale_elementwise = accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
     ptrdiff_t offset = offsets[tensor_operand];
+    // The runs of adjacent groups have a single element, so the next elements belong to the next groups.
     if (has_adjacent_groups(plan)) return scale_elementwise(out + offset, x + offset, group_count, factors);
     for (size_t i = 0; i < group_count; ++i) {
       scale_run(out + offset, x + offset, run_length, factors[i]);

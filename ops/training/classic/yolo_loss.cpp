@@ -97,7 +97,7 @@ class yolo_loss {
     const bool may_have_object = cell.labels[objectness] > 0;
     if (!may_have_object) return;
     const float centre_scale = average_over_boxes(layer_.scale_xy);
-    const float size_scale = average_over_boxes(layer_.scale_wh) / 2;
+    const float size_scale = average_over_boxes(layer_.scale_wh) / 2;    // the loss of sizes is halved in total_loss
     const float class_scale = average_over_boxes(layer_.scale_classification);
     for (size_t anchor_index = 0; anchor_index < anchors_.size(); ++anchor_index) {
       float* const box_gradient = cell.gradient + anchor_index * layer_.anchor_box_size;
