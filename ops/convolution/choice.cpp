@@ -30,10 +30,13 @@ static uint64_t rounded_sum(std::initializer_list<uint64_t> float_counts) {
 
 // Devices split the output into tiles of 6 x 6 elements. They transform the input of a tile to 8 x 8 values for each
 // channel, and process 8 channels at a time. In the first stage, the cores transform the input. In the second one, they
-// compute output channels. A core uses the same memory for both. All buffers have floats.
+// compute output channels. A core uses the same memory for both. All buffers have floats, and the sizes that the
+// kernels on the devices expect.
 uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& layer) {
   constexpr uint64_t tile_width = 6, transformed_tile_size = 8 * 8, block_channels = 8, tap_count = 3 * 3;
+  constexpr uint64_t window_overlap = 2;                   // the windows of a tile cover 2 elements more than the tile
   const target_hardware hardware = get_target_hardware(target);
+  // Only the performance cores take part, if there are any.
   const uint64_t core_count = hardware.performance_cores ? hardware.performance_cores
                                                          : std::max<uint64_t>(1, hardware.efficiency_cores);
   const uint64_t input_channels = layer.i_desc.size[2],
@@ -45,18 +48,20 @@ uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& laye
 
   // Buffers of a core while it transforms the input
   const uint64_t transformed_block = saturating_product({block_channels, transformed_tile_size, padded_tile_count});
-  const uint64_t padded_height = tile_width * vertical_tiles + 2 * layer.y_padding + 2,
-                 padded_width = tile_width * horizontal_tiles + 2 * layer.x_padding + 2,
+  const uint64_t padded_height = tile_width * vertical_tiles + 2 * layer.y_padding + window_overlap,
+                 padded_width = tile_width * horizontal_tiles + 2 * layer.x_padding + window_overlap,
                  input_block = saturating_product({padded_height, block_channels * padded_width});
   const uint64_t input_stage = rounded_sum({transformed_block, input_block});
 
-  // Buffers of a core while it computes a block of output channels
+  // Buffers of a core while it computes a block of output channels. The weights are needed before and after their
+  // transformation.
   const uint64_t weights = saturating_product({tap_count, block_channels, padded_input_channels}),
                  transformed_weights =
                      saturating_product({transformed_tile_size, block_channels, padded_input_channels}),
                  output_block = saturating_product({tile_width * tile_width, block_channels, tile_count});
   const uint64_t output_stage = rounded_sum({weights, transformed_weights, output_block, transformed_block});
 
+  // Memory for the whole layer. Each core also has a buffer for the weights without padded input channels.
   const uint64_t transformed_input =
                      saturating_product({transformed_tile_size, padded_input_channels, padded_tile_count}),
                  stages_of_all_cores = saturating_product({core_count, std::max(input_stage, output_stage)}),
@@ -64,12 +69,14 @@ uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& laye
   return saturating_product({sizeof(float), saturating_sum({transformed_input, stages_of_all_cores, fp32_weights})});
 }
 
+// KERNEL_CONV_SPECIAL supports exactly the four kinds of layers in the table below.
 bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   if (in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32) return false;
   if (weights.data_type != VELTDataTypeFloat32 && weights.data_type != VELTDataTypeFloat16) return false;
   if (in.size[2] != 1 || out.size[2] != 1) return false;
-  if (in.stride[0] > 1 || weights.stride[0] > 1 || out.stride[0] > 1) return false;
+  const bool has_strided_columns = in.stride[0] > 1 || weights.stride[0] > 1 || out.stride[0] > 1;
+  if (has_strided_columns) return false;                   // a stride of 0 is the default, 1
 
   struct supported_layer { uint64_t window, stride, width_multiple, min_height; };       // sizes of the output
   constexpr supported_layer supported_layers[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};
@@ -130,7 +137,8 @@ uint32_t choose_network_specific_kernel(const conv_layer_parameters& layer, cons
 }  // namespace
 
 // Whether Winograd's algorithm supports the layer and is faster than a direct convolution. A tile of 6 x 6 results
-// takes only 64 multiplications for each input channel instead of 324, but the tiles also have to be transformed.
+// takes only 64 multiplications for each input channel instead of 324, but the tiles also have to be transformed. The
+// algorithm rounds differently, so a change of the limits below would change the results of existing models.
 static bool should_use_winograd(int32_t target, const conv_layer_parameters& layer) {
   const VELTDataType weight_type = layer.w_desc.data_type;
   if (layer.i_desc.data_type != VELTDataTypeFloat32 || layer.o_desc.data_type != VELTDataTypeFloat32) return false;
@@ -145,15 +153,19 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   if (input_channels < min_input_channels || output_channels < min_output_channels) return false;
   if (input_channels * output_channels < min_channel_product) return false;
 
+  // Target 2 is the second of the generic hosts that models can be compiled for (see `get_target_hardware`).
   constexpr uint64_t min_output_area = 28 * 28, min_output_area_of_target_2 = 44 * 44;
   constexpr uint64_t target_2_feature = 8;                 // a bit that only this target has
   const bool is_target_2 = (get_target_hardware(target).features & target_2_feature) != 0;
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1];
   if (width * height < (is_target_2 ? min_output_area_of_target_2 : min_output_area)) return false;
+
+  // Long and narrow images may have few tiles of 6 x 6 elements, but many results.
+  constexpr uint64_t min_tiles = 4, min_tiles_for_all_layers = 6;
   const uint64_t tile_count = (width + 5) / 6 * ((height + 5) / 6);
-  if (tile_count < 4) return false;
+  if (tile_count < min_tiles) return false;
   const bool is_fast_for_few_tiles = output_channels <= 48 && input_channels >= 64;
-  return tile_count > 5 || is_fast_for_few_tiles;
+  return tile_count >= min_tiles_for_all_layers || is_fast_for_few_tiles;
 }
 
 // The choice also determines the order of additions, and so the last bits of the results.
@@ -173,7 +185,7 @@ classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters
 }
 
 // Tries kernels for particular networks first, then those of accelerators. Most other layers get the kernel for the
-// algorithm of a classic layer.
+// algorithm that a layer of the C interface (a classic layer) would use, so that both get the same results.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings) {
   if (has_dynamic_sizes(layer.i_desc) || has_dynamic_sizes(layer.o_desc)) return choose_dynamic_kernel(layer, settings);
   if (const uint32_t id = choose_network_specific_kernel(layer, settings)) return id;
@@ -182,9 +194,8 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
   // The functions below only test whether the pointer to the bias is null, so any address will do.
   if (settings.has_bias) group_layer.bias.data = &group_layer;
   group_layer = make_single_group_layer(group_layer);
-  filter_parameters parameters = settings.to_filter_parameters();
-  if (layer.groups >= 2) parameters.flags |= VELTFlagsUseClientPtr;
-  // Graphs use the algorithm of a classic layer with the same parameters, unless a device has a special kernel.
+  const filter_parameters parameters = settings.to_filter_parameters();
+  // First find out if the general engine supports the layer, or is even required. Then choose among all algorithms.
   const general_engine_use engine_use = decide_general_engine_use(group_layer, &parameters, settings.target);
   const classic_engine engine = choose_classic_engine(settings.target, group_layer, layer.groups, engine_use);
   if (engine == classic_engine::dedicated) return KERNEL_CONV_VERSION_2;
@@ -242,7 +253,11 @@ bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, 
   const uint64_t stride_area = saturating_product({layer.x_stride, layer.y_stride}),
                  window_area = saturating_product({layer.w_desc.size[0], layer.w_desc.size[1]}),
                  input_channels = layer.i_desc.size[2];
-  if (stride_area < min_stride_area || window_area > saturating_product({stride_area, input_channels})) return false;
+  if (stride_area < min_stride_area) return false;
+  // Each output element is the sum of about window_area / stride_area elements of the product. These additions must not
+  // outnumber the multiplications for an element of the product, of which there is one for each input channel.
+  const bool has_many_additions = window_area > saturating_product({stride_area, input_channels});
+  if (has_many_additions) return false;
   if (settings.has_bias && layer.bias.data_type != layer.o_desc.data_type) return false;
   const auto is_image_contiguous = [](VELTNDArrayDescriptor image) {
     for (size_t k = 1; k < 3; ++k)       // the stride of a dimension with one element doesn't matter

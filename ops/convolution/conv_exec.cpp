@@ -51,6 +51,7 @@ void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& laye
   }
   const filter_type reported_type = reported_type_of(call.op.kernel_id);
   filter_parameters parameters = settings.to_filter_parameters();
+  // Logs of these types also state that the layer reads the caller's weights in place.
   if (reported_type == filter_type::convolution_v2 || reported_type == filter_type::sparse_convolution)
     parameters.flags |= VELTFlagsUseClientPtr;
   dump_convolution(reported_type, layer_with_bias, describe_call(described_call).c_str(), parameters);
@@ -163,7 +164,8 @@ uint32_t dedicated_kernel_of(const OpCall& call) {
   return call.op.kernel_id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0;
 }
 
-// Executes a convolution whose sizes are in the serialized parameters.
+// Executes a convolution whose sizes are in the serialized parameters. The kernel id, and the dedicated kernel for
+// these sizes if there is one, determine the order in which products are added.
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<compact_convolution_params>(call);
   const auto rules = find_accumulation_rules(dedicated_kernel_of(call));
@@ -183,7 +185,8 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
   conv.uses_winograd = call.op.kernel_id == KERNEL_CONV_WINOGRAD;
   set_accumulation_rules(conv, *rules);
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
-  // The compiler describes a single column as a row, so the views of the tensors are changed accordingly.
+  // The compiler describes a single column as a row, so the strides of the tensors are changed accordingly. This
+  // includes those of the undilated input, which was set above.
   if (has_swapped_rows_and_columns(in, out, params.layer)) {
     std::swap(conv.input.row_stride, conv.input.column_stride);
     std::swap(conv.output.row_stride, conv.output.column_stride);

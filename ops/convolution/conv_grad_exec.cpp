@@ -68,12 +68,12 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
   const bool is_stride_known = serialized_output_size[0] != 1 || serialized_output_size[1] != 1;
   if (is_stride_known && (!has_all_windows(x_axis) || !has_all_windows(y_axis))) return std::nullopt;
   return convolution_shape{.images = x.size[0],
-                           .groups = 1,
+                           .groups = 1,                    // `is_valid_operation` rejects other numbers
                            .input_channels = x.size[1],
                            .output_channels = dy.size[1],
                            .y_axis = y_axis,
                            .x_axis = x_axis,
-                           .threads = params.single_thread,
+                           .threads = thread_limit(params.single_thread),
                            .are_weights_packed = is_packed(w)};
 }
 

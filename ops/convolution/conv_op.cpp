@@ -47,7 +47,8 @@ bool conv::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return choose_conv_transpose_kernel_id(layer, settings(TargetUnit::Default), is_1d) != 0;
 }
 
-// Layers list columns before rows, but operations and tensors list rows first.
+// Layers list columns before rows, but operations and tensors list rows first. The bias is described as fp32, and the
+// caller has to change this if the operation has a bias of another type.
 conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const Tensor& out) const {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
   const int64_t output_channels = out.shape[1];
@@ -71,9 +72,10 @@ conv_layer_parameters conv_base::make_layer_for_tensors(const Tensor& in, const 
   layer.bias.stride[0] = 1;
   layer.bias.data_type = VELTDataTypeFloat32;
 
-  const bool has_single_output = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
-  layer.x_stride = has_single_output ? 1 : to_uint64(strides[1]);
-  layer.y_stride = has_single_output ? 1 : to_uint64(strides[0]);
+  // Strides have no effect on a single window. With strides of 1, more kernels support the layer.
+  const bool has_single_window = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
+  layer.x_stride = has_single_window ? 1 : to_uint64(strides[1]);
+  layer.y_stride = has_single_window ? 1 : to_uint64(strides[0]);
   layer.x_dilation = to_uint64(dilations[1]);
   layer.y_dilation = to_uint64(dilations[0]);
   layer.groups = to_uint64(groups);
@@ -177,6 +179,8 @@ uint32_t conv::choose_transposed_kernel(TargetUnit unit) const {
 // Returns the accelerators that have a kernel for the operation. Sparse weights have no such kernel.
 SupportedUnits conv::supported_target_units() const {
   if (!transposed) {
+    // For SME, `choose_forward_kernel` returns the best kernel of all units. If it is one for SME, the VXA supports the
+    // layer, too, and the kernel's `units` contain both.
     const SupportedUnits units = find_conv_kernel(choose_forward_kernel(TargetUnit::SME)).units;
     const bool has_sparse_weights = units.prefers_accelerator && !encode_pruned_weights(*this).empty();
     return has_sparse_weights ? SupportedUnits{} : units;
@@ -184,7 +188,7 @@ SupportedUnits conv::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.matrix_extension == sme2_extension && supports_transposed_sme_kernel(*this))
     return {.unit_mask = SupportedUnits::SME, .prefers_accelerator = true};
-  const uint32_t id = choose_transposed_kernel(TargetUnit::Default);
+  const uint32_t id = choose_transposed_kernel(TargetUnit::Default);     // the best kernel that doesn't need SME
   if (id == KERNEL_CONV_TRANS_VECTOR && hardware.vxa_generation > 0)
     return {.unit_mask = SupportedUnits::VXA, .prefers_accelerator = true};
   return find_conv_kernel(id).units;

@@ -25,10 +25,10 @@ struct layer_sizes {
 
   bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
   bool has_same_width() const { return in_width == out_width; }
-  bool has_single_channels() const { return input_channels == 1 && output_channels == 1; }
+  bool has_one_input_and_output_channel() const { return input_channels == 1 && output_channels == 1; }
 
   // Whether the layer has no dilation, groups and vertical stride, and no padding except above and below the image.
-  bool is_plain() const {
+  bool has_only_x_stride_and_y_padding() const {
     return x_dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
   }
 };
@@ -81,8 +81,9 @@ constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
 // Each of the following functions returns the number of the first kernel in a table that supports the layer and
 // requires exactly this generation of the VXA, or 0 if there is none.
 uint32_t find_pointwise_row_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
-  const bool is_pointwise_row = sizes.has_single_row() && sizes.is_plain() && sizes.y_padding == 0 &&
-                                sizes.has_same_width() && sizes.window_width == 1 && sizes.x_stride == 1;
+  const bool is_pointwise_row = sizes.has_single_row() && sizes.has_only_x_stride_and_y_padding() &&
+                                sizes.y_padding == 0 && sizes.has_same_width() && sizes.window_width == 1 &&
+                                sizes.x_stride == 1;
   if (!is_pointwise_row || sizes.input_channels % 8 != 0 || sizes.output_channels % 64 != 0) return 0;
   for (const pointwise_row_kernel& kernel : pointwise_row_kernels)
     if (kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width) return kernel.kernel_number;
@@ -91,7 +92,9 @@ uint32_t find_pointwise_row_kernel(const layer_sizes& sizes, int32_t vxa_generat
 
 uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
   const bool has_column_window = sizes.window_width == 1 && sizes.window_height >= 64 && sizes.x_stride == 1;
-  if (!has_column_window || !sizes.is_plain() || !sizes.has_same_width() || !sizes.has_single_channels()) return 0;
+  if (!has_column_window || !sizes.has_same_width()) return 0;
+  if (!sizes.has_only_x_stride_and_y_padding() || !sizes.has_one_input_and_output_channel()) return 0;
+  // The kernels below only support padding above and below the image that is a multiple of 4 rows.
   const bool has_supported_padding = sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
                                      sizes.y_padding <= sizes.out_height;
   if (!has_supported_padding) return 0;
@@ -99,12 +102,14 @@ uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
     if (kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width &&
         sizes.out_height % kernel.height_multiple == 0)
       return kernel.kernel_number;
+  // The remaining kernel isn't in the table, because it supports only a single height and padding.
   const bool is_24_by_256 = sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256;
-  return vxa_generation == 0 && is_24_by_256 && sizes.y_padding == 128 ? column_kernel_24_by_256 : 0;
+  const bool has_special_kernel = vxa_generation == 0 && is_24_by_256 && sizes.y_padding == 128;
+  return has_special_kernel ? column_kernel_24_by_256 : 0;
 }
 
 uint32_t find_row_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
-  if (!sizes.has_single_row() || !sizes.is_plain() || sizes.y_padding != 0) return 0;
+  if (!sizes.has_single_row() || !sizes.has_only_x_stride_and_y_padding() || sizes.y_padding != 0) return 0;
   const auto supports_layer = [&](const row_kernel& kernel) {
     return kernel.in_width == sizes.in_width && kernel.out_width == sizes.out_width &&
            kernel.window == sizes.window_width && kernel.stride == sizes.x_stride &&
@@ -129,7 +134,7 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
   constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62}, {8, 6, 54}, {12, 8, 14}, {16, 9, 3},
                                                   {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!sizes.has_single_row() || !sizes.has_single_channels() || sizes.window_width != 3) return 0;
+  if (!sizes.has_single_row() || !sizes.has_one_input_and_output_channel() || sizes.window_width != 3) return 0;
   if (sizes.x_padding != 0 || sizes.y_padding != 0 || sizes.has_pads) return 0;
   if (sizes.x_stride != 1 || sizes.y_stride != 1) return 0;
   const uint64_t dilation = std::max<uint64_t>(1, sizes.x_dilation);

@@ -26,9 +26,10 @@ bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
 // Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. Logs call
 // these layers "customized", and their sums start with the bias.
 bool is_grouped_pointwise_row(const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  const bool is_single_threaded = parameters && parameters->thread_count == 1 &&
-                                  (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == 0;
+  const bool is_single_threaded = parameters && parameters->thread_count == 1;
   if (!is_single_threaded || is_softmax(layer.activation.function)) return false;
+  const bool keeps_copy_of_weights = (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == 0;
+  if (!keeps_copy_of_weights) return false;
 
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   if (!is_fp32(in) || !is_fp32(out) || !is_fp32(weights)) return false;
@@ -104,8 +105,9 @@ filter_type find_reported_type(classic_engine engine, const conv_layer_parameter
   return is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution;
 }
 
-// Returns the engine for a layer that doesn't require the general engine, or that this engine doesn't support. Returns
-// nullopt and logs an error if there is none. `group_layer` is a single group of the layer.
+// Returns the engine for a layer that doesn't require the general engine (`engine_use` is `optional`), or that the
+// general engine doesn't support (`invalid`). Returns nullopt and logs an error if there is none. `group_layer` is a
+// single group of the layer.
 std::optional<convolution_engine> choose_common_engine(const conv_layer_parameters& layer,
                                                        const conv_layer_parameters& group_layer,
                                                        const filter_parameters* parameters,
@@ -131,14 +133,16 @@ std::optional<convolution_engine> choose_common_engine(const conv_layer_paramete
                               .reported_type = reported_type};
   if (has_exact_8_bit_sums(layer))
     return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
-  if (engine_use == general_engine_use::optional) return convolution_engine{};
+  constexpr convolution_engine general_engine{};
+  if (engine_use == general_engine_use::optional) return general_engine;
   report_failure("VELT Convolution Create: the types of input, weights, bias and output don't go together");
   return std::nullopt;
 }
 
 }  // namespace
 
-// The choice also determines the order of additions, and so the last bits of the results.
+// The choice also determines the order of additions, and so the last bits of the results. Kernels for particular sizes
+// come first, then the algorithms for common layers, and the general engine comes last.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
@@ -151,15 +155,17 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     const uint32_t kernel_number = choose_dedicated_kernel(target, group_layer, parameters->thread_count);
     return convolution_engine{.accumulation = *find_accumulation_rules(kernel_number)};
   }
-  if (only_measures_memory(copy_filter_parameters(parameters))) return std::nullopt;
-  // Other algorithms are preferred to the general engine.
-  if (engine_use != general_engine_use::required)
-    return choose_common_engine(layer, group_layer, parameters, engine_use);
+  if (only_measures_memory(copy_filter_parameters(parameters))) return std::nullopt;       // no layer is created
+  const bool needs_general_engine = engine_use == general_engine_use::required;
+  if (!needs_general_engine) return choose_common_engine(layer, group_layer, parameters, engine_use);
+  // Winograd's algorithm also supports some of these layers.
   if (choose_classic_engine(target, group_layer, layer.groups, engine_use) == classic_engine::winograd)
     return convolution_engine{.uses_winograd = true, .reported_type = filter_type::winograd_convolution};
-  return convolution_engine{};
+  constexpr convolution_engine general_engine{};
+  return general_engine;
 }
 
+// The result serves to choose an algorithm, and to describe the convolution in logs.
 conv_layer_parameters to_layer_parameters(const convolution& conv) {
   const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {
@@ -188,7 +194,8 @@ conv_layer_parameters to_layer_parameters(const convolution& conv) {
     set_pads(layer, {x_axis.padding_before, padding_after(x_axis), y_axis.padding_before, padding_after(y_axis)});
     return layer;
   }
-  // With negative padding, the layer's input is only the part that windows cover.
+  // With negative padding on an axis, the layer has no padding at all: its input is the part that windows cover. On the
+  // other axis, this part includes the padding.
   const auto covered_size = [](const window_axis& axis) {
     return static_cast<size_t>((axis.out_size - 1) * axis.step + window_span(axis));
   };
@@ -233,6 +240,8 @@ convolution make_convolution_with_chosen_engine(const convolution_shape& shape) 
                    .input = {.type = shape.input_type},
                    .output = {.type = shape.output_type},
                    .threads = shape.threads};
+  // Only the kernels for single-threaded layers start sums with the bias or skip padding. They aren't chosen here, so
+  // only the order of the accumulation rules matters.
   const convolution_engine engine = choose_fp32_engine(conv, shape.weight_type);
   conv.accumulation = engine.accumulation.order;
   conv.has_small_kernel_order = engine.has_small_kernel_order;

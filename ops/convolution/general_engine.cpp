@@ -31,8 +31,8 @@ void split_into_blocks(conv_version_2_params& plan, uint64_t total_size, uint64_
   plan.last_extra = remainder - block_size * (plan.extra_blocks - 1);
 }
 
-// Returns the number of parts that work is split into: the first of 4, 6, 8, ... that is at least `thread_count`, or
-// for which can_split_into returns false.
+// Returns the first of the numbers 4, 6, 8, ... that is at least `thread_count`, or for which can_split_into returns
+// false. In the second case, the caller has to use the previous number.
 template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predicate&& can_split_into) {
   uint64_t part_count = 4;
   while (part_count < thread_count && can_split_into(part_count)) part_count += 2;
@@ -62,7 +62,7 @@ bool try_split_columns(conv_version_2_params& plan, uint64_t width) {
   uint64_t part_count = plan.parts ? plan.parts : default_part_count;
   if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && width >= 2 * min_columns) {
     part_count = find_part_count(plan.threads, is_large_enough);
-    if (!is_large_enough(part_count)) part_count -= 2;
+    if (!is_large_enough(part_count)) part_count -= 2;                     // the previous number
   }
   if (!is_large_enough(part_count)) return false;
   plan.split_columns = 1;
@@ -95,7 +95,8 @@ bool is_small_layer(const conv_layer_parameters& layer) {
 }
 
 // Plans how devices split the layer for their threads, and the sizes of the blocks that a thread computes at once.
-// `plan.parts` is the number of parts that the caller requested, or 0.
+// `plan.parts` is the number of parts that the caller requested, or 0. Devices execute this plan as it is stored in the
+// graph, and the limits fit their kernels.
 void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], output_channels = layer.o_desc.size[2];
   plan.channel_block = output_channels < 512 ? 16 : 32;
@@ -180,7 +181,8 @@ static uint64_t planned_thread_count(int32_t target) {
   }
 }
 
-// The result contains the layer in three forms: the given one, a single group of it, and the form that devices compute.
+// The result contains the layer in three forms: the given one, a single group of it, and the form that devices compute,
+// in which an image is a single long row if the window is 1 x 1. The host only reads the first one.
 conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
   conv_version_2_params params{};
@@ -197,7 +199,8 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
   if (layer.activation.function != 0) std::ranges::fill(params.activation_alpha, layer.activation.alpha);
 
   params.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
-  params.parts = parameters.thread_count;          // the requested number, which partition_work may change
+  // Without a limit for the number of threads, this is 0, and partition_work chooses a number.
+  params.parts = parameters.thread_count;
   flatten_pointwise(layer);
   params.working_layer = pack_conv_layer_parameters(layer);
   params.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
@@ -205,7 +208,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
     params.scratch_bytes = dedicated_kernel_scratch_size(params.kernel_number);
     return params;
   }
-  params.threads = planned_thread_count(target);
+  params.threads = planned_thread_count(target);   // of the target
   partition_work(params, layer);
   return params;
 }
@@ -272,6 +275,8 @@ bool has_uncommon_types(const conv_layer_parameters& layer) {
 
 }  // namespace
 
+// On the host, only the parameters of the layer decide. Devices also need this engine for 8-bit weights, unless its
+// scratch memory would be too large.
 general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
                                              int32_t target) {
   fill_default_strides(layer);

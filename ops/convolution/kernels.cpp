@@ -133,6 +133,7 @@ bool is_valid_operation(const compact_convolution_params& params, const Operands
 bool is_valid_operation(const conv_dynamic_params& params, const Operands& operands) {
   if (!has_valid_windows(params, conv_size_limit)) return false;
   const auto [left, right, top, bottom] = params.pad;
+  // The excess is the part of the padding that isn't in the model: the compiler added it to make the padding symmetric.
   if (params.width_excess > left + right || params.height_excess > top + bottom) return false;
   const uint64_t groups = std::max<uint64_t>(1, params.groups);
   if (params.inputs >= conv_size_limit || params.outputs >= conv_size_limit) return false;

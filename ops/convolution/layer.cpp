@@ -125,7 +125,8 @@ bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
 
 }  // namespace
 
-// The elements stay where they are: only the sizes, strides and padding of rows and columns are exchanged.
+// Kernels are faster for long rows than for long columns. The elements stay where they are: only the sizes, strides and
+// padding of rows and columns are exchanged.
 void transpose_if_column(conv_layer_parameters& layer) {
   if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc)) return;
   const uint64_t output_height = layer.o_desc.size[1];
@@ -137,7 +138,7 @@ void transpose_if_column(conv_layer_parameters& layer) {
   if (!has_column_window) return;
   for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc}) {
     std::swap(d->size[0], d->size[1]);
-    d->stride[1] = d->stride[2];
+    d->stride[1] = d->stride[2];         // there is only one row, so the next one would begin at the next channel
   }
   std::swap(layer.x_stride, layer.y_stride);
   std::swap(layer.x_dilation, layer.y_dilation);

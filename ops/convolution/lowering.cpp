@@ -100,13 +100,13 @@ namespace {
 
 // Adds an operation that dilates the input of a transposed convolution by its strides.
 Tensor* add_input_dilation(conv& conv_op, Tensor* x) {
-  const size_t rank = x->rank(), first_axis = 4 - rank;
+  const size_t rank = x->rank(), first_axis = 4 - rank;    // 1D layers use only the last stride
   size_list shape = x->shape;
   for (size_t k = 2; k < rank; ++k) {
     const int64_t stride = conv_op.strides[k - 2 + first_axis];
     shape[k] = shape[k] < 0 ? IR::dynamic_size : (shape[k] - 1) * stride + 1;
   }
-  const std::string name =
+  const std::string name =                                 // only for debugging
       conv_op.output("output")->name() + "=conv(conv_trans_manipulate_input(of:" + x->name() + "))";
   return operation_builder(conv_op).add<conv_transpose_manipulate_input>(
       "conv_transpose_manipulate_input", x, std::move(shape), name, [&](conv_transpose_manipulate_input& op) {

@@ -4,6 +4,8 @@
 
 namespace velt::graph_compiler::op {
 
+// In each range, `begin` is an index in the dimension, `end` is the index after the last element, or 0 or less to count
+// from the end of the dimension, and `step` is positive.
 Tensor* operation_builder::add_slice(Tensor* in, std::span<const slice_range> dimensions, std::string name) {
   auto slice_op = std::make_unique<slice>();
   size_list shape = in->shape;

@@ -40,12 +40,15 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   conv_layer_parameters layer = make_pruned_layer(op);
   layer.w_desc.data = values.data();
 
+  // `options` of the request points to this flag. If it's set, the encoder doesn't rely on the sizes of the images.
   const uint8_t has_unknown_sizes = op.pad_type != explicit_padding || op.input("input")->has_dynamic_shape() ||
                                     op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.settings().to_filter_parameters();
   VELTNDArrayDescriptor encoded_descriptor{};
-  const convolution_encode_request request{
-      .out = &encoded_descriptor, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
+  const convolution_encode_request request{.out = &encoded_descriptor,
+                                           .options = &has_unknown_sizes,
+                                           .parameters = &parameters,
+                                           .is_trial = true};      // logs no error if there are too few zeros
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> encoded(encoded_descriptor.data, std::free);
   // convolution_sparsify returns these numbers as strides.

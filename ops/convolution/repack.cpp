@@ -82,7 +82,10 @@ void interleave_halves(float* weights, size_t n) {
 }
 
 // The following functions generate the packed constant in `output` from the weights in `inputs[0]`. They return whether
-// this succeeded.
+// this succeeded. The compiler calls them when it writes the graph. Before, all bytes of `output` are 0.
+
+// Packs weights as fp32 or fp16. In some fp16 formats, the output channels of the first and the second half of a block
+// alternate: with 32 channels, these are 0, 16, 1, 17, 2, 18, ...
 bool generate_float_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                            const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
@@ -142,8 +145,9 @@ static const char* find_repack_error(weight_format format, bool are_quantized) {
   return nullptr;
 }
 
-// Constant weights are replaced by a constant in the kernel's format. If the graph dequantizes the weights, the
-// operation that does this also packs them.
+// Constant weights are replaced by a constant in the kernel's format. If the graph dequantizes the weights at each
+// execution, the operation that does this gets packed data. In both cases, the data is packed when the graph is
+// written.
 int conv::repack_weights() {
   Tensor& weights = *input("weights");
   const weight_format format = kernel_weight_format();
@@ -155,9 +159,10 @@ int conv::repack_weights() {
   const auto repack = std::make_shared<repack_record>(format, weights, groups);
   const VELTDataType type = repack->layout().type;
   const auto packed_elements = int64_t(repack->packed_element_count());
-  weights_layout_ = weights_layout(format);
+  weights_layout_ = weights_layout(format);                // for the serialized parameters
   repack_format_ = format;
   if (!weights.is_constant()) {
+    // `try_fuse_dequantization` has set `decompresses_weights_` when it created this operation.
     auto& dequantize = static_cast<affine_dequantize_weights_repack&>(*owner->find_sole_producer(&weights));
     const int64_t padded_output_channels = packed_elements / int64_t(repack->weights_per_output());
     dequantize.repack_for_convolution(static_cast<uint32_t>(format), padded_output_channels, type,

@@ -80,18 +80,15 @@ bool conv::try_swap_copy_and_activation(bool apply) {
   return true;
 }
 
-// Removes the operation that converts 16-bit weights to fp32, so that the kernel converts them. Only for graphs that
-// are compiled for small size.
+// Removes the operation that converts fp16 weights to fp32, so that the kernel converts them. Only for graphs that are
+// compiled for small size.
 bool conv::try_fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
   auto* const cast = dynamic_cast<copy*>(owner->find_sole_producer(weights));
   if (!cast || !cast->is_cast() || find_sole_user(weights) != this) return false;
   Tensor* const unconverted_weights = cast->input("input");
-  const VELTDataType type = unconverted_weights->data_type;
-  const bool is_supported_cast =
-      type == VELTDataTypeFloat16 || (type == VELTDataTypeFloat32 && weights->data_type == VELTDataTypeFloat32);
-  if (!is_supported_cast) return false;
+  if (unconverted_weights->data_type != VELTDataTypeFloat16) return false;
   if (unconverted_weights->shape != weights->shape || unconverted_weights->strides != weights->strides) return false;
   if (apply) set_input("weights", unconverted_weights);
   return true;
@@ -113,6 +110,7 @@ bool conv::try_fuse_depalettization(bool apply) {
   const bool has_kernel = conv_kernelpool_choose_kernel(layer_with_indices, settings()) != 0;
   if (!has_kernel) return false;
   if (!apply) return true;
+  // With a single palette of 16 entries, each byte of the constant has two indices, even if its type is UInt8.
   auto packed_indices = std::make_unique<TensorConstant>(static_cast<const TensorConstant&>(*indices));
   packed_indices->data_type = VELTDataTypeUInt4;
   packed_indices->set_shape(weights->shape);

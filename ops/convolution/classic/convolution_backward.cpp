@@ -78,6 +78,7 @@ class gradient_writer {
     const bool activates_across_channels = filter_.engine.kind == convolution_engine::fully_connected;
     const size_t vector_count = activates_across_channels ? 1 : output_channels_,
                  vector_length = activates_across_channels ? output_channels_ : output_plane_size_;
+    // The outputs were rounded to their type. So the bounds of a clamp must be rounded, too, to be recognized.
     const VELTActivation activation = with_rounded_bounds(layer_.activation, layer_.o_desc);
     parallel_apply(call_.batch_size * vector_count, conv_shape_.threads, [&](size_t vector_index, size_t) {
       const size_t offset = vector_index * vector_length;
@@ -282,7 +283,8 @@ int check_backward_call(const convolution_filter& filter, const filter_call& cal
   if (weights_pack_width(&layer.w_desc) != 0)
     return report_failure_with_errno("VELT Convolution weight packing is not supported backward");
   const size_t channels = layer.i_desc.size[2], channel_stride = layer.i_desc.stride[2];
-  const bool do_inputs_overlap = call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels);
+  const size_t min_batch_stride = std::max(channels, channel_stride * channels);     // at least 1 element per channel
+  const bool do_inputs_overlap = call.batch_size != 1 && call.in_stride < min_batch_stride;
   if (gradients.weights_delta && do_inputs_overlap)
     return report_failure("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
                           call.in_stride, channel_stride, channels);
@@ -300,7 +302,8 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
     return report_failure("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
   if (filter.layer.groups > 1) {
     if (check_grouped_gradients(filter, call, gradients)) return -1;
-    // Callers pass gradients without data if they don't need them.
+    // Callers of layers with groups may pass gradients without data if they don't need them. For other layers, the
+    // checks below reject such gradients.
     for (const VELTNDArrayDescriptor** delta : {&gradients.in_delta, &gradients.weights_delta, &gradients.bias_delta})
       if (*delta && !(*delta)->data) *delta = nullptr;
   }

@@ -33,7 +33,7 @@ void destroy_convolution(filter_record* record) {
 }
 
 // Logs a call as one of the layer type that `engine.reported_type` names. Logs of fully connected layers describe the
-// image as a vector.
+// image as a vector. Those of other layers describe a single column as a row, except for transposed layers.
 void dump_convolution_call(const filter_record& record, const filter_call& call, const char* call_text) {
   const convolution_filter& filter = as_convolution(record);
   const conv_layer_parameters& layer = filter.layer;
@@ -50,7 +50,7 @@ void dump_convolution_call(const filter_record& record, const filter_call& call,
                                                          .activation = layer.activation};
   fully_connected_layer.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
   fully_connected_layer.o_desc.size[0] = layer.o_desc.size[2];
-  const fully_connected_filter described_filter{{reported_type}, filter.parameters, fully_connected_layer, nullptr};
+  const fully_connected_filter described_filter{{reported_type}, filter.parameters, fully_connected_layer};
   fully_connected_family.log_call(described_filter, call, call_text);
 }
 
@@ -203,7 +203,8 @@ convolution plan_forward_convolution(const convolution_filter& filter, size_t im
           .threads = layer_thread_count(filter.parameters)};
 }
 
-// Converts some channels of an image to contiguous fp32 elements.
+// Converts some channels of an image to contiguous fp32 elements. If rows or columns are strided, this must be a single
+// channel, as `for_each_channel_chunk` guarantees.
 static void convert_channels(const element_conversion& to_fp32, const VELTNDArrayDescriptor& image,
                              const image_planes& planes, size_t image_index, range channels, float* out) {
   const size_t width = image.size[0], height = image.size[1], column_stride = image.stride[0],
@@ -214,7 +215,8 @@ static void convert_channels(const element_conversion& to_fp32, const VELTNDArra
   for (size_t y = 0; y < height; ++y) {
     float* const out_row = out + y * width;
     if (column_stride == 1) to_fp32.convert(width, row_ptr(y), out_row);
-    else to_fp32.convert_transposed({.width = 1, .height = width}, {row_ptr(y), column_stride}, {out_row, width});
+    else      // the strided row is the only column of a matrix that is transposed
+      to_fp32.convert_transposed({.width = 1, .height = width}, {row_ptr(y), column_stride}, {out_row, width});
   }
 }
 
@@ -237,6 +239,7 @@ contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* d
   return {copy.get(), std::move(copy)};
 }
 
+// Images without elements may be reported, too.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
   struct dimension { size_t stride, size; };
   std::array<dimension, 4> dimensions{{{batch_stride, images},

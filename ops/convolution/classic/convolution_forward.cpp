@@ -109,7 +109,8 @@ class output_writer {
   platform::float_buffer staging_buffer_;
 };
 
-// Computes a layer whose window covers the whole input, as one matrix product for all images.
+// Computes a layer whose window covers the whole input, as one matrix product for all images. A PReLU is computed as a
+// leaky ReLU, because the matrix product only supports one slope for all channels.
 int apply_fully_connected(const convolution_filter& filter, const filter_call& call,
                           const weights_and_bias& constants) {
   const conv_layer_parameters& layer = filter.layer;
@@ -149,7 +150,7 @@ contiguous_fp32 set_input(convolution& conv, const VELTNDArrayDescriptor& image,
 int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
-  if (!is_transposed) transpose_if_column(layer);
+  if (!is_transposed) transpose_if_column(layer);          // as plan_forward_convolution does
   convolution conv = plan_forward_convolution(filter, call.batch_size);
   const bool needs_fp32_images = is_transposed || !is_floating(layer.i_desc.data_type);
   const contiguous_fp32 fp32_images = set_input(conv, layer.i_desc, call, needs_fp32_images);
@@ -163,6 +164,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
 
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
+    // This kernel needs the axes of the transposed layer, not those of the ordinary convolution that can replace it.
     conv.y_axis = make_y_axis(layer);
     conv.x_axis = make_x_axis(layer);
     convolve_transposed_by_channels(conv);
@@ -218,7 +220,9 @@ int check_forward_call(const convolution_filter& filter, const filter_call& call
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& original_call) {
   const conv_layer_parameters& layer = filter.layer;
   filter_call call = original_call;
-  if (filter.kind == convolution_kind::plain && layer.groups > 1) {      // a batch stride of 0 means contiguous images
+  // For plain layers with groups, a batch stride of 0 means contiguous images. Other layers only accept it for a single
+  // image.
+  if (filter.kind == convolution_kind::plain && layer.groups > 1) {
     if (call.in_stride == 0) call.in_stride = layer.i_desc.size[2] * layer.i_desc.stride[2];
     if (call.out_stride == 0) call.out_stride = layer.o_desc.size[2] * layer.o_desc.stride[2];
   }

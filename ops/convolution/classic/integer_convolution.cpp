@@ -86,7 +86,7 @@ class int8_convolution {
   int8_convolution(const convolution_filter& filter, const filter_call& call, const float* weights)
       : conv_(plan_forward_convolution(filter, call.batch_size)) {
     conv_layer_parameters layer = filter.layer;
-    transpose_if_column(layer);
+    transpose_if_column(layer);                            // as plan_forward_convolution does
     const VELTNDArrayDescriptor& out = layer.o_desc;
     width_ = out.size[0];
     height_ = out.size[1];
@@ -95,6 +95,7 @@ class int8_convolution {
     conv_.weights = weights;
     weight_parts_ = split_weights(conv_);
 
+    // A chunk consists of several whole images, or of some rows of a single one.
     const size_t sums_per_row = conv_.output_channels * width_;
     rows_per_chunk_ = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height_);
     images_per_chunk_ = std::clamp<size_t>(max_buffered_sums / (sums_per_row * height_), 1, call.batch_size);

@@ -217,8 +217,10 @@ void fill_defaults(conv_layer_parameters& layer, convolution_kind kind) {
     layer.y_padding = top;
     std::ranges::fill(layer.pad, uint64_t{0});
   } else if (has_symmetric_padding && kind != convolution_kind::plain) {
-    std::ranges::fill(layer.pad, uint64_t{0});             // x_padding and y_padding take precedence over `pad`
+    // x_padding and y_padding take precedence. In plain layers, `pad` still holds for an axis whose padding is 0.
+    std::ranges::fill(layer.pad, uint64_t{0});
   }
+  // Strides have no effect on a single window. With strides of 1, more algorithms support the layer.
   const bool has_single_window = layer.o_desc.size[0] == 1 && layer.o_desc.size[1] == 1;
   if (kind == convolution_kind::plain && has_single_window) {
     layer.x_stride = 1;

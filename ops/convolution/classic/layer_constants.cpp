@@ -60,6 +60,15 @@ contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
 // The strides of a weight tensor, for the axes of the kernels' order (see `copy_weights`).
 struct weight_strides { ptrdiff_t column = 0, row = 0, input_channel = 0, output_channel = 0, group = 0; };
 
+// Returns the strides of `tensor` for the axes of `shape`. Strides 0 and 1 are those of columns and rows. The other two
+// belong to the channels, in this order:
+// - In plain layers, stride 2 is that of input channels, and stride 3 that of output channels.
+// - Transposed layers compute the convolution `shape` from output to input, so what `shape` calls its input channels
+//   are the layer's output channels. With weights [output channel][input channel], the strides are therefore exchanged.
+//   In an input-major layout, [input channel][output channel], they aren't.
+// - In depthwise layers, stride 2 is that of channels, each of which is a group, and stride 3 that of the windows for
+//   the same channel.
+// Groups are successive ranges of the outermost channels.
 weight_strides find_weight_strides(const convolution_filter& filter, const convolution_shape& shape,
                                    const VELTNDArrayDescriptor& tensor) {
   const auto stride = [&](size_t k) { return static_cast<ptrdiff_t>(tensor.stride[k]); };
@@ -206,7 +215,8 @@ weight_copy_plan plan_weight_copy(const convolution_filter& filter, const convol
 
 }  // namespace
 
-// The copies are in one block of memory: first the weights, then the bias.
+// The copies are in one block of memory: first the weights, then the bias. Layers that read the caller's weights
+// usually read the caller's bias, too. Only depthwise layers always have a copy of the bias.
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
   const size_t bias_floats = filter.layer.bias.data ? filter.layer.o_desc.size[2] : 0;
   const bool keeps_caller_weights = reads_caller_weights(filter, parameters);
@@ -222,7 +232,7 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   if (!buffer) return log_error(no_memory);
   try {
     const weights_and_bias constants = load_weights_and_bias(filter);
-    if (plan.packs_panels) {
+    if (plan.packs_panels) {             // the copy has panels, but the caller's weights don't
       conv.weights = constants.weights.data;
       pack_weight_panels(conv, buffer);
     } else {

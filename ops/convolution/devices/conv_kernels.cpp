@@ -88,8 +88,9 @@ view make_volume_view(const Tensor& image) {
   return volume;
 }
 
-// Returns the scratch memory of a convolution that is computed as a matrix product. It is that of a 3D convolution of
-// volumes with a single slice.
+// Returns the scratch memory of a transposed convolution that is computed as a matrix product. It is that of a 3D
+// convolution of volumes with a single slice. If the size overflows, returns UINT64_MAX, and the compiler rejects the
+// operation.
 template <product_back_end BackEnd> scratch_requirements gemm_scratch(const conv& op) {
   view weights;
   weights.data_type = op.input("weights")->data_type;

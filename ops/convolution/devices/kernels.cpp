@@ -63,6 +63,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
     const size_t axis = input_shape.rank - 1 - k;         // serialized parameters list columns first, then rows
     const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1], step = params.stride[axis],
                   window_extent = (params.window[axis] - 1) * params.dilation[axis];
+    // Devices reject the same sizes as for ordinary convolutions, although the window is applied to a dilated input.
     if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
     output_shape[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
@@ -85,10 +86,11 @@ template <bool Is1D> int execute_conv_trans_sme2_op(const OpCall& call) {
   if (call.op.output_count < 2 || call.op.input_count < 2)
     return call.fail(error, Is1D ? "SME 1D conv_transpose did not receive needed scratch space."
                                  : "SME 2D conv_transpose did not receive needed scratch space.");
-  constexpr int64_t register_bytes = 64;
+  // The scratch memory holds a matrix register, which has as many rows as a vector register has elements.
+  constexpr int64_t vector_bytes = 64;
   const view out = make_tensor_view(call.context, call.output());
   const auto element_size = static_cast<int64_t>(std::max<size_t>(1, element_bytes(out.data_type)));
-  const int64_t required_scratch_bytes = register_bytes * register_bytes / element_size;
+  const int64_t required_scratch_bytes = vector_bytes * vector_bytes / element_size;
   if (get_tensor_byte_size(call.context, call.output(1)) < required_scratch_bytes)
     return call.fail(error, Is1D ? "SME 1D conv_transpose received insufficient scratch space."
                                  : "SME 2D conv_transpose received insufficient scratch space.");

@@ -66,11 +66,12 @@ static uint64_t count_phase_elements(const window_axis& axis) {
 }
 
 // The kernels copy a part of the input in two cases: if all channels map to the same cache sets, and for strides above
-// 2.
+// 2. In the second case, elements that were a stride apart become contiguous (see `count_phase_elements`).
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
   const flattened_layer layer(original);
   const uint64_t window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1];
   if (layer.has_channels_in_same_cache_sets()) {           // kernels copy the rows of a window first
+    // With a window of one column, they only copy the cache line of each row that they read next.
     constexpr uint64_t cache_line_bytes = 64;
     if (window_width < 2) return saturating_product({layer.input_channels(), window_height, cache_line_bytes});
     return saturating_product(

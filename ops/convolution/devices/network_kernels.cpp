@@ -283,7 +283,7 @@ uint32_t find_three_taps_kernel(const layer_properties& layer) {
   const bool has_three_taps = layer.window_width == 3 && layer.window_height == 1;
   if (!has_three_taps || !layer.is_depthwise() || !layer.is_row() || layer.has_pads() || layer.has_strides()) return 0;
 
-  // For a width of 12, there are consecutive kernels for the dilations 1, 2, 4, ..., 128.
+  // For a width of 12 and all types that get here, there are consecutive kernels for the dilations 1, 2, 4, ..., 128.
   const uint64_t dilation = std::max<uint64_t>(1, layer.x_dilation);
   const bool is_supported_dilation = std::has_single_bit(dilation) && dilation <= 128;
   if (layer.out_width == 12 && is_supported_dilation && layer.in_width == 12 + 2 * dilation)
@@ -362,7 +362,8 @@ uint32_t find_single_threaded_kernel(const layer_properties& layer) {
 
 }  // namespace
 
-// Most of these kernels are for a single thread and for contiguous images.
+// Most of these kernels are for a single thread and for contiguous images. All of them are only for devices. The id 0
+// means that there is no kernel for the layer.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, const conv_settings& settings) {
   const target_hardware hardware = get_target_hardware(settings.target);
   const operand_types types = operand_types_of(original, settings);
@@ -391,6 +392,8 @@ uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, co
 weight_format conv_kernelpool_repack_format(uint32_t id) { return find_network_kernel(id).weights; }
 uint64_t conv_kernelpool_scratch_size(uint32_t id) { return find_network_kernel(id).scratch; }
 
+// Returns the serialized parameters of a kernel. Devices read them, so numbers such as that of the kernel's group are
+// part of the format of graphs.
 conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
                                                    const conv_settings& settings, uint64_t batch_size) {
   const uint32_t generation = (id - first_network_kernel_id) / network_ids_per_generation;

@@ -50,7 +50,9 @@ bool fits_strided_kernel(const conv_layer_parameters& layer, bool has_activation
 }
 
 // Whether one of the kernels for 3 x 3 windows with strides and padding of 1 supports the size of this fp16 layer. They
-// are for small, medium and large images. The factors are the bytes that a kernel needs for each element.
+// are for small, medium and large images. Each kernel has buffers for the input and the weights, and for the activation
+// if there is one, which together must not exceed a limit. The factors are the bytes that a kernel needs for each
+// channel, row or column.
 bool fits_unstrided_kernel(const conv_layer_parameters& layer, bool has_activation) {
   const uint64_t width = layer.i_desc.size[0], height = layer.i_desc.size[1], input_channels = layer.i_desc.size[2];
   const uint64_t activation_bytes = has_activation ? 1024 : 0;
@@ -95,9 +97,11 @@ bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filte
   if (!is_fp32(layer.i_desc) || !is_fp32(layer.w_desc) || !is_fp32(layer.o_desc)) return false;
   if (layer.w_desc.size[0] != 3 || layer.w_desc.size[1] != 3) return false;
   if (!has_stride(layer, 2) || !has_padding(layer, 0) || layer.activation.function || layer.bias.data) return false;
-  // The last block of 64 columns must be nearly full.
-  const uint64_t width = layer.o_desc.size[0], last_block_width = width % 64;
-  return last_block_width > 48 || (last_block_width == 0 && width > 64);
+  // The kernel computes blocks of 64 columns. The last one must be nearly full, or there must be several full ones.
+  const uint64_t width = layer.o_desc.size[0], remaining_columns = width % 64;
+  const bool is_last_block_nearly_full = remaining_columns > 48;
+  const bool has_several_full_blocks = remaining_columns == 0 && width > 64;
+  return is_last_block_nearly_full || has_several_full_blocks;
 }
 
 weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
@@ -113,7 +117,7 @@ namespace {
 enum class operand_type_class : uint8_t { general, fp32, fp16, bf16, fp16_with_fp16_sums, bf16_with_bf16_sums };
 
 // Returns the class whose kernels compute the layer: that of its types if the target has kernels for them, and
-// otherwise `general`.
+// otherwise `general`. Only kernels with 16-bit sums restrict the type of the bias.
 operand_type_class classify_operand_types(int32_t target, const conv_layer_parameters& layer,
                                           const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
@@ -127,6 +131,7 @@ operand_type_class classify_operand_types(int32_t target, const conv_layer_param
   const bool has_supported_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32});
   if (has_same_types && type == VELTDataTypeFloat16) {
     if (allows_16_bit_sums && has_supported_bias) return operand_type_class::fp16_with_fp16_sums;
+    // Devices that also have a matrix extension lack this kernel.
     const bool has_fp16_kernel = is_newest_generation && hardware.has_matrix_extension <= 0;
     if (!allows_16_bit_sums && has_fp16_kernel) return operand_type_class::fp16;
   }
@@ -188,7 +193,8 @@ bool has_enough_channels(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-// Layers whose types have a kernel of their own must meet fewer conditions than those for the general kernel.
+// A1 is the general convolution algorithm of the VXA. It has kernels for several combinations of types, and a general
+// kernel for the others. Layers for the general kernel must meet more conditions.
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const operand_type_class types = classify_operand_types(target, layer, parameters);
   const bool uses_general_kernel = types == operand_type_class::general;
@@ -197,7 +203,9 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   if (input_size[0] == 0 || input_size[1] == 0)
     return report_failure_if_verbose<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)",
                                             input_size[0], input_size[1], input_size[2]);
-  if ((uses_general_kernel || types == operand_type_class::fp32) && !has_known_types(layer)) return false;
+  // The fp16 and bf16 classes determine all types. The others leave some of them open.
+  const bool may_have_unknown_types = uses_general_kernel || types == operand_type_class::fp32;
+  if (may_have_unknown_types && !has_known_types(layer)) return false;
   const bool supports_any_channels = types == operand_type_class::fp16 && layer.groups <= 1;
   if (!supports_any_channels && !has_enough_channels(layer)) return false;
 
@@ -217,7 +225,9 @@ namespace {
 bool has_strides(const conv_layer_parameters& layer) { return layer.x_stride > 1 || layer.y_stride > 1; }
 
 // For layers with strides, kernels copy the input first, so that elements which were a stride apart become contiguous.
-// `elements` is the size of this copy. `is_split` tells that large images are copied in several steps.
+// With strides of 2, for example, the copy has four planes (called phases): the even columns of the even rows, the odd
+// columns of the even rows, and so on. `elements` is the size of this copy. `is_split` tells that large images are
+// copied in several steps.
 struct phase_copy_plan {
   uint64_t elements = 0;
   bool is_split = false;
@@ -232,8 +242,9 @@ uint64_t count_phase_elements(const window_axis& axis, uint64_t output_size) {
   return saturating_product({elements_per_phase, phase_count});
 }
 
-// Plans how A1 copies the input of a layer with strides. If the copy is too large, it is made in 2, 4, 8, ... steps,
-// for as many parts of the output. This isn't done with vertical padding, or if the weights are also too large.
+// Plans how A1, the general algorithm of the VXA, copies the input of a layer with strides, so that elements which were
+// a stride apart become contiguous. If the copy is too large, devices make it in 2, 4, 8, ... steps, for as many parts
+// of the output. They don't do this with vertical padding, or if the weights are also too large.
 phase_copy_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   constexpr uint64_t max_bytes = 0x400000;
   const uint64_t element_size = element_bytes(layer.i_desc.data_type);
@@ -280,7 +291,8 @@ bool has_many_unused_lanes(const conv_layer_parameters& layer) {
   return static_cast<float>(width) / static_cast<float>(align_up(width, lanes)) < min_used_part;
 }
 
-// Whether kernels first copy the input, to convert it or to add its padding.
+// Whether kernels first copy the input, to convert it or to add its padding. Only the kernels with 16-bit sums can
+// treat the padding as zeros without a copy, if it is the same on opposite sides.
 bool needs_padded_input(operand_type_class types, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
   const bool has_fp16_sums = types == operand_type_class::fp16_with_fp16_sums,
@@ -294,12 +306,15 @@ bool needs_padded_input(operand_type_class types, const conv_layer_parameters& l
   const bool can_skip_padding = (has_fp16_sums || has_bf16_sums) && !has_pads_for_each_side(layer);
   if (!can_skip_padding) return true;
   if (has_strides(layer)) return false;                    // such layers have another copy, see phase_copy_plan
-  if (has_bf16_sums) return true;
-  constexpr uint64_t min_width = 32;
-  return layer.i_desc.size[0] < min_width || has_many_unused_lanes(layer);
+  if (has_bf16_sums) return true;                          // only skips the padding of layers with strides
+  constexpr uint64_t lanes_per_register = 32;              // of fp16 elements
+  const bool is_narrow = layer.i_desc.size[0] < lanes_per_register;
+  return is_narrow || has_many_unused_lanes(layer);
 }
 
-// Returns the size of an element in the copy of the input.
+// Returns the size in bytes of an element in the copy of the input. The copy has the type that the kernel multiplies:
+// the type of the input if the kernel reads it directly, and otherwise fp16 or fp32. fp16 is also used for 8-bit
+// integers, which it represents exactly.
 uint64_t padded_input_element_size(operand_type_class types, const conv_layer_parameters& layer) {
   if (is_int8(layer)) return 1;
   const VELTDataType in = layer.i_desc.data_type, out = layer.o_desc.data_type;
@@ -350,12 +365,14 @@ uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer
 
   const uint64_t packed_weights =
       has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
-  const bool copies_phases = has_strides(layer) && (has_fp16_sums || has_bf16_sums || is_accelerated_fp32);
-  const uint64_t phases =
-      copies_phases ? saturating_product({conv_a1_strided_input_plan(layer).elements, element_size}) : 0;
+  // Kernels for these types need elements that are a stride apart to be contiguous.
+  const bool copies_strided_input = has_strides(layer) && (has_fp16_sums || has_bf16_sums || is_accelerated_fp32);
+  const uint64_t strided_input =
+      copies_strided_input ? saturating_product({conv_a1_strided_input_plan(layer).elements, element_size}) : 0;
   const uint64_t padded_input = needs_padded_input(types, layer) ? conv_a1_padded_input_size(types, layer) : 0;
 
-  // If all channels map to the same cache sets, kernels copy the rows of a window first.
+  // If all channels map to the same cache sets, kernels copy the rows of a window first. With a window of one column,
+  // they only copy the cache line of each row that they read next.
   constexpr uint64_t cache_line_bytes = 64;
   const bool has_aligned_rows = layer.i_desc.stride[1] * element_size % cache_line_bytes == 0;
   const bool copies_rows =
@@ -364,7 +381,7 @@ uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer
                  window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1],
                  bytes_per_row = window_width < 2 ? cache_line_bytes : saturating_product({width, element_size});
   const uint64_t rows = copies_rows ? saturating_product({input_channels, window_height, bytes_per_row}) : 0;
-  return saturating_sum({packed_weights, phases, padded_input, rows});
+  return saturating_sum({packed_weights, strided_input, padded_input, rows});
 }
 
 }  // namespace velt

@@ -91,7 +91,9 @@ void conv_3d::lower() {
   // Converts the bias to a tensor with the type and rank of the result.
   operation_builder builder(*this);
   if (bias->data_type != result->data_type) {
-    bias = builder.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)", [](copy&) {});
+    const auto keep_default_members = [](copy&) {};
+    bias = builder.add<copy>("cast", bias, bias->shape, "cast(" + bias->name() + ", for=conv3d_bias)",
+                             keep_default_members);
     bias->data_type = result->data_type;
   }
   const auto copy_attributes = [&](Operation& op) { op.attributes = attributes; };

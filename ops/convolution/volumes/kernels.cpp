@@ -59,8 +59,9 @@ int set_scratch_tensor_size(const ShapeCall& call, bool is_transposed) {
   return 0;
 }
 
-// Writes the shapes of the output and of the scratch tensor. Returns 0 on success.
-int write_shapes(const ShapeCall& call, const QEF::shape& output_shape, bool is_transposed) {
+// Writes the shapes of the output and of the scratch tensor, whose size also depends on whether the convolution is
+// transposed. Returns 0 on success.
+int write_output_and_scratch_shapes(const ShapeCall& call, const QEF::shape& output_shape, bool is_transposed) {
   const int status = write_output_shape(call, no_error, output_shape);
   return status ? status : set_scratch_tensor_size(call, is_transposed);
 }
@@ -81,7 +82,7 @@ int deduce_forward_shape(const ShapeCall& call) {
     output_shape[k + 2] = *window_count;
   }
   constexpr bool is_transposed = false;
-  return write_shapes(call, output_shape, is_transposed);
+  return write_output_and_scratch_shapes(call, output_shape, is_transposed);
 }
 
 // Infers the output shape of a transposed 3D convolution.
@@ -112,7 +113,7 @@ int deduce_transposed_shape(const ShapeCall& call) {
     output_shape[k + 2] = size;
   }
   constexpr bool is_transposed = true;
-  return write_shapes(call, output_shape, is_transposed);
+  return write_output_and_scratch_shapes(call, output_shape, is_transposed);
 }
 
 // --- Executors -------------------------------------------------------------------------------------------------------

@@ -37,9 +37,11 @@ std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& pa
       conv_3d_unfolded_matrix_bytes(params, is_transposed, input, output);
   if (!unfolded_matrix_bytes) return std::nullopt;
   const auto make_operand = [](VELTDataType type, uint64_t leading_dimension) {
-    const auto bytes = static_cast<uint32_t>(element_bytes(type));
-    return gemm_operand{type, leading_dimension * bytes, bytes, 1};
+    const auto element_size = static_cast<uint32_t>(element_bytes(type));
+    return gemm_operand{
+        .data_type = type, .row_bytes = leading_dimension * element_size, .alignment = element_size, .interleave = 1};
   };
+  // The weights are operand b. For a transposed convolution, they are stored as n x k instead of k x n.
   const auto [m, n, k] = gemm_sizes_of(params, is_transposed, input, output);
   const uint64_t gemm_bytes =
       gemm_workspace_size(back_end, {.target = target,
