@@ -214,7 +214,7 @@ int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
                                         .single_thread = has_single_thread_option(*this),
                                         .minimum_compute_type = compute_type,
                                         .output_sequence = true,
-                                        .direction = 0,
+                                        .direction = recurrent_direction::forward,
                                         .activation = activation},
                               .recurrent_activation = recurrent_activation,
                               .cell_activation = cell_activation,

@@ -245,6 +245,9 @@ class attention_gradient_computation {
     const multihead_attention_projection& descriptors;
   };
 
+  // Computes the gradients of the inputs, weights and biases of all projections. In self-attention, several projections
+  // have the same input. Their gradients are added up in a common element of `input_gradients`, and only stored when
+  // all projections have contributed.
   int backpropagate_projections() const {
     const projection_step steps[] = {
         {"value_delta", projected_values, filter_.value, call_.value, gradients_.value, *descriptors_.value},
