@@ -42,18 +42,19 @@ template <class Byte> struct strided_matrix {
 // Matrices with up to this many rows, such as the channels of an image, are converted first, and then transposed.
 constexpr size_t max_converted_rows = 4;
 
-// Converts a part of each row, and then transposes it from the buffer to the destination.
+// Converts a part of each row to the buffer, and then transposes it from there to the destination. The matrix must have
+// at most `max_converted_rows` rows, since the buffer has room for this many.
 void convert_then_transpose(const element_conversion& conversion, matrix_size size,
                             const strided_matrix<const std::byte>& source,
                             const strided_matrix<std::byte>& destination) {
   const auto [width, height] = size;
   alignas(cache_line) std::byte buffer[transpose_buffer_size];
-  const size_t buffer_stride = buffer_row_length(max_converted_rows, destination.element_size);
-  for (size_t x = 0; x < width; x += buffer_stride) {
-    const size_t column_count = std::min(buffer_stride, width - x);
+  const size_t part_length = buffer_row_length(max_converted_rows, destination.element_size);
+  for (size_t x = 0; x < width; x += part_length) {
+    const size_t column_count = std::min(part_length, width - x);
     for (size_t y = 0; y < height; ++y)
-      conversion.convert(column_count, source.element_ptr(y, x), buffer + y * buffer_stride * destination.element_size);
-    transpose_2d(destination.element_size, {.width = column_count, .height = height}, {buffer, buffer_stride},
+      conversion.convert(column_count, source.element_ptr(y, x), buffer + y * part_length * destination.element_size);
+    transpose_2d(destination.element_size, {.width = column_count, .height = height}, {buffer, part_length},
                  {destination.element_ptr(x, 0), destination.stride});
   }
 }
@@ -95,18 +96,20 @@ int convert_elements(size_t n, VELTDataType source_type, const void* source,
 int convert_values(size_t n, VELTDataType source_type, const void* source, quantization source_quantization,
                    VELTDataType destination_type, void* destination, quantization destination_quantization) {
   const element_conversion to_fp32(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
-  const element_conversion from_fp32(VELTDataTypeFloat32, destination_type);
-  if (!to_fp32 || !from_fp32) return -1;
-  if (destination_type == VELTDataTypeFloat32) {
+  const size_t destination_index = whole_byte_types::index_of(destination_type);
+  const bool is_supported_destination = destination_index != whole_byte_types::size;
+  if (!to_fp32 || !is_supported_destination) return -1;
+  if (destination_type == VELTDataTypeFloat32) {           // only integers are quantized
     to_fp32.convert(n, source, destination);
     return 0;
   }
-  const convert_kernel quantize = get_conversion_kernels().quantize[whole_byte_types::index_of(destination_type)];
+  const convert_kernel quantize = get_conversion_kernels().quantize[destination_index];
+  const size_t destination_size = element_bytes(destination_type);
   float fp32_values[chunk_size];
   for (size_t first_element = 0; first_element < n; first_element += chunk_size) {
     const size_t count = std::min(chunk_size, n - first_element);
     to_fp32.convert(count, static_cast<const std::byte*>(source) + first_element * to_fp32.source_size(), fp32_values);
-    quantize(static_cast<std::byte*>(destination) + first_element * from_fp32.destination_size(), fp32_values, count,
+    quantize(static_cast<std::byte*>(destination) + first_element * destination_size, fp32_values, count,
              destination_quantization);
   }
   return 0;
@@ -126,7 +129,7 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   // A second kernel multiplies the converted elements by the factor, and may add them to the destination.
   scale_kernel_ = get_conversion_kernels().scale[destination_index];
   factor_ = convert_factor(destination_type, options.factor);
-  if (options.adds_zero) factor_.addend = 0;
+  if (options.adds_zero) factor_.addend = 0;     // -0 + 0 is 0. The default addend, -0, changes no product
 }
 
 void element_conversion::convert(size_t n, const void* source, void* destination) const {
@@ -151,8 +154,10 @@ void element_conversion::convert_transposed(matrix_size size, source_rows source
   const strided_matrix<std::byte> destination_matrix = {.data = static_cast<std::byte*>(destination.data),
                                                         .stride = destination.stride,
                                                         .element_size = destination_size_};
-  // A transpose can't add its results to the destination, so accumulated results are converted last.
-  if (size.height <= max_converted_rows && !accumulate_)
+  // Conversions are fast for long rows. If the source has few rows, those of the destination are short, so the source
+  // is converted before it is transposed. But a transpose can't add its results to the destination.
+  const bool has_short_destination_rows = size.height <= max_converted_rows;
+  if (has_short_destination_rows && !accumulate_)
     convert_then_transpose(*this, size, source_matrix, destination_matrix);
   else transpose_then_convert(*this, size, source_matrix, destination_matrix);
 }

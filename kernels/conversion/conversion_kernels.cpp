@@ -81,13 +81,15 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
   } else {
     const lanes scale(source_quantization.scale), bias(source_quantization.bias);
     const auto convert_lanes = [=](const auto& x) {
-      constexpr bool is_integer_destination = std::is_integral_v<Destination>;
-      if constexpr (is_boolean<Destination>) return nonzero_mask(x);
-      else if constexpr (is_integer_destination && is_floating<Source>)
-        return convert_for_integer_store<Source, Destination>(x * scale + bias);
-      else if constexpr (is_integer_destination) return convert_for_integer_store<Source, Destination>(x);
-      else if constexpr (is_boolean<Source>) return to_fp32_lanes<Source>(x);
-      else return to_fp32_lanes<Source>(x) * scale + bias;
+      if constexpr (is_boolean<Destination>) {
+        return nonzero_mask(x);
+      } else if constexpr (std::is_integral_v<Destination>) {
+        if constexpr (is_floating<Source>) return convert_for_integer_store<Source, Destination>(x * scale + bias);
+        else return convert_for_integer_store<Source, Destination>(x);
+      } else {                                   // floats from booleans, or from integers of 32 or 64 bits
+        if constexpr (is_boolean<Source>) return to_fp32_lanes<Source>(x);
+        else return to_fp32_lanes<Source>(x) * scale + bias;
+      }
     };
     transform_blocks<element_policy<Destination>>(out, n, convert_lanes, contiguous_reader<element_policy<Source>>{in});
   }

@@ -126,13 +126,16 @@ void write_bits(uint8_t* data, size_t bit_offset, unsigned width, uint64_t value
 
 }  // namespace
 
+// Uses the fastest way that the types allow: a copy or a plain conversion if the stored values needn't be dequantized,
+// then a conversion with scale and bias, and at last a conversion of each element on its own. The functions for whole
+// arrays return -1 if they don't support one of the types.
 int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_descriptor,
                                 const void* source, const VELTNDArrayDescriptor& source_descriptor, size_t count) {
   const VELTDataType source_type = source_descriptor.data_type, destination_type = destination_descriptor.data_type;
   if (can_skip_quantization(source_descriptor, destination_descriptor)) {
     if (source_type == destination_type) {
-      if (destination != source && count > 0)
-        std::memmove(destination, source, packed_bytes(source_type, count).value_or(0));
+      const auto copied_bytes = packed_bytes(source_type, count);  // nullopt if no array could be this large
+      if (destination != source && count > 0) std::memmove(destination, source, copied_bytes.value_or(0));
       return 0;
     }
     if (convert_elements(count, source_type, source, destination_type, destination) == 0) return 0;

@@ -115,10 +115,12 @@ template <size_t ElementSize, size_t BlockSize = 16 / ElementSize, class F = no_
     size_t row_stride = source_stride;
     // If the stride is a power of two, the sixteen rows of a block of bytes map to the same L1 cache set, which can't
     // hold a cache line of each row. Each cache line would be loaded again for every block. So a cache line of each row
-    // is copied to a buffer first.
+    // is copied to a buffer first. `transpose_through_buffer` splits large matrices into parts of this width. The copy
+    // is made for all strides.
     constexpr bool may_pack_rows = ElementSize == 1;
     alignas(cache_line) std::byte packed_rows[may_pack_rows ? BlockSize * cache_line : 1];
-    if (may_pack_rows && width == cache_line) {
+    const bool has_one_line_per_row = width == cache_line;
+    if (may_pack_rows && has_one_line_per_row) {
       for (size_t i = 0; i < BlockSize; ++i)
         std::memcpy(packed_rows + i * cache_line, rows + i * source_stride, cache_line);
       rows = packed_rows;
@@ -132,9 +134,9 @@ template <size_t ElementSize, size_t BlockSize = 16 / ElementSize, class F = no_
 // --- Large matrices --------------------------------------------------------------------------------------------------
 
 // Writes a part of a row with non-temporal stores, which need whole cache lines. Bytes at the end of the part that
-// don't fill a cache line are kept in `pending_line` until the next part of the row is written. The first and the last
-// cache line of the row may contain other data, so they are written with normal stores. All parts but the last one have
-// at least 64 bytes.
+// don't fill a cache line are kept at the start of `pending_line` until the next part of the row is written. The first
+// and the last cache line of the row may contain other data, so they are written with normal stores. All parts but the
+// last one have at least 64 bytes.
 void stream_row_part(std::byte* destination, const std::byte* source, size_t byte_count, std::byte* pending_line,
                      bool is_first, bool is_last) {
   const size_t pending_bytes = reinterpret_cast<uintptr_t>(destination) % cache_line;
@@ -144,7 +146,8 @@ void stream_row_part(std::byte* destination, const std::byte* source, size_t byt
       std::memcpy(destination, source, head_bytes);
     } else {
       std::memcpy(pending_line + pending_bytes, source, head_bytes);
-      if (pending_bytes + head_bytes == cache_line) stream_cache_line(destination - pending_bytes, pending_line);
+      const bool is_line_complete = pending_bytes + head_bytes == cache_line;  // not so if the last part is short
+      if (is_line_complete) stream_cache_line(destination - pending_bytes, pending_line);
       else std::memcpy(destination - pending_bytes, pending_line, pending_bytes + head_bytes);
     }
     destination += head_bytes;
@@ -260,7 +263,10 @@ struct register_layout {
   }
 };
 
-// Shuffle masks. Each target register is the union of all source registers, each shuffled with its own mask.
+// Shuffle masks. A target register is the bitwise OR of all source registers, each shuffled with its own mask. Byte i
+// of mask[target][source] is the index of the source's byte that becomes byte i of the target, or `zero_byte` if this
+// byte comes from another source. If `ToPixels`, the targets are registers of pixels, and the sources registers of
+// channels.
 template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shuffle_masks {
   alignas(16) uint8_t mask[Channels][Channels][16];  // [target register][source register]
   constexpr channel_shuffle_masks() : mask{} {
@@ -274,14 +280,16 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shu
           // Index of the byte in the registers of pixels, and in the register of its channel.
           const size_t pixel_byte = (pixel * Channels + channel) * ElementSize + byte_index;
           const size_t channel_byte = pixel * ElementSize + byte_index;
-          const size_t pixel_register = pixel_byte / 16;
-          if (ToPixels) mask[pixel_register][channel][pixel_byte % 16] = static_cast<uint8_t>(channel_byte);
-          else mask[channel][pixel_register][channel_byte] = static_cast<uint8_t>(pixel_byte % 16);
+          const size_t pixel_register = pixel_byte / 16, byte_in_pixel_register = pixel_byte % 16;
+          if (ToPixels) mask[pixel_register][channel][byte_in_pixel_register] = static_cast<uint8_t>(channel_byte);
+          else mask[channel][pixel_register][channel_byte] = static_cast<uint8_t>(byte_in_pixel_register);
         }
   }
 };
 
 #ifdef __AVX512BW__
+// Returns a register whose element i is element indices[i] of a and b, which count as one register of twice the length.
+// The first argument is the size of an element in bytes.
 inline __m512i permute_pair(std::integral_constant<size_t, 2>, __m512i a, __m512i indices, __m512i b) {
   return _mm512_permutex2var_epi16(a, indices, b);
 }
@@ -338,6 +346,7 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
     for (size_t source_index = 0; source_index < Channels; ++source_index)
       source_registers[source_index] = _mm512_loadu_si512(source + source_layout.offset(pixel, source_index));
     for (size_t target_index = 0; target_index < Channels; ++target_index) {
+      // Each permutation takes the elements of one more source register, and keeps those that are already in place.
       __m512i target_register = source_registers[0];
       for (size_t source_index = 1; source_index < Channels; ++source_index) {
         const __m512i indices = _mm512_load_si512(permutation.element_indices[target_index][source_index - 1]);
@@ -457,12 +466,18 @@ template <size_t ElementSize> void transpose(size_t width, size_t height, const 
     // Four channels of 4 bytes are transposed in register blocks instead.
     constexpr size_t max_channels = ElementSize == 4 ? 3 : 4;
     constexpr size_t min_pixels = 16 / ElementSize;
+    constexpr bool to_pixels = true, to_channels = !to_pixels;
+    // Pixels are contiguous, so only the rows of the channels have a stride.
     const bool is_source_packed = source_stride == width * ElementSize;
     const bool is_destination_packed = destination_stride == height * ElementSize;
-    if (width >= 2 && width <= max_channels && is_source_packed && height >= min_pixels)
-      return transpose_channels<ElementSize, false>(width, height, source, destination, destination_stride, streaming);
-    if (height >= 2 && height <= max_channels && is_destination_packed && width >= min_pixels)
-      return transpose_channels<ElementSize, true>(height, width, source, destination, source_stride, streaming);
+    const bool has_source_pixels = width >= 2 && width <= max_channels && is_source_packed && height >= min_pixels;
+    if (has_source_pixels)
+      return transpose_channels<ElementSize, to_channels>(width, height, source, destination, destination_stride,
+                                                          streaming);
+    const bool has_destination_pixels =
+        height >= 2 && height <= max_channels && is_destination_packed && width >= min_pixels;
+    if (has_destination_pixels)
+      return transpose_channels<ElementSize, to_pixels>(height, width, source, destination, source_stride, streaming);
   }
   if (streaming)
     transpose_through_buffer<ElementSize, true>(width, height, source, source_stride, destination, destination_stride);
