@@ -58,7 +58,8 @@ wildcard_ends find_wildcard(const operand& side, const operand& other) {
   return {.is_first = other.has_leading_wildcard(), .is_last = !other.has_leading_wildcard()};
 }
 
-// Checks that both index strings have no wildcard, or one at the same end.
+// Checks that both index strings have no wildcard, or one at the same end. `find_wildcard` only finds wildcards at both
+// ends of a string like "*ij*", which is an error, and not in "*".
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   if (input.has_wildcard() != output.has_wildcard())
     return log_error(
@@ -94,7 +95,7 @@ bool check_index_strings(const char* name, const char* input_name, const char* o
 void match_dimensions(operand& input, operand& output) {
   for (operand* side : {&input, &output})
     if (side->index_string.empty()) side->tensor.rank = 0;  // an empty index string means a scalar
-  const size_t max_wildcard_axes = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
+  const size_t max_wildcard_axes = std::max(input.wildcard_axis_count(), output.wildcard_axis_count());
   assign_axis_symbols(input, max_wildcard_axes);
   assign_axis_symbols(output, max_wildcard_axes);
 }
@@ -194,6 +195,7 @@ bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dime
       return log_error(
           "VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes",
           symbol);
+    // The first dimension with this symbol is in one of the lists.
     if (!existing) existing = find_dimension(summed_dimensions, symbol);
     existing->in_stride += diagonal_stride(input.tensor, k, existing->size);
   }
@@ -219,7 +221,8 @@ void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vect
   std::ranges::stable_sort(summed_dimensions, {}, [&](const loop_dimension& d) { return input.find_axis(d.symbol); });
 }
 
-// Chooses the algorithm for a copy that sums over no dimension of its own. See `copy_algorithm`.
+// Chooses the algorithm for a copy without `summed_dimensions`. See `copy_algorithm`. If no dimension is contiguous in
+// both tensors, and no matrix can be transposed, `sum_elements` copies each element as a sum of one term.
 copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
   const auto is_contiguous_in = [](const loop_dimension& d) { return d.size > 1 && d.in_stride == 1; };
   const auto is_contiguous_out = [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1; };
@@ -248,6 +251,9 @@ void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
 
 // Sets the fields of a copy filter that depend on the tensors and their index strings. Logs an error and returns false
 // if index strings and tensors don't match.
+//
+// The filter visits the elements with two loop nests. The outer one (`loop_dimensions`) has a loop for each index of
+// the output, and the inner one (`summed_dimensions`) adds up the terms of a sum.
 bool initialize_filter(copysum_filter& filter, const char* input_name, const char* output_name, operand& input,
                        operand& output) {
   if (!check_index_strings(filter.name, input_name, output_name, input, output)) return false;
@@ -257,7 +263,7 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
       !collect_summed_dimensions(input, loop_dimensions, summed_dimensions))
     return false;
 
-  const bool is_copy = summed_dimensions.empty();
+  const bool is_copy = summed_dimensions.empty();  // whether each index of the input is also an index of the output
   const VELTDataType in_type = input.tensor.data_type;
   const VELTDataType out_type = output.tensor.data_type;
   if (!is_conversion_supported(in_type, out_type, is_copy))
@@ -268,8 +274,10 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
   // If an index is repeated in the output, there are fewer loops than dimensions, and only a diagonal is written.
   const bool writes_only_diagonal = loop_dimensions.size() != output.tensor.rank;
   filter.zero_output = filter.beta == 0 && writes_only_diagonal;
+  // Also a copy can have sums, in dimensions that have size 1 in the output. Some of them belong to the inner loops.
   move_summed_dimensions(input, sums_in_fp32(out_type, filter.parameters), loop_dimensions, summed_dimensions);
-  filter.apply_fn_type = summed_dimensions.empty() ? choose_algorithm(loop_dimensions) : copy_algorithm::sum_elements;
+  const bool has_inner_loops = !summed_dimensions.empty();
+  filter.apply_fn_type = has_inner_loops ? copy_algorithm::sum_elements : choose_algorithm(loop_dimensions);
 
   filter.output_tensor = output.tensor;
   filter.output_loop = output.tensor;
@@ -383,6 +391,8 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
   if (!in || !out) return report_failure_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
+  // The input elements along an accumulated axis are added to the same output element. If rounding after each addition
+  // would be too inaccurate, `run_summed_copy` completes the sums before it writes them.
   copysum_loops loops = make_copysum_loops(filter, batch_size, in_stride, out_stride);
   copy_algorithm algorithm = filter.apply_fn_type;
   if (needs_complete_sums(filter, loops.copy_axes)) {
@@ -391,9 +401,10 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   }
   // The remaining accumulated axes add to the output, which therefore must be 0 at first, unless the caller wants to
   // accumulate, too.
-  const bool keeps_old_output = filter.beta == 1;
+  const bool keeps_old_output = filter.beta == 1;  // `beta` is 0 or 1
   const bool adds_to_output = std::ranges::any_of(loops.copy_axes, is_accumulated_axis);
-  if (filter.zero_output || (adds_to_output && !keeps_old_output))
+  const bool must_start_from_zero = adds_to_output && !keeps_old_output;
+  if (filter.zero_output || must_start_from_zero)
     zero_batch_output(filter.output_tensor, batch_size, out_stride, out);
 
   const VELTDataType in_type = filter.input_loop.data_type;

@@ -99,8 +99,8 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
     return 0;
   }
 
-  // A row-major matrix and a last-major matrix of equal sizes can be copied to each other as if both had the same
-  // layout.
+  // Row-major and last-major matrices have the same order in memory, but the view of a row-major matrix lists its
+  // dimensions in reverse order. A copy between both layouts would transpose the matrix, so both get the same one.
   VELTNDArrayDescriptor out = *dest, in = *src;
   const auto differ_only_in_matrix_layout = [](const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
     constexpr size_t matrix_rank = 2;

@@ -176,6 +176,11 @@ class converting_slice_visitor final : public slice_visitor {
                                  have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
 
+// Gathers or scatters the slices that `plan` describes. The plan is nullopt if the tensors don't fit each other.
+// Returns 0, or an error code.
+//
+// Slices that needn't be converted are copied, or added by `scatter`. `scatter` isn't used for integers, because their
+// sums may have to be saturated or dequantized here.
 int execute_gather_or_scatter(const gather_scatter_call& call, const std::optional<access_plan>& plan,
                               invalid_index_policy index_policy, value_conversion conversion) {
   if (!plan) return call.fail(mismatched_shapes, "%s: the sizes of the tensors don't fit each other", call.name);
@@ -195,17 +200,18 @@ int execute_gather_or_scatter(const gather_scatter_call& call, const std::option
 
 // The first dimension of a view of the C interface is the innermost one, also for the indices. The tensors have no
 // common batch dimensions.
-constexpr bool column_major = true;
-constexpr size_t batch_rank = 0;
+constexpr bool is_first_dimension_innermost = true;
+constexpr size_t no_batch_dimensions = 0;
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
 
-// Returns 0 if the tensors have equal sizes in all dimensions except `axis`, and if the gathered tensor has one element
-// along `axis` for each index. Otherwise logs an error and returns its code.
+// Returns 0 if the tensors have equal sizes in all dimensions except `axis`, and if the indices have the shape of the
+// gathered tensor. The length of a vector of indices isn't checked here. Otherwise logs an error and returns its code.
 int check_sizes_except_axis(const gather_scatter_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
+  const bool is_index_vector = indices.rank == 1;
   for (size_t d = 0; d < gathered.rank; ++d) {
-    if (indices.rank != 1 && gathered.size[d] != indices.size[d])
+    if (!is_index_vector && gathered.size[d] != indices.size[d])
       return call.fail(mismatched_shapes, "%s: %s.size[%zu]=%zu must have same size as indices.size[%zu]=%zu%s",
                        call.name, call.gathered_name(), d, gathered.size[d], d, indices.size[d],
                        call.is_scatter ? "" : " if indices is not 1D");
@@ -218,13 +224,20 @@ int check_sizes_except_axis(const gather_scatter_call& call, size_t axis) {
 
 // Gathers or scatters the slices of `indexed` that the indices select along `axis`.
 int gather_or_scatter_slices(const gather_scatter_call& call, size_t axis, value_conversion conversion) {
-  return execute_gather_or_scatter(call, plan_slice_access(call.tensors(), axis, batch_rank, column_major),
-                                   invalid_index_policy::wrap_or_reject, conversion);
+  const auto plan = plan_slice_access(call.tensors(), axis, no_batch_dimensions, is_first_dimension_innermost);
+  return execute_gather_or_scatter(call, plan, invalid_index_policy::wrap_or_reject, conversion);
 }
 
+// Gathers or scatters with indices that select positions along `axis` of the indexed tensor. The gathered tensor has a
+// slice or an element for each index:
+//
+// - A vector of indices selects slices. Only in this case, values are truncated when they are converted to integers.
+// - Indices with more dimensions select slices, too, if their dimensions replace `axis` in the gathered tensor.
+// - Indices with the shape of the gathered tensor select single elements.
 int gather_or_scatter_along_axis(const gather_scatter_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
-  if (!call.is_scatter && indices.size[0] == 0) return 0;
+  const bool gathers_nothing = !call.is_scatter && indices.size[0] == 0;
+  if (gathers_nothing) return 0;                 // whatever the other sizes are; a scatter always checks them
   const bool is_index_vector = indices.rank == 1;
   // The dimensions of the indices can replace `axis` in the gathered tensor.
   const bool replaces_axis = gathered.rank + 1 == indices.rank + indexed.rank;
@@ -269,9 +282,12 @@ text<100> format_sizes(std::span<const size_t> sizes) {
   return result;
 }
 
+// Gathers or scatters with index tuples, which select a position in the first dimensions of the indexed tensor. The
+// last dimension of the indices contains the tuples. Values are truncated when they are converted to integers.
 int gather_or_scatter_by_tuples(const gather_scatter_call& call) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
-  if (!call.is_scatter && indices.size[0] == 0) return 0;
+  const bool gathers_nothing = !call.is_scatter && indices.size[0] == 0;
+  if (gathers_nothing) return 0;                 // whatever the other sizes are; a scatter always checks them
   const size_t last_axis = indices.rank - 1;
   const size_t tuple_length = indices.size[last_axis];
   if (tuple_length > indexed.rank)
@@ -285,8 +301,8 @@ int gather_or_scatter_by_tuples(const gather_scatter_call& call) {
                      "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
                      call.name, call.gathered_name(), format_sizes(gathered_sizes).c_str(), call.indexed_name(),
                      format_sizes(expected_sizes).c_str());
-  return execute_gather_or_scatter(call, plan_tuple_access(call.tensors(), batch_rank, column_major),
-                                   invalid_index_policy::reject, value_conversion::truncated);
+  const auto plan = plan_tuple_access(call.tensors(), no_batch_dimensions, is_first_dimension_innermost);
+  return execute_gather_or_scatter(call, plan, invalid_index_policy::reject, value_conversion::truncated);
 }
 
 }  // namespace

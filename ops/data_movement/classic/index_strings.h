@@ -30,7 +30,7 @@ struct einsum_operand {
   // Returns how many dimensions have a character of their own in the index string.
   size_t named_axis_count() const { return has_wildcard() ? index_string.size() - 1 : index_string.size(); }
   // Returns how many dimensions the wildcard '*' represents. The index string must have passed `check_index_count`.
-  size_t max_wildcard_axes() const { return has_wildcard() ? tensor.rank - named_axis_count() : 0; }
+  size_t wildcard_axis_count() const { return has_wildcard() ? tensor.rank - named_axis_count() : 0; }
 };
 
 // Logs an error and returns false if there is a wildcard between the first and the last index.
@@ -66,7 +66,7 @@ inline bool check_index_count(const char* name, const einsum_operand& operand,
 inline void assign_axis_symbols(einsum_operand& operand, size_t max_wildcard_axes) {
   const std::string_view indices = operand.index_string;
   const size_t rank = std::min(operand.tensor.rank, max_rank);
-  const size_t wildcard_axis_count = operand.max_wildcard_axes();
+  const size_t wildcard_axis_count = operand.wildcard_axis_count();
   if (operand.has_leading_wildcard()) {
     const size_t first_number = max_wildcard_axes - wildcard_axis_count + 1;
     for (size_t k = 0; k < rank; ++k) {

@@ -200,7 +200,8 @@ int copy_inner_gradient(const view& in_delta, const view& out_delta, const paddi
 
 // Computes the gradient if the border is constant, so that its elements don't depend on the input.
 int backpropagate_constant_border(padding_gradients& gradients) {
-  // The gradients of batch items may overlap in memory. They must be added in order then.
+  // The gradients of batch items may overlap in memory. They must be added in order then. `spanned_elements` only fails
+  // for tensors that are larger than any memory.
   const bool are_items_separate = spanned_elements(gradients.in_delta) <= gradients.in_delta_stride;
   if (gradients.batch_size != 1 && are_items_separate)
     return copy_inner_gradient(

@@ -44,6 +44,7 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
   if (rank < 3 || rank > 5)
     return report_failure_with_errno("VELT Shuffle: Only input ranks between 3 and 5 are supported.");
   if (in.layout != out.layout) return report_failure_with_errno("VELT Shuffle: input/output layout mismatch.");
+  // The text lists these tensors as supported, but they have always been rejected, and callers may rely on it.
   if (in.layout == VELTDataLayout3DLastMajor)
     return report_failure_with_errno("VELT Shuffle: input/output layouts should correspond to either VELTDataLayout3D- "
                                      "LastMajor or FirstMajor.");

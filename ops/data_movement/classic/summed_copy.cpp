@@ -38,7 +38,7 @@ class row_accumulator {
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
     // A sum is computed in three steps: terms are converted to the type of the sum and added, then the sum is
     // multiplied by the factor, and then it is converted to the type of the output. If sums start from the old output
-    // elements, the terms are multiplied instead.
+    // elements, the terms are multiplied instead. In fp16, each product is rounded before it is added.
     //
     // Quantized integers are only converted with their scale and bias if the output is a floating-point type.
     const quantization in_quantization = is_floating(out_type) ? copy_settings.source_quantization : quantization{};
@@ -48,6 +48,7 @@ class row_accumulator {
     term_conversion_ = {in_type, sum_type, term_options};
     term_options.accumulate = true;
     accumulating_conversion_ = {in_type, sum_type, term_options};
+    // Sums start from 0, so a sum whose only term is -0 is 0. Its factor is applied by `sum_scaling_`.
     single_term_conversion_ = {
         in_type, sum_type, {.source_quantization = in_quantization, .round_product = true, .adds_zero = true}};
 
@@ -87,7 +88,8 @@ class row_accumulator {
     copy_segments({.bytes = element_size, .count = output_count}, {packed_out.data, packed_stride}, {out, out_stride});
   }
 
-  // Computes at most `capacity` contiguous output elements.
+  // Computes at most `capacity` contiguous output elements: adds up their terms in the type of the sums, multiplies the
+  // sums by the factor, and converts them to the output's type. `out` has the old output elements at first.
   void compute_packed_outputs(size_t output_count, std::byte* out, const std::byte* in, ptrdiff_t in_stride) const {
     element_buffer buffer;
     std::byte* sums = buffer.data;
@@ -117,15 +119,18 @@ class row_accumulator {
   // Computes sums of several terms, or sums that start from the old output.
   void add_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
+    constexpr size_t few_sums = 8, min_long_run = 16;
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
     auto* const fp32_sums = reinterpret_cast<float*>(sums);
-    const bool has_few_long_sums = output_count < 8 && term_nest_.rank != 0 && term_nest_.size[0] >= 16;
+    const bool has_few_long_sums =
+        output_count < few_sums && term_nest_.rank != 0 && term_nest_.size[0] >= min_long_run;
     const auto add_terms_in_range = [&](range term_range) {
       const bool is_first_range = term_range.begin == 0;
       if (is_first_range && sums_start_from_output_) output_to_sum_.convert(output_count, old_output, sums);
       if (is_fp32 && has_few_long_sums) complete_one_sum_at_a_time(output_count, in, in_stride, term_range, fp32_sums);
       else add_one_term_to_each_sum(output_count, in, in_stride, term_range, sums);
     };
+    // `accumulate_sums` sets the sums to 0, and splits long sums into ranges of terms.
     if (is_fp32) return accumulate_sums(fp32_sums, output_count, term_nest_.run_count(), add_terms_in_range);
     std::memset(sums, 0, output_count * accumulating_conversion_.destination_size());
     add_terms_in_range(all_runs(term_nest_));
@@ -245,7 +250,8 @@ class row_accumulator {
 // Returns the rank of the nest if all axes have an output stride of 0.
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
   const auto& [out_strides, in_strides] = output_nest.stride;
-  const size_t min_contiguous_size = term_nest.size[0] > max_fp32_terms ? 1 : 16;
+  const bool has_long_sums = term_nest.size[0] > max_fp32_terms;  // in the innermost loop over terms alone
+  const size_t min_contiguous_size = has_long_sums ? 1 : 16;
   for (size_t k = 0; k < output_nest.rank; ++k)
     if (out_strides[k] != 0 && in_strides[k] == 1 && output_nest.size[k] >= min_contiguous_size) return k;
 
@@ -301,7 +307,7 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
     rows.in_stride = in_strides[row_axis] * static_cast<ptrdiff_t>(in_element_size);
     rows.has_contiguous_input = in_strides[row_axis] == 1;
   }
-  // The axes with an output stride of 0 become the innermost loops.
+  // The axes with an output stride of 0 become the innermost loops. `row_axis` has another stride.
   for (size_t k = 0; k < output_nest.rank; ++k) {
     if (out_strides[k] != 0 || sums_accumulated_axes) continue;
     rows.row_nest.add_dimension(output_nest.size[k], {out_strides[k], in_strides[k]});
@@ -315,7 +321,7 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
 }
 
 // Splits the sums of `term_count` terms each into about 64 chunks for threads, if there are at least 2^17 terms in
-// total. If there are fewer than 64 rows, divides the rows.
+// total. For fewer terms, threads wouldn't save time. If there are fewer than 64 rows, divides the rows.
 work_split split_sums(const output_rows& rows, size_t term_count, bool single_thread) {
   constexpr size_t chunk_count = 64, min_parallel_terms = size_t{1} << 17;
   const size_t row_count = rows.row_nest.run_count();
@@ -326,7 +332,8 @@ work_split split_sums(const output_rows& rows, size_t term_count, bool single_th
     split.runs_per_chunk = (row_count - 1) / chunk_count + 1;
   } else {
     // Long contiguous reads are fastest, so chunks of contiguous input have many columns.
-    const size_t min_columns = rows.has_contiguous_input ? row_accumulator::capacity : 16;
+    constexpr size_t min_strided_columns = 16;
+    const size_t min_columns = rows.has_contiguous_input ? row_accumulator::capacity : min_strided_columns;
     const size_t chunk_length = (output_count / chunk_count / min_columns + 1) * min_columns;
     split.runs_per_chunk = 1;
     split.run_chunk_length = std::min(rows.row_length, chunk_length);
@@ -340,6 +347,8 @@ work_split split_sums(const output_rows& rows, size_t term_count, bool single_th
 
 }  // namespace
 
+// `output_nest` visits the output elements, and `sum_nest` the terms of each of them. If an axis of `output_nest` has
+// an output stride of 0, several sums are added to the same output element.
 void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_nest, size_t threads, void* out,
                      VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {

@@ -69,13 +69,15 @@ void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_ne
       for (size_t i = 0; i < row.size; ++i) sums[i] += to_float(copy[static_cast<ptrdiff_t>(i) * row.out_stride]);
     });
   };
+  // `accumulate_sums` calls the function for several ranges. It adds up their sums, and sets `sums` to 0 between them.
   if constexpr (HasLongSums)
     accumulate_sums(sums.data(), row.size, repeat_nest.run_count(), add_copies_in_range);
   else add_copies_in_range(all_runs(repeat_nest));
   for (size_t i = 0; i < row.size; ++i) in_element(i) = from_float<T>(sums[i]);
 }
 
-// Computes the gradients of all input elements, row by row.
+// Computes the gradients of all input elements, row by row. `HasLongSums` tells that there are more than
+// `max_fp32_terms` copies of each element, whose sum needs partial sums.
 template <class T, bool HasLongSums> void sum_all_rows_of_copies(const tile_operands& tensors, bool accumulate) {
   const view &in = tensors.in, &out = tensors.out;
   loop_nest<2> row_nest;                           // visits the input's elements and their first copies

@@ -239,7 +239,7 @@ bool init_filter_definition(tensor_contraction_filter& filter, const parsed_expr
   // A wildcard stands for all dimensions that have no index of their own. Operands can have different numbers of them.
   // The largest number is needed to match the dimensions that are next to those with an index.
   const size_t wildcard_axis_count =
-      std::max({a.max_wildcard_axes(), b.max_wildcard_axes(), output.max_wildcard_axes()});
+      std::max({a.wildcard_axis_count(), b.wildcard_axis_count(), output.wildcard_axis_count()});
   for (einsum_operand* operand : {&a, &b, &output}) assign_axis_symbols(*operand, wildcard_axis_count);
 
   contraction& definition = filter.definition;
