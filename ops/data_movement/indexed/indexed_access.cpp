@@ -131,6 +131,8 @@ std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, s
 //   indexed:   batch, dimensions in which a tuple selects a position, inner dimensions
 //   indices:   batch, index dimensions, length of the tuples
 //   gathered:  batch, index dimensions, inner dimensions
+//
+// With `column_major`, the first dimension is the innermost loop, instead of the last one.
 std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (batch_rank >= indices.rank || batch_rank > indexed.rank) return std::nullopt;

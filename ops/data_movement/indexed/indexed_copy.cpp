@@ -76,6 +76,7 @@ template <std::integral Index, class Stride>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index, Stride> indices,
                          const access_plan::selected_dimension& dimension, invalid_index_policy index_policy) {
   const auto [size, stride] = dimension;
+  // `add_valid_index_offsets` is much faster than the loop below, but only multiplies 32-bit numbers.
   const bool fits_32_bits = std::in_range<int32_t>(size) && std::in_range<int32_t>(stride);
   if (fits_32_bits && are_all_in_range(indices, size)) {
     add_valid_index_offsets(offsets, indices, static_cast<int32_t>(stride));
@@ -106,6 +107,8 @@ struct index_traversal {
   size_t index_count = 1, row_count = 1;
   std::array<ptrdiff_t, 3> index_strides{}, row_strides{};
 
+  // `nest` is the index nest of a plan, innermost loop first. The constructor assigns its loops to the members, one
+  // after the other.
   explicit index_traversal(const loop_nest<3>& nest) {
     const auto strides_of_loop = [&](size_t k) {
       return std::array{nest.stride[gathered_side][k], nest.stride[indexed_side][k], nest.stride[indices_operand][k]};
@@ -118,14 +121,18 @@ struct index_traversal {
     if (has_new_indices(k)) index_strides = strides_of_loop(k);
     // Merges loops over the indices, as long as they continue the sequence of the first one. For example, loops of 3
     // and 4 iterations with the strides 1 and 3 visit a sequence of 12 indices.
+    //
+    // The slices in `gathered` must continue their sequence, too, since they have a single stride. Those in `indexed`
+    // needn't, because each of them has its own offset.
     while (has_new_indices(k) && continues_sequence(k, indices_operand) && continues_sequence(k, gathered_side)) {
       offset_nest.add_dimension(nest.size[k], {nest.stride[indexed_side][k]});
       index_count *= nest.size[k];
       ++k;
     }
-    // The next loop may use the same indices for several rows. With more dimensions in `offset_nest`, this would change
-    // the order in which slices are visited.
-    if (offset_nest.rank < 2 && k < nest.rank && !has_new_indices(k)) {
+    // The next loop may use the same indices for several rows. If several loops over indices have been merged, this
+    // would change the order in which slices are visited.
+    const bool has_single_index_loop = offset_nest.rank < 2;
+    if (has_single_index_loop && k < nest.rank && !has_new_indices(k)) {
       row_count = nest.size[k];
       row_strides = strides_of_loop(k);
       ++k;
@@ -159,8 +166,11 @@ template <std::integral Index> class slice_finder {
 
  private:
   // Visits the slices that a range of successive index tuples selects. A tuple has one index for each dimension in
-  // which it selects a position. `start_offsets` has the offsets of tuple 0 and its slice in all operands. Returns
-  // false if an index is rejected.
+  // which it selects a position. `start_offsets` has the offsets of tuple 0 and its slice in all operands. If an index
+  // is rejected, only visits the slices before it, and returns false.
+  //
+  // The offset of a slice in `indexed` is the sum of start_offsets[indexed_side] and an element of `offsets_`, to which
+  // `store_start_offsets` and `add_tuple_offsets` contribute.
   bool visit_slices_of_tuples(const std::array<ptrdiff_t, 3>& start_offsets, range tuples,
                               const slice_visitor& visitor) {
     const auto first = static_cast<ptrdiff_t>(tuples.begin);
@@ -367,11 +377,12 @@ void copy_slices(const copy_operands& operands, const resolved_indices& indices,
 
 constexpr size_t words_per_store = 4;                   // number of words that one store writes
 
-// Gathers words to contiguous memory, one row after the other.
+// Gathers words to contiguous memory, one row after the other. A word is a slice of `Bytes` bytes, which can consist of
+// several elements.
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t index_count = indices.indexed_offsets.size();
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
-  const ptrdiff_t element_size = operands.out_element_size;
+  const ptrdiff_t element_size = operands.out_element_size;      // also that of the input
   for (size_t r = 0; r < indices.row_count; ++r) {
     std::byte* out = operands.out_ptr(indices.offsets_of_row(r));
     const std::byte* const in = operands.in_ptr(indices.offsets_of_row(r));
@@ -432,7 +443,7 @@ void copy_words_in_row_blocks(const copy_operands& operands, const resolved_indi
     const row_block rows = {
         .row_count = std::min(max_block_rows, indices.row_count - first_row),
         .out_row_stride = indices.row_strides[operands.out_side] * operands.out_element_size,
-        .in_row_stride = indices.row_strides[operands.in_side()] * operands.out_element_size};
+        .in_row_stride = indices.row_strides[operands.in_side()] * operands.in_element_size};
     size_t i = 0;
     if (is_contiguous_gather)
       for (; i + words_per_store <= index_count; i += words_per_store) {
@@ -584,6 +595,7 @@ split_choice choose_split(const access_plan& plan, index_side out_side) {
   for (size_t k = plan.index_nest.rank; k-- > 0;) {
     size_t chunk_count = plan.index_nest.size[k];
     if (out_side == indexed_side) {
+      // A loop over arbitrary indices has stride 0 in `indexed`, so it gets 0 chunks here.
       const auto stride = static_cast<size_t>(std::abs(plan.index_nest.stride[indexed_side][k]));
       chunk_count = std::min(chunk_count, chunk_count * stride / min_chunk_distance);
     }
@@ -631,7 +643,8 @@ int process_chunks_in_parallel(const access_plan& plan, const indexed_tensors& t
     return process_chunk(plan, tensors);
 
   constexpr size_t min_chunk_elements = 0x2000;
-  const split_choice split = choose_split(plan, out_side);
+  static_assert(min_chunk_elements <= min_parallel_elements);      // so there is at least one chunk
+  const split_choice split = choose_split(plan, out_side);         // chunks write to different elements
   const size_t chunk_count = std::min({split.chunk_count, total_elements / min_chunk_elements, max_chunk_count});
   const size_t split_size = split.splits_slices ? plan.slice_dimensions[split.dimension].size
                                                 : plan.index_nest.size[split.dimension];
@@ -703,14 +716,16 @@ int copy_single_slice(const access_plan& plan, const indexed_tensors& tensors, i
 
 }  // namespace
 
+// Copies from `indexed` to `gathered` if `out_side` is `gathered_side`, and otherwise in the other direction.
 int copy_selected_slices(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                          index_side out_side, size_t threads) {
   const index_side in_side = opposite_side(out_side);
   const VELTDataType out_type = tensor_on_side(tensors, out_side).data_type;
   const VELTDataType in_type = tensor_on_side(tensors, in_side).data_type;
   if (plan.index_nest.run_count() == 1 && out_type == in_type) {
+    constexpr size_t max_single_thread_bytes = min_parallel_elements;    // even if an element has one byte
     const size_t slice_bytes = contiguous_slice_bytes(plan, element_bytes(out_type));
-    if (slice_bytes != 0 && slice_bytes < min_parallel_elements)
+    if (slice_bytes != 0 && slice_bytes < max_single_thread_bytes)
       return copy_single_slice(plan, tensors, index_policy, out_side, slice_bytes);
   }
   const element_conversion conversion(in_type, out_type);

@@ -37,12 +37,11 @@ constexpr invalid_index_policy decode_index_policy(uint32_t code) {
   return policies[code];
 }
 
-// Returns the shape of the indices of a gather or scatter: `make_indices_view` as a view without data, and
-// `infer_index_shape` during shape inference. The indices are the second input, or constants that are stored after the
-// operation's parameters.
+// Returns the indices of a gather or scatter as a view without data. They are the second input, or constants that are
+// stored after the operation's parameters.
 //
-// A list may be accessed with a single index whose tensor has any rank. In this case, `scalar_indices` tells what the
-// index selects: one element of the list, or a list with one element.
+// A list (`list_form` is 1) may be accessed with a single index whose tensor has any rank. In this case,
+// `scalar_indices` tells what the index selects: one element of the list, or a list with one element.
 template <class Params> view make_indices_view(const OpCall& call, const Params& params) {
   view indices;
   if (params.has_inline_indices()) {
@@ -58,6 +57,7 @@ template <class Params> view make_indices_view(const OpCall& call, const Params&
   indices.rank = params.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
+// Returns the shape of `make_indices_view` during shape inference.
 template <class Params> shape infer_index_shape(const ShapeCall& call, const Params& params) {
   int64_t index_count = 1;
   if (params.has_inline_indices()) {
@@ -181,6 +181,9 @@ static cached_operands load_cached_gather_operands(const OpCall& call) {
 
 indexed_operands load_gather_operands(const OpCall& call) { return *load_cached_gather_operands(call); }
 
+// Gathers slices or elements with the cached plan. If no index can be rejected, and so the call can't fail, further
+// iterations of a loop in the graph only call `repeat_cached_copy` (see `OpCall::cache_call`). They use the operands
+// that the context keeps until shapes or addresses change.
 int execute_gather_op(const OpCall& call) {
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
   if (out_bytes <= 0) return static_cast<int>(out_bytes);
@@ -224,7 +227,8 @@ namespace {
 bool read_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, size_list& indices) {
   const auto& params = op_params<velt_graph_scatter_params>(context, op);
   if (params.has_inline_indices()) {
-    const size_t count = params.scalar_indices == 1 ? 1 : params.inline_index_count();
+    const bool has_scalar_index = params.scalar_indices == 1;      // there is a single index, which isn't in a vector
+    const size_t count = has_scalar_index ? 1 : params.inline_index_count();
     indices.assign(params.inline_indices(), params.inline_indices() + count);
     return true;
   }
@@ -313,7 +317,7 @@ bool enlarge_list(const OpCall& call, int64_t new_length) {
 }
 
 // Returns the memory of the output, which has room for `new_length` rows and contains the old rows. Returns null if an
-// allocation fails.
+// allocation fails. A tensor with the storage `workspace` owns its memory, and isn't a view, a constant or an argument.
 std::byte* prepare_list_memory(const OpCall& call, const list_write_plan& plan, int64_t old_length,
                                int64_t new_length) {
   if (!plan.is_in_place) {
@@ -343,9 +347,11 @@ int write_rows(std::byte* list, int64_t length, int64_t row_bytes, const size_li
 // Writes the values of the last input to those rows of a list that the indices select. If the list becomes longer, all
 // other new rows are set to 0.
 int write_list_elements(const OpCall& call, const size_list& indices) {
+  // Read before the output gets its new length, since input and output may share memory and sizes.
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
   if (op_has_dynamic_outputs(call.context, call.op) && !set_list_output_sizes(writable_context(call), call.op, indices))
     return -1;
+  // The plan doesn't depend on the lengths of the lists, which are the first sizes of output and input.
   const std::array resizable_operands{size_t{0}, call.output_count()};
   const auto make_plan = [&](list_write_plan& new_plan) { return plan_list_write(call, indices.size(), new_plan); };
   const CachedPlan<list_write_plan> plan(call, make_plan, resizable_operands);
@@ -406,9 +412,13 @@ static bool copy_input_to_output(const OpCall& call, const view& out, bool singl
   return nest && run_copy(*nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
+// Copies the input to the output, unless they share memory, and then updates the selected slices or elements. If this
+// only copies slices and can't fail, further iterations of a loop in the graph only call `repeat_cached_copy` (see
+// `OpCall::cache_call`).
 int execute_scatter_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_scatter_params>(call);
-  if (params.list_form == 1) return execute_list_write(call);
+  const bool is_list_write = params.list_form == 1;
+  if (is_list_write) return execute_list_write(call);
   if (op_has_dynamic_outputs(call.context, call.op))
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());

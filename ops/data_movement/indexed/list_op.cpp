@@ -103,9 +103,10 @@ int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& ir
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_input_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(ir_tensors.at(tensor));
-  // The output may share the memory of the list "ls", if no later operation reads the old list, and the list doesn't
-  // become longer.
-  if (kernel == KERNEL_SCATTER)
+  // An operation that writes to a list may overwrite the memory of the old list "ls", if no later operation reads it.
+  // `in_use_by_size` excludes this if the lists have different sizes, as after an element was appended.
+  const bool is_write = kernel == KERNEL_SCATTER;
+  if (is_write)
     call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_by_size}};
   call.set_parameters(params);
   for (const std::byte byte : std::as_bytes(std::span(indices))) call.parameters.push_back(byte);

@@ -148,14 +148,16 @@ struct slice_updater final : slice_visitor {
     }
   }
 
-  // These functions convert fp16 or bf16 updates to fp32 first, many at a time. They aren't inlined, because their
-  // large stack buffers would slow down the short loops above.
-  static constexpr size_t buffer_size = 1024;
+  static constexpr size_t buffer_size = 1024;      // number of updates that are converted at a time
+
+  // Like `update_runs`, but converts fp16 or bf16 updates to fp32 first. Not inlined, because the large stack buffer
+  // would slow down the short loops above.
   [[gnu::noinline]] void convert_and_update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
                                                  const std::byte* updates, ptrdiff_t update_stride) const {
     const size_t run_length = slice_nest.run_length;
     const size_t runs_per_buffer = buffer_size / run_length;
-    const bool can_convert_several_runs = update_stride == static_cast<ptrdiff_t>(run_length) && runs_per_buffer > 1;
+    const auto packed_stride = static_cast<ptrdiff_t>(run_length);
+    const bool can_convert_several_runs = update_stride == packed_stride && runs_per_buffer > 1;
     if (!can_convert_several_runs) {
       for (const ptrdiff_t offset : offsets) {
         convert_and_update_run(out_start + offset * out_element_size, updates, run_length);
@@ -168,11 +170,12 @@ struct slice_updater final : slice_visitor {
       const size_t run_count = std::min(runs_per_buffer, offsets.size());
       const size_t element_count = run_count * run_length;
       to_fp32.convert(element_count, updates, fp32_updates);
-      update_runs(out_start, offsets.first(run_count), reinterpret_cast<const std::byte*>(fp32_updates), update_stride);
+      update_runs(out_start, offsets.first(run_count), reinterpret_cast<const std::byte*>(fp32_updates), packed_stride);
       offsets = offsets.subspan(run_count);
       updates += element_count * to_fp32.source_size();
     }
   }
+  // Converts the updates of a single run to fp32, and applies them.
   [[gnu::noinline]] void convert_and_update_run(std::byte* out_run, const std::byte* updates, size_t count) const {
     alignas(64) float fp32_updates[buffer_size];
     while (count != 0) {
@@ -303,7 +306,9 @@ int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, co
 
 constexpr size_t max_chunk_indices = 1 << 16;    // number of indices whose terms are added up in fp32
 
-// Adds the updates to an fp32 output in chunks, and adds up the sums of the chunks in double precision.
+// Adds the updates to an fp32 output in chunks, and adds up the sums of the chunks in double precision. After each
+// chunk, `add_sums_to_totals` adds the output to the totals, and sets it to 0 for the next chunk. So the old values of
+// the output are part of the first chunk's sums.
 int add_with_double_totals(const access_plan& plan, const indexed_tensors& tensors,
                            const process_chunk_function& add_chunk) {
   const view& out = tensors.indexed;
@@ -326,6 +331,11 @@ int add_with_double_totals(const access_plan& plan, const indexed_tensors& tenso
 
 }  // namespace
 
+// Adds the updates in one of three ways, so that long sums don't lose precision:
+//
+// - fp32 sums with thousands of terms: partial sums are added up in double precision
+// - fp16 and bf16 sums with many terms: the updates are added to an fp32 copy of the output
+// - all others: the updates are added to the output
 int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors,
                          const process_chunk_function& add_chunk) {
   constexpr size_t max_low_precision_terms = 16;         // for sums in fp16 and bf16
@@ -334,9 +344,13 @@ int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors
   if (!is_floating(out.data_type) || out_elements == 0) return add_chunk(plan, tensors);
   const size_t terms_per_element = element_count(tensors.gathered) / out_elements;
   if (out.data_type == VELTDataTypeFloat32) {
-    const bool has_long_sums = plan.index_nest.run_count() > max_chunk_indices && terms_per_element >= max_fp32_terms;
+    // Otherwise, there would be only one chunk, whose sums are in fp32 in any case.
+    const bool has_several_chunks = plan.index_nest.run_count() > max_chunk_indices;
+    const bool has_long_sums = has_several_chunks && terms_per_element >= max_fp32_terms;
     return has_long_sums ? add_with_double_totals(plan, tensors, add_chunk) : add_chunk(plan, tensors);
   }
+  // The sum at a frequent index has hundreds of terms, even if the others are short. Only fp16 and bf16 are too
+  // inaccurate for this.
   const bool has_long_sums =
       terms_per_element >= max_low_precision_terms || has_frequent_index(plan, tensors.indices);
   return has_long_sums ? add_to_fp32_copy(plan, tensors, add_chunk) : add_chunk(plan, tensors);
@@ -344,25 +358,32 @@ int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors
 
 // --- Scatters -------------------------------------------------------------------------------------------------------
 
+// Updates the slices of `indexed` that the indices select, on the calling thread. `indexed` may be an fp32 copy of the
+// output, see `add_slices_precisely`.
+static int update_slices(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
+                         VELTScatterMode mode) {
+  const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
+  return visit_selected_slices(plan, tensors.indices, index_policy,
+                               slice_updater(update, plan_slice_copy(plan, indexed_side), tensors));
+}
+
+// Copies the slices of `gathered` to `indexed`, or updates those of `indexed` with them. The work is split twice: for
+// precise sums into successive parts, and each part into chunks for threads.
 int scatter(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
             VELTScatterMode mode, size_t threads) {
   if (mode == VELTScatterModeUpdate) return copy_selected_slices(plan, tensors, index_policy, indexed_side, threads);
   const VELTDataType type = tensors.indexed.data_type;
   if (!get_vector_updater(type, mode) || tensors.gathered.data_type != type) return -1;
 
-  const auto update_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
-    // `add_slices_precisely` may have replaced the output by an fp32 copy.
-    const element_updater update = get_vector_updater(chunk_tensors.indexed.data_type, mode);
-    return visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
-                                 slice_updater(update, plan_slice_copy(chunk_plan, indexed_side), chunk_tensors));
+  // std::ref lets std::function refer to the lambdas. A copy of them would need memory.
+  const auto update_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk) {
+    return update_slices(chunk_plan, chunk, index_policy, mode);
   };
-  const auto update_in_parallel = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
-    return process_chunks_in_parallel(chunk_plan, chunk_tensors, index_policy, indexed_side, threads,
-                                      std::ref(update_chunk));
+  const auto update_part = [&](const access_plan& part_plan, const indexed_tensors& part) {
+    return process_chunks_in_parallel(part_plan, part, index_policy, indexed_side, threads, std::ref(update_chunk));
   };
   const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
-  return is_sum ? add_slices_precisely(plan, tensors, std::ref(update_in_parallel))
-                : update_in_parallel(plan, tensors);
+  return is_sum ? add_slices_precisely(plan, tensors, std::ref(update_part)) : update_part(plan, tensors);
 }
 
 }  // namespace velt
