@@ -85,7 +85,10 @@ int pad_with_copied_border(const view& out, const view& in, std::span<const pad_
 // --- Constant borders ------------------------------------------------------------------------------------------------
 
 // Pads by copying the rows of the input to a packed output, and filling the memory between these rows with a constant.
-// The rows are the runs of `row_nest`, in the order of the output's memory.
+// The rows are the runs of `row_nest`, in the order of the output's memory. The border between two successive rows of
+// the innermost loop is a gap:
+//
+//   border, row, gap, row, gap, row, border
 class packed_padder {
  public:
   // `inner_start` is the first output element inside the border.
@@ -99,10 +102,12 @@ class packed_padder {
         value_(static_cast<const std::byte*>(value)),
         row_nest_(row_nest),
         row_bytes_(static_cast<ptrdiff_t>(row_nest.run_length * element_size_)),
+        // Without loops, there is a single row, and no gap. The strides aren't used then.
         out_stride_(row_nest.rank ? row_nest.stride[0][0] * signed_element_size() : row_bytes_),
         in_stride_(row_nest.stride[1][0] * signed_element_size()),
-        has_short_gaps_(gap_bytes() <= ptrdiff_t{sizeof gap_}) {
-    if (has_short_gaps_) fill(gap_, gap_ + gap_bytes());
+        gap_bytes_(out_stride_ - row_bytes_),
+        has_short_gaps_(gap_bytes_ <= ptrdiff_t{sizeof gap_}) {
+    if (has_short_gaps_) fill(gap_, gap_ + gap_bytes_);
   }
 
   // `copies_rows` is false if the rows of the input have been copied already.
@@ -116,8 +121,6 @@ class packed_padder {
 
  private:
   ptrdiff_t signed_element_size() const { return static_cast<ptrdiff_t>(element_size_); }
-  // Returns the size of the border between two rows of the innermost loop.
-  ptrdiff_t gap_bytes() const { return out_stride_ - row_bytes_; }
 
   // Sets all elements between two addresses to the constant.
   void fill(std::byte* begin, const std::byte* end) const {
@@ -135,7 +138,7 @@ class packed_padder {
   }
 
   // Writes a range of rows, and the border from the first of them to the next row after the range. The first and the
-  // last range include the border before and after all rows.
+  // last range include the border before and after all rows. Without `copies_rows`, only writes the border.
   void pad_rows(range rows, bool copies_rows) const {
     const bool is_last_range = rows.end == row_nest_.run_count();
     std::byte* written_end = rows.begin == 0 ? out_begin_ : find_row(rows.begin);
@@ -155,13 +158,13 @@ class packed_padder {
   void fill_gaps(std::byte* first_gap, size_t gap_count) const {
     if (has_short_gaps_) {
       constexpr ptrdiff_t repeated = 0;
-      copy_segments({.bytes = static_cast<size_t>(gap_bytes()), .count = gap_count}, {gap_, repeated},
+      copy_segments({.bytes = static_cast<size_t>(gap_bytes_), .count = gap_count}, {gap_, repeated},
                     {first_gap, out_stride_});
       return;
     }
     for (size_t i = 0; i < gap_count; ++i) {
       std::byte* const gap = first_gap + static_cast<ptrdiff_t>(i) * out_stride_;
-      fill(gap, gap + gap_bytes());
+      fill(gap, gap + gap_bytes_);
     }
   }
 
@@ -173,9 +176,9 @@ class packed_padder {
   const std::byte* const value_;
   const loop_nest<2> row_nest_;
   // Sizes in bytes. The strides are the distances between successive rows of the innermost loop.
-  const ptrdiff_t row_bytes_, out_stride_, in_stride_;
-  const bool has_short_gaps_;                      // whether `gap_` has the border between two rows
-  std::byte gap_[256];
+  const ptrdiff_t row_bytes_, out_stride_, in_stride_, gap_bytes_;
+  const bool has_short_gaps_;                      // whether gaps fit into `gap_`
+  std::byte gap_[256];                             // the contents of a gap: copies of the constant
 };
 
 // Writes each element of a packed output once, unless rows are short. Otherwise, fills the whole output with the
@@ -194,9 +197,10 @@ int pad_with_constant(const view& out, const view& in, std::span<const pad_amoun
     // Long rows are copied separately, on several threads and possibly with non-temporal stores.
     constexpr size_t min_long_row_bytes = size_t{1} << 16;
     const bool has_long_rows = row_bytes >= min_long_row_bytes;
-    if (has_long_rows) copy_input();
+    if (has_long_rows) copy_input();               // can't fail, since both types are equal and have whole bytes
     const packed_padder padder(row_nest, out, static_cast<std::byte*>(inner_out.data), in, value);
-    padder.run(!has_long_rows, single_thread);
+    const bool copies_rows = !has_long_rows;
+    padder.run(copies_rows, single_thread);
     return 0;
   }
   view repeated_value = out;
@@ -230,7 +234,8 @@ std::optional<axis_split> choose_split(const view& out, std::span<const pad_amou
   return std::nullopt;
 }
 
-// Pads parts of the output on several threads. `split` tells how to divide it.
+// Pads parts of the output on several threads. `split` tells how to divide it: along a dimension without border, in
+// which input and output have the same size.
 int pad_in_chunks(const axis_split& split, const view& out, const view& in, std::span<const pad_amount> amounts,
                   uint32_t mode, const void* value, bool single_thread) {
   // If there are at least this many chunks, each chunk is processed on a single thread.
@@ -243,6 +248,7 @@ int pad_in_chunks(const axis_split& split, const view& out, const view& in, std:
     view chunk_out = out, chunk_in = in;
     for (view* tensor : {&chunk_out, &chunk_in}) {
       tensor->size[split.axis] = chunk.size();
+      // An input without elements may have no data.
       if (tensor->data) advance_data(*tensor, static_cast<ptrdiff_t>(chunk.begin) * tensor->stride[split.axis]);
     }
     const int chunk_status = pad_unchecked(chunk_out, chunk_in, amounts, mode, value, single_thread_per_chunk);
@@ -304,10 +310,12 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
       if (border.size[k] == 0) continue;
       const bool is_mirrored = source.stride[k] < 0;
       if (is_mirrored) {
-        // Reverses both views, so that gradients are added in ascending order of their positions.
+        // Reverses both views, so that gradients are always added in ascending order of their positions. The order
+        // affects how sums are rounded.
         advance_data(border, reverse_view_axes(border, 1u << k));
         advance_data(source, reverse_view_axes(source, 1u << k));
       }
+      // When the tensor was padded, `border` was a copy of `source`. So its gradient is added to that of `source`.
       constexpr size_t threads = 1;
       run_copy(plan_repeated_copy(source, border), threads, source.data, border.data, accumulating_conversion);
     }

@@ -179,11 +179,11 @@ int check_padded_images(const OpCall& call) {
 
 int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
-  const bool moves_channels = params.mode <= space_to_depth;
   int status = 0;
-  if (moves_channels) {
+  if (moves_channels(params.mode)) {
     status = shuffle_channels(params.mode, out, in, params.single_thread);
   } else {
+    // The padded images aren't used, but an invalid tensor is an error.
     if (check_padded_images(call) != 0) return -1;
     const auto amounts = params.pad_params.get_pad_amounts(out.rank);
     status = shuffle_batch(params.mode, out, in, params.factors, amounts, params.single_thread);
@@ -201,9 +201,10 @@ int deduce_shuffle_shape(const ShapeCall& call) {
   const std::string error_text =
       infer_shuffled_shape(params.mode, in_shape, params.factors, amount_list.as_span(), out_shape);
   if (const int status = write_output_shape(call, error_text, out_shape)) return status;
-  const bool moves_channels = params.mode <= space_to_depth;
-  if (moves_channels) return 0;
+  if (moves_channels(params.mode)) return 0;
 
+  // The large images with their border are an intermediate result. Graphs list this tensor as an input, but nothing
+  // else computes its size.
   QEF::shape padded_shape;
   const QEF::shape& unpadded_shape = params.mode == space_to_batch ? in_shape : out_shape;
   if (!shape_rules::pad(unpadded_shape, amount_list.as_span(), padded_shape).empty()) return -1;

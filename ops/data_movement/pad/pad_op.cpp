@@ -113,11 +113,12 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, Tar
   params.has_pad_value = has_value_input;
   params.single_thread = has_single_thread_option(*this);
 
+  // All three kernels support dynamic shapes and the input "pad". They have the same executor.
   uint32_t kernel = KERNEL_PAD_GENERIC;
   if (!is_static || find_input("pad")) kernel = KERNEL_PAD_DYNAMIC_GENERIC;
   if (mode == pad_replicate) kernel = KERNEL_PAD_REPLICATE;
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
-  set_large_params(call, params);
+  set_params_without_inlining(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -129,25 +130,23 @@ std::string tile::to_string() const {
 }
 
 int tile::validate() {
-  const auto fail = [&](uint32_t severity, const char* text) {
-    reject(*this, severity, text);
-    return -1;
-  };
   const Tensor *in = input("input"), *out = output("output");
-  if (in->rank() != out->rank()) return fail(error, "tile requires input and output ranks to match");
-  if (in->rank() > max_rank) return fail(unsupported, "tile rank exceeds maximum supported dimension");
-  if (in->data_type != out->data_type) return fail(error, "tile requires input and output types to match");
-  if (element_bytes(in->data_type) == 0) return fail(unsupported, "tile only supports operands of whole bytes");
+  if (in->rank() != out->rank()) return reject(*this, error, "tile requires input and output ranks to match");
+  if (in->rank() > max_rank) return reject(*this, unsupported, "tile rank exceeds maximum supported dimension");
+  if (in->data_type != out->data_type) return reject(*this, error, "tile requires input and output types to match");
+  if (element_bytes(in->data_type) == 0)
+    return reject(*this, unsupported, "tile only supports operands of whole bytes");
   if (find_input("reps")) return 0;
+  // An invalid number of repetitions is reported below.
+  QEF::shape expected;
+  (void)QEF::shape_rules::tile(shape_of(*in), reps, expected);
   for (size_t k = 0; k < reps.size(); ++k) {
-    if (reps[k] < 1) return fail(error, "tile requires reps >= 1");
-    QEF::shape expected;
-    (void)QEF::shape_rules::tile(shape_of(*in), reps, expected);
+    if (reps[k] < 1) return reject(*this, error, "tile requires reps >= 1");
     if (out->shape[k] >= 0 && expected[k] >= 0 && out->shape[k] != expected[k])
-      return fail(error, "tile output size inconsistent with inputs");
+      return reject(*this, error, "tile output size inconsistent with inputs");
   }
   if (std::ranges::none_of(reps, [](int32_t n) { return n > 1; }))
-    return fail(error, "tile should have been replaced with copy");
+    return reject(*this, error, "tile should have been replaced with copy");
   return 0;
 }
 

@@ -20,7 +20,8 @@ std::array<pad_amount, max_rank> velt_graph_pad_params::get_pad_amounts(size_t r
 }
 
 // Stores the sizes and strides of the tensors, and the fields that are computed from them. The mode and the border
-// sizes must have been set already.
+// sizes must have been set already. In the parameters, dimension 0 is the innermost one. These fields are part of the
+// format of saved graphs, but aren't read when a graph runs.
 static void set_static_shapes(velt_graph_pad_params& params, const view& out, const view& in,
                               std::span<const pad_amount> amounts) {
   const size_t rank = in.rank;
@@ -56,6 +57,7 @@ static void set_static_shapes(velt_graph_pad_params& params, const view& out, co
   params.fast_2d = params.mode == pad_constant && rank >= 2 && has_contiguous_rows && !has_outer_border;
 }
 
+// In the parameters, dimension 0 is the innermost one. Input and output are stored with the same type.
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& out, const view& in,
                                       std::span<const pad_amount> amounts, bool is_static) {
   const size_t rank = in.rank;

@@ -47,6 +47,8 @@ block_strides find_block_strides(uint32_t kind, ptrdiff_t small_channel_stride, 
 
 }  // namespace
 
+// Copies between large images with few channels, and small images with a channel for each channel and each position in
+// a block of the large images.
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
   if (out.rank < 3 || out.rank != in.rank) return -1;
   const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;

@@ -15,6 +15,9 @@ enum shuffle_kind : uint32_t {
   space_to_batch       // the inverse of `batch_to_space`, which pads images with zeros first
 };
 
+// Whether a `shuffle_kind` moves elements between channels and pixels. The others move them between batch and pixels.
+constexpr bool moves_channels(uint32_t kind) { return kind <= space_to_depth; }
+
 // Moves elements between channels and pixels. `kind` is one of the first four values of `shuffle_kind`. Dimensions are
 // listed outermost first, and the last three are channels, rows and columns. Returns 0 on success. Returns -1 and
 // writes nothing if the sizes don't match.

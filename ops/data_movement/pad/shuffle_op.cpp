@@ -30,11 +30,12 @@ std::string shuffle::to_string() const {
 int shuffle::validate() {
   const Tensor *in = input("input"), *out = output("output");
   const size_t rank = in->rank();
-  if (mode <= space_to_depth && rank != 4)
+  if (moves_channels(mode) && rank != 4)
     return reject(*this, unsupported, "Only input tensors of rank 4 are supported.");
   if (rearranges_batch() && (rank < 3 || rank > 5))
     return reject(*this, unsupported, "Only input tensors of rank 3, 4 or 5 are supported.");
-  if (mode > space_to_batch) return reject(*this, error, "undefined shuffling op.");
+  const bool is_known_mode = mode <= space_to_batch;
+  if (!is_known_mode) return reject(*this, error, "undefined shuffling op.");
   if (!is_floating(out->data_type)) return reject(*this, unsupported, "shuffle only supports fp16 and fp32 operands");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "shuffle requires input and output types to match");
@@ -71,9 +72,10 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (rearranges_batch()) {
     params.pad_params = make_pad_params();
+    // Saved graphs list this intermediate result as an input, see `check_padded_images`.
     call.inputs.push_back(ir_tensors.at(output("padded")));
   }
-  set_large_params(call, params);
+  set_params_without_inlining(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }
