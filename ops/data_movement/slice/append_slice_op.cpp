@@ -82,6 +82,13 @@ reshape* find_reshaped_result(const scatter& op) {
 
 }  // namespace
 
+// Matches a model that writes new rows to a state, a slice of a function input, with a scatter:
+//
+//   state = copy(slice(function input))
+//   indices = slice_expression(the numbers 0, 1, 2, ... in the shape of the state)
+//   result = reshape(scatter(reshape(state), reshape(indices), reshape(slice(...))))
+//
+// Only the optimizations for the model KORV include this.
 bool can_become_append_slice(const scatter& op) {
   const uint32_t optimization = op.owner->options()->get_predefined_optimizations();
   if (optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) return false;

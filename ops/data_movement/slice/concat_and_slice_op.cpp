@@ -66,6 +66,7 @@ int concat_and_slice::validate() {
   return 0;
 }
 
+// The members of the operation count elements, and those of its parameters count bytes.
 int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output");
   const Tensor &input0 = *input("input0"), &input1 = *input("input1");
@@ -85,6 +86,7 @@ int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
   params.slice_start0 = uint64_t(slice_start0) * element_size;
   params.slice_count1 = uint64_t(slice_count1) * element_size;
   params.slice_start1 = uint64_t(slice_start1) * element_size;
+  // The number of rows at each index of the outermost dimension. The last dimension is the row itself.
   params.rows_per_index = 1;
   for (size_t k = 1; k + 1 < concatenated.rank(); ++k) params.rows_per_index *= uint64_t(concatenated.shape[k]);
   return emit_kernel_call(builder, *this, ir_tensors, KERNEL_CONCAT_AND_SLICE, params,

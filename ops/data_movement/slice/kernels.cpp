@@ -115,6 +115,8 @@ template <class Params> int write_slice_shape(const ShapeCall& call, slice_bound
   for (const axis_slice& slice : bounds.as_span())
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, no_error, result)) return status;
+  // The sizes above are maxima if bounds aren't known yet. To find out what smaller sizes lead to, the caller can ask
+  // for their minimum, which is 0. Unknown sizes are negative, and stay unknown.
   if (bounds.has_unknown_values && call.should_assume_empty()) {
     SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
@@ -160,6 +162,8 @@ view select_slice(view tensor, const slice_bounds& bounds) {
 
 // --- Updates -------------------------------------------------------------------------------------------------------
 
+// Copies the input to the output, unless they share memory, and then the update to a slice of the output. The
+// parameters contain the loop nests of both copies. The offset of the slice is constant, or an input supplies it.
 int execute_slice_update_op(const OpCall& call) {
   constexpr size_t tensor_input = 0, update_input = 1, offset_input = 2;
   const auto& params = op_params<velt_graph_slice_update_params>(call);
@@ -168,7 +172,7 @@ int execute_slice_update_op(const OpCall& call) {
   const void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
   const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
   if (!out || !in) return -1;
-  int64_t update_offset = params.update_copy.dest_type;  // an offset, see `velt_graph_slice_update_params`
+  int64_t update_offset = params.update_copy.dest_type;  // this field holds the offset, in elements, instead of a type
   if (call.input_count() > offset_input) {
     if (!read_ints(call.context, call.input(offset_input), {&update_offset, 1}) || update_offset < 0) return -1;
     if (!is_output_in_bounds(params.update_copy, static_cast<uint64_t>(update_offset),

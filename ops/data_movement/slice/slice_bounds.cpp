@@ -110,6 +110,9 @@ optional<axis_slice> select_single_index(int64_t size, slice_rules::bound index)
 
 // Computes the elements that the bounds select in dimension `axis`, which has `size` elements. A negative size isn't
 // known yet. Returns 0, or logs an error and returns another value.
+//
+// The operator `split` becomes a slice for each of its results. Such a slice has no bounds for `split_axis`, but
+// selects one of several equal parts.
 template <class Call>
 int resolve_axis(const Call& call, const velt_graph_slice_by_index_params& params, const slice_lists& lists,
                  size_t axis, int64_t size, axis_slice& slice) {
@@ -164,7 +167,9 @@ int report_out_of_range(const ShapeCall& call, size_t axis, int64_t begin, int64
   return call.fail(error, "VELT slice_by_size: size[%zu]=%lld not in range [1, %lld]", axis, count, max_count);
 }
 
-// Computes the elements that the bounds select in each dimension. Bounds that aren't known yet select all elements.
+// Computes the elements that the bounds select in each dimension. Bounds that aren't known yet select all elements. A
+// requested count of -1 selects all remaining elements, and a count of 0 is an error. In the result, a count of -1
+// means that the size of the dimension isn't known yet.
 template <class Call>
 int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& params, std::span<const int64_t> sizes,
                         size_t first_bounds_input, slice_bounds& result) {
@@ -174,11 +179,11 @@ int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params&
   if (reader.has_failed) return -1;
   result.has_unknown_values = reader.has_unknown_values;
   for (size_t k = 0; k < sizes.size(); ++k) {
+    constexpr int64_t unknown_count = -1, all_remaining = -1;
     if (sizes[k] < 0) {
-      result.axes[k] = {.count = -1};
+      result.axes[k] = {.count = unknown_count};
       continue;
     }
-    constexpr int64_t all_remaining = -1;
     const int64_t first = get_bound(begins, k).value_or(0);
     const int64_t count = get_bound(counts, k).value_or(all_remaining);
     const auto selection = slice_rules::select_by_size(sizes[k], first, count);
@@ -190,6 +195,10 @@ int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params&
 
 // --- Slices whose bounds come from several tensors -----------------------------------------------------------------
 
+// Returns the kind of a bound in the parameters of an operation. It is in the upper 8 bits, and the lower ones have the
+// number of an input.
+slice_bound_kind decode_bound_kind(uint16_t encoded_kind) { return static_cast<slice_bound_kind>(encoded_kind >> 8); }
+
 // A bound in the parameters of an operation.
 struct stored_bound {
   const char* list_name;                         // "begin" or "end", for messages
@@ -197,7 +206,7 @@ struct stored_bound {
   uint16_t encoded_kind;
   int64_t value;
 
-  slice_bound_kind kind() const { return static_cast<slice_bound_kind>(encoded_kind >> 8); }
+  slice_bound_kind kind() const { return decode_bound_kind(encoded_kind); }
   size_t input_index() const { return encoded_kind & 0xff; }  // relative to the first input that supplies bounds
 };
 
@@ -280,7 +289,7 @@ namespace {
 template <class Call>
 int resolve_axis(const Call& call, const velt_graph_slice_expr_params& params, size_t axis, int64_t size,
                  size_t first_bounds_input, slice_bounds& result) {
-  const bool is_squeezed = params.end_kind[axis] >> 8 == static_cast<int>(slice_bound_kind::squeeze);
+  const bool is_squeezed = decode_bound_kind(params.end_kind[axis]) == slice_bound_kind::squeeze;
   optional<int64_t> begin, end = size;
   if (evaluate_slice_begin(call, params, axis, first_bounds_input, begin) != 0) return -1;
   if (!is_squeezed && evaluate_slice_end(call, params, axis, size, first_bounds_input, end) != 0) return -1;
@@ -297,6 +306,7 @@ int resolve_axis(const Call& call, const velt_graph_slice_expr_params& params, s
   }
   const int64_t first_index = slice_rules::wrap_index(*begin, size);
   const int64_t end_index = std::min(slice_rules::wrap_index(*end, size), size);
+  // A selection without elements is only valid if the axis has none, and otherwise an error.
   const bool selects_empty_axis = size == 0 && first_index == 0 && end_index == 0 && !is_squeezed;
   if (selects_empty_axis) {
     slice = {.count = 0};

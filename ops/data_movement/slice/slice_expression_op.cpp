@@ -50,12 +50,15 @@ std::optional<slice_rules::selected_elements> resolve_static_bounds(const axis_b
   return slice_rules::select_in_range(size, begin, end, axis.stride);
 }
 
-// Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
-// slice, and `intermediate_size` its size after the first slice; both are negative if unknown. Returns nullopt if a
-// single slice can't select the same elements.
+// Merges the bounds of two successive slices along one axis, which the first slice doesn't squeeze. `input_size` is the
+// size of the axis before the first slice, and `intermediate_size` its size after the first slice; both are negative if
+// unknown. Returns nullopt if a single slice can't select the same elements.
+//
+// For example, x[2:10][1:4] becomes x[3:6].
 std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const axis_bounds& second_bounds,
                                           int64_t input_size, int64_t intermediate_size) {
   if (selects_whole_axis(second_bounds)) return first_bounds;
+  // The elements that the second slice selects from the result of the first one, whose size must be known.
   const auto selection = resolve_static_bounds(second_bounds, intermediate_size);
   if (!selection || selection->count == 0) return std::nullopt;
   const bool is_squeezed = second_bounds.end.kind == bound_kind::squeeze;
@@ -66,14 +69,20 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
   if (first_bounds.begin.depends_on_input()) {
     // The begin of the first slice is only known at run time, so no offset can be added to it. The second slice must
     // therefore begin at element 0. It must also keep the end of the first slice, unless it selects a single element.
+    const bool keeps_begin = selection->first == 0;
     const bool keeps_end = is_squeezed || selection->count == intermediate_size;
-    return selection->first == 0 && keeps_end ? std::optional(result) : std::nullopt;
+    if (!keeps_begin || !keeps_end) return std::nullopt;
+    return result;
   }
+  // The begin is constant. The number of selected elements is known, so it determines the end.
   const int64_t first_begin = first_bounds.begin.is_constant() ? first_bounds.begin.value : 0;
-  if (first_begin < 0 && input_size < 0) return std::nullopt;
-  const int64_t begin = slice_rules::wrap_index(first_begin, input_size) + first_bounds.stride * selection->first;
+  const bool counts_from_unknown_end = first_begin < 0 && input_size < 0;
+  if (counts_from_unknown_end) return std::nullopt;
+  const int64_t first_index = first_begin < 0 ? first_begin + input_size : first_begin;
+  const int64_t begin = first_index + first_bounds.stride * selection->first;
+  const int64_t last = begin + (selection->count - 1) * result.stride;
   result.begin = make_constant_bound(begin);
-  if (!is_squeezed) result.end = make_constant_bound(begin + (selection->count - 1) * result.stride + 1);
+  if (!is_squeezed) result.end = make_constant_bound(last + 1);
   return result;
 }
 
@@ -205,6 +214,7 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
   return fused_axes;
 }
 
+// Merges this slice with the next one, which reads its result. `find_fusion` has checked that this is possible.
 bool slice_expression::apply_fusion() {
   const std::vector<fused_axis> fused_axes = fuse_axes_with_consumer();
   Operation* consumer = find_sole_user(output("output"));
@@ -297,6 +307,8 @@ void set_bound_list(slice_expression& expression, const slice& op, std::string_v
 
 }  // namespace
 
+// Whether a slice reads its begins or ends from a concatenation, which becomes dead if a `slice_expression` reads them
+// from the concatenated tensors. Only the optimizations for the model KORV include this.
 bool slice_to_expression_applies(const slice& op) {
   const uint32_t optimization = op.owner->options()->get_predefined_optimizations();
   if (optimization != PredefinedOptimization::KORV && optimization != PredefinedOptimization::KORV_noint4) return false;

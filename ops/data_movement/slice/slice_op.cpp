@@ -51,7 +51,8 @@ void slice_base::normalize_bounds() {
   else resolve_static_bounds();
 }
 
-// Removes lists of begins or ends that are completely masked, and masks that don't change any bound.
+// Removes lists of begins or ends that are completely masked, and masks that don't change any bound. The elements of a
+// list that an input supplies are `unknown_value`, so they are equal to no bound.
 void slice_base::remove_ineffective_inputs() {
   const auto discard_input = [&](const char* name, int_list& values) {
     if (!find_input(name)) return;
@@ -77,7 +78,11 @@ void slice_base::find_reverse_axes() {
   }
 }
 
-// Replaces static bounds by their final values. Invalid bounds stay as they are, so that `validate` reports them.
+// Replaces static bounds by their final values. An invalid bound, and all later ones, stay as they are, so that
+// `validate` reports the error.
+//
+// Afterwards, all strides are positive. Dimensions that had a negative one are added to `reverse_axes`, and the reader
+// of the model inserts an operation that reverses them.
 void slice_base::resolve_static_bounds() {
   int32_t out_axis = 0;                          // the output dimension that corresponds to k
   for (size_t k = 0; k < input("input")->rank(); ++k) {
@@ -294,6 +299,9 @@ void slice::merge_consumer(slice* consumer) {
   set_output("output", result);
 }
 
+// Returns whether the output may be a view of the input, or the input a view of the output. The latter requires that
+// the slice selects all elements, and that the output's memory is fixed and its size known. If the output can't be a
+// view because it belongs to the caller, the pass that creates the views rejects `view_of_input`.
 AliasDirection slice::alias_direction() const {
   const Tensor *in = input("input"), *out = output("output");
   const auto has_fixed_storage = [](const Tensor* tensor) {
@@ -308,6 +316,7 @@ AliasDirection slice::alias_direction() const {
   return out->has_dynamic_shape() ? no_sharing : inputs_in_output;
 }
 
+// All steps are 1, or `alias_direction` doesn't permit a view.
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
   // `tensor` becomes a view of `target`. `tensor` is either the output of the slice, or its input if the slice selects
@@ -316,7 +325,7 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
   size_t out_axis = 0;                           // the output dimension that corresponds to dimension k of the input
   for (size_t k = 0; k < begin.size(); ++k) {
     if (squeeze_mask[k]) {
-      if (!is_output) view->strides[k] = 1;
+      if (!is_output) view->strides[k] = 1;      // has no effect, since the dimension has size 1
       continue;
     }
     if (is_output) view->strides[out_axis] = target->strides[k];
@@ -352,6 +361,8 @@ int slice::generate_static_copy(IR::gen::Builder& builder, const TensorMap& ir_t
   return 0;
 }
 
+// Adds an operation that copies the slice. With `dynamic_alias_only`, it copies nothing, but makes the output a view of
+// the input when the sizes are known.
 int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   if (!dynamic_alias_only && !is_dynamic()) return generate_static_copy(builder, ir_tensors, unit);
   if (is_by_size()) {

@@ -68,7 +68,10 @@ std::optional<size_t> find_updated_axis(const Tensor& state, const Tensor& updat
 
 // Detects states that are streamed, and sets by how many bytes their start advances after each execution. A state is
 // streamed if each execution of the graph reads all of the state, replaces a slice of it, and writes the result back.
-// The start advances by the size of the slice.
+// The start advances by the size of the slice. This is only called if the options request streaming, so a state with an
+// unsupported slice is an error.
+//
+// Each write to a state creates a new version of its tensor.
 int slice_update::detect_streaming() {
   const Tensor* result = storage_root(output("output"));
   const MutableTensor* state = find_read_state(*owner, storage_root(input("input")));
@@ -98,6 +101,10 @@ int slice_update::detect_streaming() {
 // Makes this operation write the slice directly to the memory of the state, which already holds the previous values.
 // All other elements then needn't be copied. If possible, the operation that computes "update" writes its result to the
 // slice directly, and this operation is removed.
+//
+// Returns the operation that writes to the state from now on: this one or the producer of "update". It must run after
+// all operations that read the previous values, and `can_delay` tells if an operation can. Returns an empty list if
+// nothing changed.
 std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanDelay& can_delay) {
   if (input("input") != previous) return {};
   Tensor *update = input("update"), *state = output("output");
@@ -138,6 +145,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
     builder.add_operation(std::move(call));
     return 0;
   }
+  // Static bounds have another kernel, and loop nests instead of bounds as parameters.
   const auto [nest, layout, offset] = plan_slice();
   if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
   call.kernel_id = nest.run_length >= min_accelerator_run
@@ -147,7 +155,7 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
   velt_graph_slice_update_params params = {
       .update_copy = copy_make_params(nest, single_thread, out->data_type),
       .input_copy = copy_make_params(input_nest, single_thread, out->data_type)};
-  params.update_copy.dest_type = uint32_t(offset);
+  params.update_copy.dest_type = uint32_t(offset);         // this field holds the offset here, not a type
   call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
