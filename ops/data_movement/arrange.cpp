@@ -36,7 +36,8 @@ size_t skip_unit_dimensions(const view& tensor, size_t axis) {
 }  // namespace
 
 ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
-  size_t offset = 0, new_rank = 0;
+  size_t offset = 0;             // of the first selected element; unsigned, since it wraps like `wrapping_multiply`
+  size_t new_rank = 0;
   for (size_t k = 0; k < slices.size(); ++k) {
     const axis_slice& slice = slices[k];
     offset += static_cast<size_t>(wrapping_multiply(slice.first, tensor.stride[k]));

@@ -217,6 +217,8 @@ int concat::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, 
   return 0;
 }
 
+// Adds an operation that finds the inputs' positions at run time. An input that is a view of the output ("aliased")
+// isn't copied. If there are any, a flag for each input follows the parameters, see `concat_dynamic_params`.
 int concat::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const uint32_t kernel = unit == TargetUnit::SME ? KERNEL_COPY_CONCAT_DYNAMIC_SME2_0_OR_NEON
                                                   : KERNEL_COPY_CONCAT_DYNAMIC_VXA_OR_NEON;

@@ -47,6 +47,7 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
 template <class Plan>
 int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_plan,
                        bool depends_on_values = false) {
+  constexpr size_t first_input = 0;
   const auto plan_current_shapes = [&](input_copy& plan) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
@@ -61,10 +62,10 @@ int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_
   };
   if (depends_on_values) {
     input_copy plan;
-    return plan_current_shapes(plan) ? run_input_copy(call, 0, plan, single_thread) : -1;
+    return plan_current_shapes(plan) ? run_input_copy(call, first_input, plan, single_thread) : -1;
   }
   const CachedPlan<input_copy> plan(call, plan_current_shapes);
-  return plan ? run_input_copy(call, 0, *plan, single_thread) : -1;
+  return plan ? run_input_copy(call, first_input, *plan, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);

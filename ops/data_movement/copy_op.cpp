@@ -37,20 +37,27 @@ void move_before_cast(Operation& consumer, const op::copy& cast) {
 
 // Sets the strides of `view`, which shares the memory of `target`, to those of the same dimensions of `target`.
 // Dimensions of size 1 that only `view` has get stride 0.
+//
+// Without dimensions of size 1, both tensors have the same dimensions in the same order. So the next dimension of
+// `target` with the same size is the right one. For example, [5, 5] gets the strides of both fives of [1, 5, 1, 5].
 void copy_matching_strides(TensorView& view, const Tensor& target) {
   const bool drops_dimensions = target.rank() > view.rank();
   size_t target_axis = 0;
   view.strides.assign(view.rank(), 0);
   for (size_t i = 0; i < view.rank(); ++i) {
+    // Skips the dimensions of `target` that the view doesn't have.
     while (drops_dimensions && target_axis < target.rank() && target.shape[target_axis] != view.shape[i])
       ++target_axis;
     if (target_axis == target.rank()) return;
-    if (target.shape[target_axis] != view.shape[i]) continue;
+    const bool has_only_view_dimension = target.shape[target_axis] != view.shape[i];
+    if (has_only_view_dimension) continue;
     view.strides[i] = target.strides[target_axis];
     ++target_axis;
   }
 }
 
+// Returns the serialized operation for a copy or cast whose sizes are only known at run time. With
+// `dynamic_alias_only`, nothing is copied: the output becomes a view of the input at run time.
 IR::gen::Operation make_dynamic_copy_call(const op::copy& copy, const TensorMap& ir_tensors) {
   const Tensor *in = copy.input("input"), *out = copy.output("output");
   const uint8_t single_thread = has_single_thread_option(copy);
@@ -71,11 +78,14 @@ IR::gen::Operation make_dynamic_copy_call(const op::copy& copy, const TensorMap&
   return call;
 }
 
+constexpr int32_t first_narrowing_vxa = 3;       // older generations of the VXA can't convert fp32 to fp16
+
 uint32_t select_cast_kernel(const op::copy& cast, TargetUnit unit, IR::gen::Builder& builder) {
   const VELTDataType in_type = cast.input("input")->data_type, out_type = cast.output("output")->data_type;
   const bool is_fp16_to_fp32 = in_type == VELTDataTypeFloat16 && out_type == VELTDataTypeFloat32;
   const bool is_fp32_to_fp16 = in_type == VELTDataTypeFloat32 && out_type == VELTDataTypeFloat16;
-  const bool can_narrow = unit == TargetUnit::SME || get_target_hardware(target_of(cast)).vxa_generation > 2;
+  const bool can_narrow =
+      unit == TargetUnit::SME || get_target_hardware(target_of(cast)).vxa_generation >= first_narrowing_vxa;
   const bool has_accelerator_kernels = is_fp16_to_fp32 || (is_fp32_to_fp16 && can_narrow);
   return has_accelerator_kernels ? select_kernel(cast, unit, cast_kernels, builder) : cast_kernels.generic;
 }
@@ -116,19 +126,20 @@ int copy::validate() {
   const bool is_sub_byte = element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0;
   const bool is_supported_cast = !is_cast() || (!is_sub_byte && !is_fp16_bf16_cast());
   if (!is_copied_type(in->data_type) || !is_copied_type(out->data_type) || !is_supported_cast) {
-    reject(*this, unsupported, "copy from " + std::string(element_name(in->data_type)) + " to " +
-                                   std::string(element_name(out->data_type)) + " is not supported");
-    return -1;
+    return reject(*this, unsupported, "copy from " + std::string(element_name(in->data_type)) + " to " +
+                                          std::string(element_name(out->data_type)) + " is not supported");
   }
   if (is_sub_byte && !(in->is_contiguous() && out->is_contiguous())) {
-    reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts");
-    return -1;
+    return reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts");
   }
 
   if (has_dynamic_operand(*this)) return 0;      // dynamic shapes are checked at run time
+  // Without a list of axes, `squeeze` checks that `result_shape` differs from the input's shape only by dimensions of
+  // size 1.
+  constexpr QEF::int_span no_axes = {};
   QEF::shape result_shape = shape_of(*out);
-  const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, result_shape);
-  return check_inferred_shape(*this, error_text, result_shape, *out) ? -1 : 0;
+  const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), no_axes, result_shape);
+  return check_inferred_shape(*this, error_text, result_shape, *out);
 }
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
@@ -168,13 +179,16 @@ Operation* copy::find_consumer_to_run_first() const {
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
+  // States are read and written in a certain order, and the memory of buffers and views is determined by others.
   const bool accesses_state = storage_root(in)->as_state() || storage_root(out)->as_state();
   const bool accesses_buffer = in->is_buffer() || out->is_buffer();
   if (accesses_state || accesses_buffer || in->is_view()) return nullptr;
   if (!input_output_tensors_match(*this) || find_sole_user(in) != this) return nullptr;
   Operation* producer = owner->find_sole_producer(in);
   if (!producer || !producer->nested_subgraphs().empty()) return nullptr;
-  if (!producer->can_use_view(*in, TensorView(*out, out))) return nullptr;
+  const TensorView whole_output(*out, out);
+  const bool can_write_to_output = producer->can_use_view(*in, whole_output);
+  if (!can_write_to_output) return nullptr;
   const bool has_constant_result = can_fold(*producer);  // constant folding will remove the producer
   return has_constant_result ? nullptr : producer;
 }
@@ -190,6 +204,7 @@ copy* copy::find_inverse_cast() const {
 
 bool copy::find_fusion() { return find_consumer_to_run_first() || find_producer_to_redirect() || find_inverse_cast(); }
 
+// Applies the fusion that `find_fusion` has found. `discard_operation` keeps `this` alive until the pass ends.
 bool copy::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
   if (Operation* consumer = find_consumer_to_run_first()) {
@@ -262,6 +277,8 @@ void copy::commit_alias(Tensor*, Tensor*, TensorView*) {
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
+// Returns which units can execute the copy: the processor, the matrix accelerator (VXA), or the processor's matrix
+// extension (SME). If sizes are only known at run time, the kernel chooses between them then.
 SupportedUnits copy::supported_target_units() const {
   constexpr SupportedUnits only_processor = {};
   constexpr size_t min_accelerated_run = 128;    // in elements
@@ -279,7 +296,7 @@ SupportedUnits copy::supported_target_units() const {
   if (plan_static_copy(view_of(*out), view_of(*in)).run_length < min_accelerated_run) return only_processor;
   if (is_cast()) {
     if (!is_floating(in->data_type) || !is_floating(out->data_type)) return only_processor;
-    const bool can_convert_to_fp16 = hardware.matrix_extension || hardware.vxa_generation > 2;
+    const bool can_convert_to_fp16 = hardware.matrix_extension || hardware.vxa_generation >= first_narrowing_vxa;
     if (out->data_type == VELTDataTypeFloat16 && !can_convert_to_fp16) return only_processor;
   }
   if (!is_faster_on_accelerator(*this, static_cast<uint64_t>(out->data_size_in_bytes()))) return only_processor;
@@ -291,8 +308,9 @@ int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, Ta
   const bool has_dynamic_shapes = dynamic_alias_only || has_dynamic_operand(*this);
   IR::gen::Operation call = has_dynamic_shapes ? make_dynamic_copy_call(*this, ir_tensors)
                                                : make_static_copy_call(*this, ir_tensors, unit, builder);
-  // The output may share the input's memory. Then a copy has nothing to do. A cast is safe on a single thread if the
-  // output's elements aren't larger than the input's: it reads each element before it overwrites the element's memory.
+  // The flags below allow the output to overwrite the input's memory. Then a copy has nothing to do. A cast is safe on
+  // a single thread if the output's elements aren't larger than the input's: it reads each element before it overwrites
+  // the element's memory. Buffers may have a different layout.
   const bool is_safe_cast =
       has_single_thread_option(*this) && element_bytes(in->data_type) >= element_bytes(out->data_type);
   const bool can_overlap = !is_cast() || is_safe_cast;

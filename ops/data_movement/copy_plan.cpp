@@ -65,9 +65,11 @@ bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion
 
   constexpr size_t max_channel_bytes = 4;
   const size_t channel_bytes = std::max(conversion.source_size(), conversion.destination_size());
+  // The kernels for pixels can't add to the output.
   if (channel_bytes > max_channel_bytes || conversion.accumulates()) return false;
-  return is_pixel_matrix(matrix.rows, matrix.columns, matrix.in_column_stride) ||
-         is_pixel_matrix(matrix.columns, matrix.rows, matrix.out_row_stride);
+  const bool reads_pixels = is_pixel_matrix(matrix.rows, matrix.columns, matrix.in_column_stride);
+  const bool writes_pixels = is_pixel_matrix(matrix.columns, matrix.rows, matrix.out_row_stride);
+  return reads_pixels || writes_pixels;
 }
 
 // Returns the matrix that a copy transposes in each iteration of the other loops. Returns nullopt if there is none, or
@@ -178,6 +180,7 @@ struct tile_transposer {
 // several threads.
 void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix, size_t threads, void* out,
                         const void* in, const element_conversion& conversion) {
+  // The incomplete cache lines at both ends of a row can't be streamed, so only long rows gain.
   constexpr size_t min_streamed_row_bytes = 1024;
   loop_nest<2> batch_nest = nest;
   batch_nest.remove_dimension(std::max(matrix.row_axis, matrix.column_axis));
@@ -188,6 +191,7 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                               batch_count * matrix.rows * out_row_bytes >= cached_bytes_per_core;
   size_t rows_per_pass = matrix.rows;
   if (has_output_cache_conflicts(matrix, batch_count, conversion.destination_size())) {
+    // Few rows per pass, so that L1 keeps their cache lines until the next matrices have filled them.
     constexpr size_t column_bytes_per_pass = 32;         // the part of each input column that a pass reads
     rows_per_pass = column_bytes_per_pass / conversion.source_size();
   }
@@ -239,7 +243,8 @@ struct short_run_copier {
     convert_runs(run_count, out, out_stride, in, in_stride);
   }
 
-  // Converts runs. Copies many of them to a buffer first, because converting each one separately would be slow.
+  // Converts runs. Copies many of them to a buffer first, because converting each one separately would be slow. The
+  // buffer has room for several runs, since the callers only pass runs of up to `max_converted_run_bytes` bytes.
   void convert_runs(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                     ptrdiff_t in_stride) const {
     constexpr size_t buffer_elements = 512;
@@ -389,6 +394,7 @@ struct short_run_copier {
 // of the input would be read several times.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.rank == 0) return false;
+  // Converted runs pass a buffer, so their size doesn't matter.
   const size_t run_bytes = conversion.is_plain_copy() ? nest.run_length * conversion.source_size() : 0;
   // Runs of this size fill cache lines, so their order in the input hardly matters.
   constexpr size_t cache_line_run_bytes = 128;
@@ -397,6 +403,7 @@ bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& co
     for (size_t k = 1; k < nest.rank; ++k)
       if (std::abs(in_strides[k]) < std::abs(in_strides[0])) return false;
   }
+  // The overhead of an inner loop must be small, compared with the copy of its runs.
   constexpr size_t vector_bytes = 16;
   const size_t min_inner_runs = run_bytes >= vector_bytes ? 4 : 16;
   return nest.rank == 1 || nest.size[0] >= min_inner_runs;
@@ -531,7 +538,7 @@ void permute_elements(const permutation_plan& plan, size_t threads, void* out, c
   const loop_nest<2>& nest = plan.row_nest;
   work_split split = split_copy(
       {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
-  split = refine_split(split, nest.run_length);
+  split = refine_split(split, nest.run_length);            // smaller chunks for threads
   if (!has_short_inner_loops(nest))
     return for_each_chunk_of_runs(split, [&](range rows) { permute_rows(plan, rows, out, in); }, threads);
   const size_t inner_loop_rows = nest.size[0];
@@ -598,6 +605,9 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
   parallel_runs(nest_plan<2>{.nest = nest, .is_broadcast = {}, .split = split}, copy_run, threads);
 }
 
+// Runs of up to this size count as short if they are converted, or aren't copied in the order of the output (measured).
+constexpr size_t max_converted_run_bytes = 64;
+
 // Copies or converts a loop nest that isn't a transpose or a permutation of short rows. Chooses the order of the runs
 // of contiguous elements, and whether a call of a kernel copies one run or many short ones.
 void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
@@ -606,12 +616,14 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
   const size_t runs_per_output = count_runs_per_output(nest);
   work_split split = split_copy(
       {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
-  split.single_thread = threads == 1 || is_in_place;     // else, threads could overwrite unread input
+  // In place, there are no smaller chunks, in which threads could overwrite unread input.
+  split.single_thread = threads == 1 || is_in_place;
   split = refine_split(split, nest.run_length);
   split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);
 
   const bool in_output_order = is_output_order_fast(nest, conversion);
-  const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
+  const bool copies_segments_in_order = conversion.is_plain_copy() && in_output_order;
+  const size_t max_short_run_bytes = copies_segments_in_order ? max_short_segment : max_converted_run_bytes;
   const size_t run_bytes = nest.run_length * std::max(conversion.source_size(), conversion.destination_size());
   const bool has_short_runs = nest.rank != 0 && run_bytes <= max_short_run_bytes;
   // The functions for short runs process many of them at once. So input and output must not overlap, and two runs must
@@ -660,7 +672,9 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
     return run_copy(word_nest, threads, out, in, *word_conversion);
   if (const auto matrix = match_transpose(nest, conversion))
     return transpose_matrices(nest, *matrix, threads, out, in, conversion);
-  if (out != in)
+  // A vector shuffle writes more bytes than its rows have. In place, it could overwrite unread input.
+  const bool is_in_place = out == in;
+  if (!is_in_place)
     if (const auto permutation = match_permutation(nest, conversion))
       return permute_elements(*permutation, threads, out, in);
   copy_runs(nest, threads, out, in, conversion);

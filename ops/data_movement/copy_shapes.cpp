@@ -221,7 +221,7 @@ bool are_reshape_like_inputs_known(const ShapeCall& call) {
 
 // Infers the output shape of `reshape_like`, which consists of sizes of the reference tensors. Reference tensor i
 // contributes the sizes of dimensions begins[i] to ends[i] - 1, or of all dimensions from begins[i] on if end_masks[i]
-// is set.
+// is set. Also sets the size of the second output, a scratch tensor, which is needed if input and output are strided.
 int deduce_reshape_like_shape(const ShapeCall& call) {
   if (!are_reshape_like_inputs_known(call)) return mark_sizes_unknown(call);
   const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
@@ -243,7 +243,8 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
     }
   }
   if (result.rank != call.output().rank) return fail();
-  return write_output_and_scratch_sizes(call, shape_rules::reshape_like(input_sizes(call), result), result);
+  const std::string error_text = shape_rules::reshape_like(input_sizes(call), result);  // compares element counts
+  return write_output_and_scratch_sizes(call, error_text, result);
 }
 
 int deduce_flatten2d_shape(const ShapeCall& call) {
@@ -271,7 +272,8 @@ static int place_inputs_in_output(const ShapeCall& call, const std::vector<shape
     const bool is_size_known = input_size >= 0;
     if (!is_size_known) return 0;                // the positions of all later inputs are unknown, too
     if (params.in_place_flags()[i]) {
-      const ptrdiff_t offset = checked_mul(position, out_layout.stride[params.axis]).value_or(-1);
+      constexpr ptrdiff_t invalid_offset = -1;   // `set_view_layout` rejects it, unless the input has no elements
+      const ptrdiff_t offset = checked_mul(position, out_layout.stride[params.axis]).value_or(invalid_offset);
       if (set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
     }
     position += input_size;

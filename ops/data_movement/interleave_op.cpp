@@ -34,26 +34,24 @@ std::string copy_interleave::to_string() const {
 
 int copy_interleave::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  const auto fail = [&](uint32_t level, const std::string& text) {
-    reject(*this, level, text);
-    return -1;
-  };
   const bool is_supported_type = is_floating(out->data_type) ||
                                  is_one_of(out->data_type, {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32,
                                                             VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32});
   if (in->data_type != out->data_type || !is_supported_type)
-    return fail(error, std::string("interleaved copy from ") + data_type_name(in->data_type) + " to " +
-                           data_type_name(out->data_type) + " is not permitted");
+    return reject(*this, error, std::string("interleaved copy from ") + data_type_name(in->data_type) + " to " +
+                                    data_type_name(out->data_type) + " is not permitted");
   for (const Tensor* tensor : {in, out}) {
     const auto interleaved_dimensions =
         std::ranges::count_if(interleave_factors(*tensor), [](uint64_t factor) { return factor > 1; });
-    if (interleaved_dimensions > 1) return fail(unsupported, "too many interleaved dimensions for copy_interleave");
+    if (interleaved_dimensions > 1)
+      return reject(*this, unsupported, "too many interleaved dimensions for copy_interleave");
   }
-  if (in->rank() != out->rank()) return fail(unsupported, "input rank must match output rank for copy_interleave");
+  if (in->rank() != out->rank())
+    return reject(*this, unsupported, "input rank must match output rank for copy_interleave");
   for (size_t k = 0; k < out->rank(); ++k) {
     const bool is_dynamic = in->shape[k] < 0 || out->shape[k] < 0;
     if (!is_dynamic && in->shape[k] != out->shape[k])
-      return fail(unsupported, "input shape must match output shape for copy_interleave");
+      return reject(*this, unsupported, "input shape must match output shape for copy_interleave");
   }
   return 0;
 }

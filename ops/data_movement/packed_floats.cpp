@@ -20,6 +20,8 @@ static void round_to_type(std::span<float> values, VELTDataType type) {
   }
 }
 
+// Refers to the values of `source` if they are contiguous fp32 values already. Otherwise copies them, and rounds the
+// copy to `rounding_type`, for results like those of an operation that reads this type.
 packed_floats::packed_floats(const view& source, bool single_thread, VELTDataType rounding_type)
     : packed_view_(source) {
   const bool must_round = rounding_type != no_data_type && rounding_type != source.data_type;
@@ -33,6 +35,7 @@ packed_floats::packed_floats(const view& source, bool single_thread, VELTDataTyp
     packed_view_.stride[k] = static_cast<ptrdiff_t>(stride);
     stride *= source.size[k];
   }
+  // Both views have the same sizes, so there is a plan.
   run_copy(*plan_copy(packed_view_, source), thread_limit(single_thread), packed_view_.data, packed_view_.data_type,
            source.data, source.data_type);
   if (must_round) round_to_type({data(), value_count}, rounding_type);

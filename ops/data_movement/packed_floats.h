@@ -42,7 +42,7 @@ template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   constexpr bool single_thread = true;
   const packed_floats sums(sorted_view, single_thread);
   view fp32_view = sums.packed_view();
-  permute_view_axes(fp32_view, axis_order);
+  permute_view_axes(fp32_view, axis_order);        // restores the order of dimensions of `tensor`
   accumulate(fp32_view);
   run_copy(*plan_copy(sorted_view, sums.packed_view()), thread_limit(single_thread), tensor.data, tensor.data_type,
            sums.data(), VELTDataTypeFloat32);

@@ -109,7 +109,9 @@ bool permute::try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& i
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
   const bool is_accelerated = kernel != transpose_kernels.generic;
-  split_transpose_work(params, is_accelerated || has_single_thread_option(*this));
+  // Only the kernel for processors splits the work for threads.
+  const bool single_thread = is_accelerated || has_single_thread_option(*this);
+  split_transpose_work(params, single_thread);
   emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output"}, {"input"});
   return true;
 }

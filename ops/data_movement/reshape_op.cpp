@@ -57,6 +57,7 @@ SupportedUnits reshape_base::supported_target_units() const {
   const bool uses_scratch = scratch && !in->is_contiguous() && !out->is_contiguous();
   size_t run_length;
   if (uses_scratch) {
+    // Two copies. The accelerator is useful if at least one of them has long runs.
     const size_t read_run = plan_static_reshape(*scratch, *in).run_length;
     const size_t write_run = plan_static_reshape(*out, *scratch).run_length;
     run_length = std::max(read_run, write_run);
@@ -121,9 +122,11 @@ int reshape::check_sizes() {
     return reject(*this, unsupported, "reshape: shape vector and output shape don't match.");
   if (!shape && has_dynamic_operand(*this))
     return reject(*this, error, "reshape of a tensor of unknown size needs a shape");
+  if (out->has_dynamic_shape()) return 0;
+  // `reshape_like` checks that `result_shape` has as many elements as the input, and doesn't change it.
   QEF::shape result_shape = shape_of(*out);
   const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
-  return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, result_shape, *out);
+  return check_inferred_shape(*this, error_text, result_shape, *out);
 }
 
 // Returns the `reshape` that produces "input", if this operation can replace both. Otherwise returns null. Requires
@@ -154,6 +157,8 @@ fill* reshape::find_producing_fill() const {
 
 bool reshape::find_fusion() { return find_previous_reshape() || find_producing_fill(); }
 
+// Applies the fusion that `find_fusion` has found. No other operation uses the tensor before this reshape, so its
+// producer can be replaced.
 bool reshape::apply_fusion() {
   if (fill* producing_fill = find_producing_fill()) {
     const std::vector<int64_t> sizes = read_constant_ints(input("shape")).value();
@@ -182,8 +187,8 @@ int reshape::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_
   const copy_dynamic_params params = {
       .single_thread = has_single_thread_option(*this),
       .matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation),
-      .sme_kind = 0,
-      .dropped = 0,
+      .sme_kind = 0,                             // no kernel for the processor's matrix extension
+      .dropped = 0,                              // only used by copies
       .type = output("output")->data_type};
   const uint32_t kernel = dynamic_alias_only ? KERNEL_COPY_RESHAPE_ALIAS_DYNAMIC : KERNEL_COPY_RESHAPE_DYNAMIC;
   return emit_kernel_call(builder, *this, ir_tensors, kernel, params, {"output", "scratch?"}, {"input", "shape"});
@@ -229,9 +234,12 @@ reshape_base::type_messages reshape_like::type_error_messages() const {
 }
 
 int reshape_like::check_sizes() {
-  QEF::shape result_shape = shape_of(*output("output"));
-  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
-  if (!has_dynamic_operand(*this)) return check_inferred_shape(*this, error_text, result_shape, *output("output"));
+  if (!has_dynamic_operand(*this)) {
+    // The shape rule checks that `result_shape` has as many elements as the input, and doesn't change it.
+    QEF::shape result_shape = shape_of(*output("output"));
+    const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
+    return check_inferred_shape(*this, error_text, result_shape, *output("output"));
+  }
   // These inputs are lists with one element for each reference tensor.
   const struct { const char* name; VELTDataType type; const char* message; } list_inputs[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},

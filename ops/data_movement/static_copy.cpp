@@ -62,6 +62,8 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
   builder.add_operation(std::move(call));
 }
 
+// Adds a view of a part of `tensor` to the serialized graph. The part begins at element `offset`, and has the sizes and
+// strides of `layout`.
 IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tensors, const Tensor& tensor,
                              const view& layout, ptrdiff_t offset) {
   IR::gen::Tensor subview;
@@ -69,7 +71,7 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tens
   subview.data_type = tensor.data_type;
   subview.sizes.assign(layout.size, layout.size + layout.rank);
   subview.set_strides(size_list(layout.stride, layout.stride + layout.rank));
-  subview.sd_available = tensor.sd_available;
+  subview.sd_available = tensor.sd_available;      // whether shape inference at run time can read the elements
   subview.data_offset = static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
   if (const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor)) {
     // Refers to the target of the view instead of the view.

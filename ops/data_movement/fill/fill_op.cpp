@@ -75,6 +75,8 @@ const Operation* fill::find_replaceable_shape_concat() const {
   return concatenation;
 }
 
+// Replaces the `fill` by an operation that reads the output's sizes directly from the concatenated tensors. Requires
+// that `find_replaceable_shape_concat` finds such a concatenation, as `find_fusion` has checked.
 bool fill::apply_fusion() {
   const Operation* concatenation = find_replaceable_shape_concat();
   auto replacement = make_internal_op<fill_like_concatenated_shapes>("fill_like_concatenated_shapes", location);
@@ -83,6 +85,7 @@ bool fill::apply_fusion() {
   if (!value) replacement->set_input("value", input("value"));
   for (const auto& [name, size] : concatenation->inputs()) {
     const std::string suffix = std::to_string(replacement->from_shape.size());
+    // A size of the output is either a constant, or one of the sizes of another tensor.
     replacement->from_shape.push_back(!size->is_constant());
     if (size->is_constant()) {
       replacement->set_input("input" + suffix, size);

@@ -138,11 +138,12 @@ int execute_non_zero_op(const OpCall&, const view& out, const view& in) {
   return is_supported && writer.element_count() == out.size[0] ? 0 : -1;
 }
 
+// Infers the shape of the list of coordinates, which has a row for each non-zero element. If the elements aren't known
+// yet, the number of rows is one of its limits: 0 if the caller explores what small sizes lead to, and otherwise the
+// number of all elements.
 int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
-  // If the elements aren't known yet, the upper bound for the number of non-zero elements is the number of all
-  // elements.
   if (!call.are_input_values_known(0)) {
     constexpr int depends_on_execution = 2;        // see `ShapeCall`
     const int64_t max_count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
@@ -156,6 +157,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   const bool has_elements = in.rank != 0 && element_count(in) != 0;
   if (has_elements) {
     if (!in.data) return -1;
+    // Other types count as empty here, and `execute_non_zero_op` rejects them.
     with_raw_elements(
         in, [&](const auto& elements) { non_zero_count = static_cast<int64_t>(count_non_zero(in, elements)); });
   }
