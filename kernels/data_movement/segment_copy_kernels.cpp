@@ -74,6 +74,7 @@ void pack_every_second(size_t count, const std::byte* source, std::byte* destina
 // widest stores.
 template <size_t Bytes> void fill_with_element(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t buffer_size = 4096, cache_line = 64;
+  static_assert(buffer_size % Bytes == 0);         // so that repetitions of the buffer continue the sequence
   const size_t total_bytes = count * Bytes;
   if (total_bytes < 2 * buffer_size) return pack_strided<Bytes, 0>(count, source, destination);
   alignas(cache_line) std::byte buffer[buffer_size];
@@ -207,14 +208,17 @@ size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std:
 }
 #endif
 
+// Copies segments with the fastest kernel for their size. With AVX-512, most segments of narrow columns are copied by
+// `interleave_columns`, and only the last ones by the kernel.
 void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                    std::byte* destination, ptrdiff_t destination_stride) {
 #ifdef __AVX512BW__
+  constexpr ptrdiff_t max_interleaved_stride = 16;   // so that a store of 64 bytes writes at least four segments
   const auto segment_size = static_cast<ptrdiff_t>(segment_bytes);
-  const bool are_interleaved_columns =
-      source_stride == segment_size && destination_stride > segment_size && destination_stride <= 16;
+  const bool are_narrow_columns = source_stride == segment_size && destination_stride > segment_size &&
+                                  destination_stride <= max_interleaved_stride;
   const bool consist_of_words = segment_size % 2 == 0 && destination_stride % 2 == 0;
-  if (are_interleaved_columns && consist_of_words) {
+  if (are_narrow_columns && consist_of_words) {
     const size_t copied_count =
         interleave_columns(segment_bytes, segment_count, source, destination, static_cast<size_t>(destination_stride));
     segment_count -= copied_count;
@@ -267,8 +271,10 @@ using word_shuffle = byte_shuffle;
 // byte instead.
 struct shuffle_plan {
   ptrdiff_t rows_per_shuffle;
-  ptrdiff_t load_offset;        // offset of the first byte that a shuffle loads, relative to the first of its rows
-  ptrdiff_t head_rows;          // number of rows before the first shuffle
+  // Offset of the first byte that a shuffle loads, relative to the start of the first of its rows. If the stride is
+  // negative, the last of these rows comes first in memory, so the load begins there.
+  ptrdiff_t load_offset;
+  ptrdiff_t head_rows;          // number of rows before the first shuffle, copied byte by byte
   ptrdiff_t shuffle_count;
 };
 
@@ -283,7 +289,8 @@ byte_range span_rows(byte_range first_row, ptrdiff_t row_stride, ptrdiff_t row_c
           .end = first_row.end + std::max<ptrdiff_t>(0, last_row_offset)};
 }
 
-// `vector_size` is the number of bytes that a shuffle loads and stores.
+// Plans the shuffles for a permutation. `vector_size` is the number of bytes that a shuffle loads and stores. It is at
+// least `max_permuted_row_bytes`, so a row fits into a vector.
 shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_size) {
   const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
   const ptrdiff_t row_count = static_cast<ptrdiff_t>(permutation.row_count);
@@ -291,8 +298,10 @@ shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_
   const auto [min_offset, max_offset] =
       std::minmax_element(permutation.source_offsets, permutation.source_offsets + row_bytes);
   const byte_range first_row = {.begin = *min_offset, .end = *max_offset + 1};
-  const ptrdiff_t rows_per_load = 1 + (vector_size - (first_row.end - first_row.begin)) / std::abs(row_stride);
-  const ptrdiff_t rows_per_shuffle = std::min(vector_size / row_bytes, rows_per_load);
+  const ptrdiff_t source_row_bytes = first_row.end - first_row.begin;
+  const ptrdiff_t rows_per_load = 1 + (vector_size - source_row_bytes) / std::abs(row_stride);
+  const ptrdiff_t rows_per_store = vector_size / row_bytes;
+  const ptrdiff_t rows_per_shuffle = std::min(rows_per_store, rows_per_load);
   const ptrdiff_t load_offset = span_rows(first_row, row_stride, rows_per_shuffle).begin;
   const byte_range source = span_rows(first_row, row_stride, row_count);
 
@@ -302,6 +311,7 @@ shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_
     if (load_begin < source.begin || load_end > source.end) return 0;
     const ptrdiff_t destination_bytes_left = (row_count - row) * row_bytes - vector_size;
     if (destination_bytes_left < 0) return 0;
+    // Each load begins after the previous one, or before it if the stride is negative.
     const ptrdiff_t source_bytes_left = row_stride > 0 ? source.end - load_end : load_begin - source.begin;
     return 1 + std::min(source_bytes_left / (rows_per_shuffle * std::abs(row_stride)),
                         destination_bytes_left / (rows_per_shuffle * row_bytes));
@@ -336,7 +346,7 @@ void permute_rows_bytewise(const row_permutation& permutation, ptrdiff_t first_r
 }
 
 // Permutes rows with vector shuffles. A store may write invalid bytes after its rows, which the store for the next rows
-// overwrites.
+// overwrites. The first and the last rows are copied byte by byte if a vector would access memory outside the tensors.
 template <class Shuffle>
 void permute_rows_with(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
   const shuffle_plan plan = plan_shuffles(permutation, Shuffle::size);
