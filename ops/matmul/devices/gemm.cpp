@@ -207,16 +207,17 @@ int write_workspace_size(const arm_workspace_rule& kernel, const gemm_arguments&
 // blocks, whose depth (number of elements along k) depends on k.
 int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType bias_type = args.bias_data.data ? args.bias_type : no_data_type;
-  const auto have_all_type = [&](VELTDataType type) {
+  const auto are_all_of_type = [&](VELTDataType type) {
     return args.a.data_type == type && args.b.data_type == type && args.c_type == type &&
            (bias_type == no_data_type || bias_type == type);
   };
+  // The depths are those of the device's kernels. Compiled graphs contain the sizes that result from them.
   constexpr uint64_t max_k_of_shallow_blocks = 512;
   const uint64_t depth = args.k > max_k_of_shallow_blocks ? 384 : 64;
   const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::half_arithmetic;
-  if (have_all_type(float16) && args.allows_fp16_sums && has_fp16_arithmetic)
+  if (are_all_of_type(float16) && args.allows_fp16_sums && has_fp16_arithmetic)
     return write_workspace_size(float16_kernel, args, depth);
-  if (have_all_type(float32)) return write_workspace_size(float32_kernel, args, depth);
+  if (are_all_of_type(float32)) return write_workspace_size(float32_kernel, args, depth);
   const bool has_deep_blocks = args.c_type != float32 && args.k >= 2 * depth;
   return write_workspace_size(mixed_kernel, args, has_deep_blocks ? 512 : depth);
 }
