@@ -65,8 +65,9 @@ uint64_t winograd_scratch_size(int32_t target, const conv_layer_parameters& laye
   const uint64_t transformed_input =
                      saturating_product({transformed_tile_size, padded_input_channels, padded_tile_count}),
                  stages_of_all_cores = saturating_product({core_count, std::max(input_stage, output_stage)}),
-                 fp32_weights = saturating_product({core_count, tap_count * block_channels, input_channels});
-  return saturating_product({sizeof(float), saturating_sum({transformed_input, stages_of_all_cores, fp32_weights})});
+                 unpadded_weights = saturating_product({core_count, tap_count * block_channels, input_channels});
+  return saturating_product(
+      {sizeof(float), saturating_sum({transformed_input, stages_of_all_cores, unpadded_weights})});
 }
 
 // KERNEL_CONV_SPECIAL supports exactly the four kinds of layers in the table below.
@@ -157,15 +158,8 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   constexpr uint64_t min_output_area = 28 * 28, min_output_area_of_target_2 = 44 * 44;
   constexpr uint64_t target_2_feature = 8;                 // a bit that only this target has
   const bool is_target_2 = (get_target_hardware(target).features & target_2_feature) != 0;
-  const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1];
-  if (width * height < (is_target_2 ? min_output_area_of_target_2 : min_output_area)) return false;
-
-  // Long and narrow images may have few tiles of 6 x 6 elements, but many results.
-  constexpr uint64_t min_tiles = 4, min_tiles_for_all_layers = 6;
-  const uint64_t tile_count = (width + 5) / 6 * ((height + 5) / 6);
-  if (tile_count < min_tiles) return false;
-  const bool is_fast_for_few_tiles = output_channels <= 48 && input_channels >= 64;
-  return tile_count >= min_tiles_for_all_layers || is_fast_for_few_tiles;
+  const uint64_t output_area = layer.o_desc.size[0] * layer.o_desc.size[1];
+  return output_area >= (is_target_2 ? min_output_area_of_target_2 : min_output_area);
 }
 
 // The choice also determines the order of additions, and so the last bits of the results.
@@ -198,7 +192,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
   // First find out if the general engine supports the layer, or is even required. Then choose among all algorithms.
   const general_engine_use engine_use = decide_general_engine_use(group_layer, &parameters, settings.target);
   const classic_engine engine = choose_classic_engine(settings.target, group_layer, layer.groups, engine_use);
-  if (engine == classic_engine::dedicated) return KERNEL_CONV_VERSION_2;
+  if (engine == classic_engine::dedicated) return KERNEL_CONV_VERSION_2;         // the general engine's own kernel
 
   const bool has_groups_or_packed_weights = layer.groups >= 2 || weights_pack_width(&group_layer.w_desc) != 0;
   const int32_t vxa_generation = get_target_hardware(settings.target).vxa_generation;
@@ -207,7 +201,8 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
   if (const uint32_t id = choose_static_accelerator_kernel(group_layer, settings, parameters)) return id;
   if (engine == classic_engine::winograd) return KERNEL_CONV_WINOGRAD;
   if (engine == classic_engine::single_channel) return KERNEL_CONV_SPECIAL;
-  if (engine_use != general_engine_use::invalid) return KERNEL_CONV_VERSION_2;
+  const bool does_general_engine_support_layer = engine_use != general_engine_use::invalid;
+  if (does_general_engine_support_layer) return KERNEL_CONV_VERSION_2;
   // Only the kernel for dynamic sizes supports images without elements.
   const bool is_empty = static_element_count(group_layer.i_desc) == 0 || static_element_count(group_layer.o_desc) == 0;
   return is_empty ? uint32_t{KERNEL_CONV_VERSION_2_DYNAMIC} : 0;

@@ -52,8 +52,8 @@ struct output_size_options {
   int (*report_error)(const ShapeCall&) = report_kernel_too_large;       // called if no window fits on the input
 };
 
-// Infers the shape of a convolution's output, and stores it. Returns 0 on success. For layers with static padding and a
-// nonempty input, the default `options` are right.
+// Infers the shape of a convolution's output, and stores it. Returns 0 on success. The default `options` are right,
+// unless the compiler has added padding or a dilation of the input.
 template <class Record>
 int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t output_channels,
                          const output_size_options& options = {}) {

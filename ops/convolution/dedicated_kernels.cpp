@@ -90,6 +90,7 @@ uint32_t find_pointwise_row_kernel(const layer_sizes& sizes, int32_t vxa_generat
   return 0;
 }
 
+// This one is for windows with one column and at least 64 rows, on images with one channel.
 uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
   const bool has_column_window = sizes.window_width == 1 && sizes.window_height >= 64 && sizes.x_stride == 1;
   if (!has_column_window || !sizes.has_same_width()) return 0;
@@ -108,6 +109,7 @@ uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
   return has_special_kernel ? column_kernel_24_by_256 : 0;
 }
 
+// This one is for overlapping windows on images with a single row.
 uint32_t find_row_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
   if (!sizes.has_single_row() || !sizes.has_only_x_stride_and_y_padding() || sizes.y_padding != 0) return 0;
   const auto supports_layer = [&](const row_kernel& kernel) {

@@ -44,6 +44,7 @@ template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predi
 // is too small. Serialized graphs contain the results, so the rules must stay, even where they differ from each other.
 constexpr uint64_t default_part_count = 2, min_threads_for_more_parts = 3;
 
+// Splits the output into ranges of rows. Returns false if there are too few rows.
 bool try_split_rows(conv_version_2_params& plan, uint64_t height) {
   uint64_t part_count = plan.parts ? plan.parts : default_part_count;
   if (plan.parts == 0 && plan.threads >= min_threads_for_more_parts && height >= 2) {
@@ -56,6 +57,7 @@ bool try_split_rows(conv_version_2_params& plan, uint64_t height) {
   return true;
 }
 
+// Splits the output into ranges of at least 8 columns. Returns false if it is too narrow for two of them.
 bool try_split_columns(conv_version_2_params& plan, uint64_t width) {
   constexpr uint64_t min_columns = 8;
   const auto is_large_enough = [&](uint64_t count) { return width / count >= min_columns; };
@@ -70,6 +72,7 @@ bool try_split_columns(conv_version_2_params& plan, uint64_t width) {
   return true;
 }
 
+// Splits the output channels into ranges of at least `plan.channel_block`. Returns false if there are too few channels.
 bool try_split_channels(conv_version_2_params& plan, uint64_t output_channels) {
   const uint64_t min_channels = plan.channel_block;
   uint64_t part_count = plan.parts ? plan.parts : default_part_count;
@@ -198,7 +201,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
   params.sums_type = VELTDataTypeFloat32;
   if (layer.activation.function != 0) std::ranges::fill(params.activation_alpha, layer.activation.alpha);
 
-  params.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
+  params.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;      // one output channel for each group
   // Without a limit for the number of threads, this is 0, and partition_work chooses a number.
   params.parts = parameters.thread_count;
   flatten_pointwise(layer);
@@ -275,8 +278,8 @@ bool has_uncommon_types(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-// On the host, only the parameters of the layer decide. Devices also need this engine for 8-bit weights, unless its
-// scratch memory would be too large.
+// Returns whether the general engine computes a layer (see `general_engine_use`). On the host, this only depends on the
+// layer's parameters. Devices also need this engine for 8-bit weights, unless its scratch memory would be too large.
 general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
                                              int32_t target) {
   fill_default_strides(layer);

@@ -84,8 +84,8 @@ void interleave_halves(float* weights, size_t n) {
 // The following functions generate the packed constant in `output` from the weights in `inputs[0]`. They return whether
 // this succeeded. The compiler calls them when it writes the graph. Before, all bytes of `output` are 0.
 
-// Packs weights as fp32 or fp16. In some fp16 formats, the output channels of the first and the second half of a block
-// alternate: with 32 channels, these are 0, 16, 1, 17, 2, 18, ...
+// Packs weights in blocks of output channels, as fp32 or fp16. In some fp16 formats, the channels of the first and the
+// second half of a block alternate: with 32 channels, their order is 0, 16, 1, 17, 2, 18, ...
 bool generate_float_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                            const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
@@ -102,7 +102,8 @@ bool generate_float_blocks(const ConstantDescriptor& output, std::span<const Con
   return convert_elements(blocks.size(), VELTDataTypeFloat32, blocks.data(), VELTDataTypeFloat16, output.data) == 0;
 }
 
-// Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half.
+// Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half. All bytes of `output` are
+// 0 at first, so each index is stored by `or`.
 bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                    const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);

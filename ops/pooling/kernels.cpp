@@ -104,7 +104,8 @@ work_split split_images(size_t image_count, size_t elements_per_image, size_t ou
   return split;
 }
 
-// Pools all images. The channels of a batch item are separate images.
+// Pools all images. The channels of a batch item are separate images. One call of `plan.run` pools several images,
+// whose strides the plan knows.
 void pool_images(const pooling_plan& plan, const view& out, const view& in, bool single_thread) {
   // Iterates over the images. What loop nests call a run is an image here, and an inner loop consists of the channels
   // of a batch item.

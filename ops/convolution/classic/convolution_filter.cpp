@@ -156,6 +156,7 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
   return convolution_filter_create(&layer, parameters, convolution_kind::plain);
 }
 
+// Describes a transposed layer as the ordinary convolution from its output to its input.
 convolution_shape shape_of(const convolution_filter& filter, size_t image_count) {
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
@@ -239,7 +240,7 @@ contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* d
   return {copy.get(), std::move(copy)};
 }
 
-// Images without elements may be reported, too.
+// Returns whether images of a batch have elements in common. May also return true for images without elements.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride) {
   struct dimension { size_t stride, size; };
   std::array<dimension, 4> dimensions{{{batch_stride, images},

@@ -85,7 +85,8 @@ bool fits_fp16_kernel(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-// There are several special kernels for fp16 images, and one for fp32 images.
+// Special kernels of the VXA (a matrix accelerator) are for 3 x 3 windows. There are several for fp16 images, and one
+// for fp32 images. They need more than one output channel.
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation) {
   if (generation == 0 || accumulates_in_16_bits(parameters)) return false;

@@ -107,8 +107,10 @@ int deduce_transposed_shape(const ShapeCall& call) {
     const std::optional<int64_t> strided_size = checked_mul(input_size, step);
     if (!strided_size || *strided_size >= max_size)
       return write_output_shape(call, "the result is too large", output_shape);
+    // With "same" padding, the output has `step` elements for each input element. "same_lower" isn't supported.
+    const int64_t dilated_input_size = *strided_size - step + 1;
     const int64_t size = params.pad_type == same_padding ? *strided_size
-                                                         : *strided_size - step - total_padding + window_extent + 1;
+                                                         : dilated_input_size + window_extent - total_padding;
     if (size < 0) return call.fail(unsupported, kernel_too_large_error);
     output_shape[k + 2] = size;
   }

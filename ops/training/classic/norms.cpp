@@ -91,9 +91,9 @@ void add_squares_of_adjacent_groups(const axis_plan<2>& plan, const float* x, si
   });
 }
 
-// Does the same for groups that consist of one or more runs. All groups have the same shape, and are
-// `group_stride(plan, tensor_operand)` elements apart. So run k of the first group and that stride tell where run k of
-// every group begins.
+// Adds the squares of each group's elements to the group's sum, for groups that consist of runs of contiguous elements.
+// All groups have the same shape, and successive ones are `group_stride` elements apart. So the offset of a run in the
+// first group and this stride tell where the same run of every group begins.
 void add_squares_of_runs(const axis_plan<2>& plan, const float* x, size_t group_count, group_sums& sums) {
   // Longer runs are split, and the sums of their parts are added in double precision.
   constexpr size_t max_fp32_terms_per_sum = 2048;

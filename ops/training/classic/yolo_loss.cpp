@@ -263,9 +263,9 @@ void compute_yolo_batch(const loss_filter& filter, const loss_call& call, float*
     for (size_t i = 0; i < cell_count; ++i) loss.scale_cell_gradient(get_cell(i));
 }
 
-// Does the same, but computes the gradient in a separate buffer first. If it is accumulated, the old values must not be
-// scaled. If it overwrites an input, this input must be read first. Returns 0 on success. If an allocation fails, logs
-// an error and returns -1.
+// Computes the same as `compute_yolo_batch`, but stores the gradient in a separate buffer first. If it is accumulated,
+// the old values must not be scaled. If it overwrites an input, this input must be read first. Returns 0 on success. If
+// an allocation fails, logs an error and returns -1.
 int compute_buffered_yolo_batch(const loss_filter& filter, const loss_call& call, float* in_delta, bool accumulates,
                                 float* scratch) {
   const size_t item_elements = filter.layer.i_desc.size[0];
