@@ -21,7 +21,9 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
 
 // --- Positions of maxima ---------------------------------------------------------------------------------------------
 
-// Stores the maximum of one window, and the offset of the first element in the window that is equal to it.
+// Stores the maximum of one window, and the offset of the first element in the window that is equal to it, or -1 if no
+// element is larger than -infinity. The offset isn't for the input, but for a plane with the strides `args.row_stride`
+// and `args.column_stride`.
 template <class In>
 void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window_index) {
   const window_axis::taps column_taps = taps_in_input(args.x_axis, window_index);
@@ -54,7 +56,8 @@ struct window_block {
 struct block_argmax { float_vector maxima, relative_offsets; };
 
 // Finds the maxima of a block of windows. load_elements(row, column) returns the element in this column of the row for
-// the first window, and the corresponding elements for the other windows.
+// the first window, and the corresponding elements for the other windows, or -infinity outside of the image. Offsets
+// are counted from the first element of each window, and computed in fp32, like the elements.
 template <class In, class Load>
 block_argmax find_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
                                const window_block& block, const Load& load_elements) {
@@ -135,10 +138,13 @@ bool has_exact_offsets(const pool_argmax& args, const window_axis::taps& row_tap
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
+// Finds the maxima of all windows in a row of outputs, and their offsets. Compares vectors of adjacent windows if fp32
+// lanes can hold the offsets.
 template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& args) {
   const window_axis x_axis = args.x_axis;                // a copy, because stores could alias args.x_axis
   const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
   const bool can_use_vectors = has_exact_offsets(args, row_taps);
+  // `load_strided` supports steps of 1 and 2.
   const bool can_load_vectors = can_use_vectors && args.in_column_stride == 1 && x_axis.step <= 2;
   // Elements that have to be loaded one by one are only compared as vectors if that is faster:
   // - With fewer than 4 windows, most lanes would be idle.

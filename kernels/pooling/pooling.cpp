@@ -97,8 +97,11 @@ double count_covered_elements(const window_axis& axis) {
 }
 
 // Whether summing windows without packing takes no longer than packing them first. Costs are estimated in additions of
-// an element. Packing skips rows and planes that are in no window, but no elements within a row. The result is always
-// false for sums of four adjacent elements, because only the packed algorithm adds them in pairs.
+// an element, with factors that were measured. Packing skips rows and planes that are in no window, but no elements
+// within a row.
+//
+// The result must be false for sums of four adjacent elements at a step of 4, because only the packed algorithm adds
+// them in pairs. It is: for each window, unpacked sums cost 4 + 60, and packing 4 * 2.4.
 bool is_unpacked_sum_fast(const pooling& pool) {
   if (!pool.reduction.is_sum) return false;
   const window_axis &z_axis = pool.z_axis, &y_axis = pool.y_axis, &x_axis = pool.x_axis;
@@ -185,8 +188,9 @@ template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& proces
 // --- Whole planes ----------------------------------------------------------------------------------------------------
 
 // Plans global pooling, in which a single window covers all rows. Returns false if the pool isn't supported. Maxima
-// need contiguous planes. Maxima of up to 16 elements are left to the algorithm for small windows, which treats NaNs
-// differently.
+// need contiguous planes, and are found in the order of memory, which decides whether 0 or -0 is the result. Maxima of
+// up to 16 elements are left to the algorithm for small windows, which treats NaNs differently. The window may be
+// narrower than the input.
 bool pooling_plan::try_plan_global() {
   const window_axis &y_axis = pool_.y_axis, &x_axis = pool_.x_axis;
   const bool has_single_window = y_axis.out_size == 1 && x_axis.out_size == 1;
@@ -239,8 +243,9 @@ bool pooling_plan::has_small_windows() const {
   return x_axis.window_size >= 2 && x_axis.window_size <= 4 && x_axis.step <= 2;
 }
 
-// Plans the kernels for small windows, which reduce each row of the input only once. Returns false if they don't
-// support the pool.
+// Plans the kernels for small windows, which reduce each row of the input only once. Returns false if there is no
+// kernel for the pool. Kernels for sums of squares have no divisors. Kernels for averages with a wide output multiply
+// by a reciprocal for each column and row, `column_scales_` and `row_scales_`.
 bool pooling_plan::try_plan_small_windows() {
   const window_axis &y_axis = pool_.y_axis, &x_axis = pool_.x_axis;
   const bool is_input_empty = y_axis.in_size == 0 || x_axis.in_size == 0;
@@ -255,7 +260,8 @@ bool pooling_plan::try_plan_small_windows() {
     row_scales_ = make_axis_reciprocals(y_axis, pool_.divisor);
     return true;
   }
-  // For narrow outputs, the kernel adds element by element, row by row, and multiplies all sums by the same factor.
+  // For narrow outputs, the kernel adds element by element, row by row, and multiplies all sums by the same factor. It
+  // only exists for a step of 2.
   if (pool_.divisor != pool_divisor::window_size || pool_.order != pool_order::row_by_row || x_axis.step != 2)
     return false;
   compute_scales();
@@ -325,7 +331,8 @@ static double count_separable_floats(const pool_axes& axes) {
   return row_count * row_length + covered_rows * to_double(x_axis.in_size);
 }
 
-// Plans the separable algorithm, which computes maxima along one axis after the other. Returns false if it doesn't
+// Plans the separable algorithm, which computes maxima along the depth, then along columns, and then along rows. So if
+// 0 and -0 are equal maxima, it returns the first one in the order `column_by_column`. Returns false if it doesn't
 // support the pool, or if windows begin in every row and plane, because the packed algorithm is faster for such
 // windows.
 bool pooling_plan::try_plan_separable() {
@@ -340,6 +347,7 @@ bool pooling_plan::try_plan_separable() {
   tile_axes_ = {.z_axis = z_axis, .y_axis = y_axis, .x_axis = x_axis};
   while (count_separable_floats(tile_axes_) > preferred_packed_floats) {
     window_axis& halved_axis = tile_axes_.z_axis.out_size > 1 ? tile_axes_.z_axis : tile_axes_.y_axis;
+    // A tile that can't be halved may exceed the cache, but not the buffer.
     if (halved_axis.out_size == 1) return count_separable_floats(tile_axes_) <= max_packed_floats;
     halved_axis.out_size = (halved_axis.out_size + 1) / 2;
   }
@@ -359,7 +367,8 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
 // Computes maxima along the depth, then along the columns, and then along the rows. The scratch buffer has two parts:
 // - `plane_maxima`: the maxima along the depth for one plane of outputs, with a row for each covered row of the input.
 // - `maxima`: the maxima along depth and columns. It has a row for each row of outputs, in all planes, with the padding
-//   of the input. In the end, the maxima of the windows overwrite these rows.
+//   of the input, and `step` elements for each window. In the end, the maxima of the windows overwrite the beginning of
+//   `maxima`, without gaps: a row then has `maxima_per_row` elements.
 void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& output) const {
   const auto& [z_axis, y_axis, x_axis] = output.axes;
   const int64_t maxima_per_row = count_maxima_per_row(x_axis), row_length = maxima_per_row * x_axis.step;
@@ -367,7 +376,7 @@ void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& o
   float* const maxima = thread_scratch<pool_scratch>().data;
   float* const plane_maxima = maxima + row_count * row_length;
 
-  // Elements of the padding are -infinity.
+  // Elements of the padding are -infinity. If all windows are in the padding, nothing is copied.
   const int64_t copied_length = std::min(x_axis.in_size, row_length - x_axis.padding_before);
   if (copied_length < row_length) std::fill(maxima, plane_maxima, -std::numeric_limits<float>::infinity());
 
@@ -384,6 +393,7 @@ void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& o
   }
   kernels_.sliding_max_in_row(x_axis, maxima, row_count * maxima_per_row);
 
+  // `store_output` only needs to know where the results are.
   packed_windows packed{.z_axis = {z_axis}, .y_axis = {y_axis}, .x_axis = {x_axis}, .data = maxima};
   packed.y_axis.stride = maxima_per_row;
   packed.z_axis.stride = y_axis.out_size * maxima_per_row;
@@ -527,7 +537,7 @@ void pooling_plan::append_tap_offsets(int64_t row_count, int64_t column_count) {
   });
 }
 
-// Appends taps to the last range if that is for the same blocks, and else begins a new range.
+// Adds the taps to the last range if that is for the same blocks, and else begins a new range.
 static void append_tap_range(std::vector<pool_sum_plan::tap_range>& ranges, const pool_sum_plan::tap_range& taps) {
   const bool has_same_blocks = !ranges.empty() && ranges.back().first_block == taps.first_block &&
                                ranges.back().end_block == taps.end_block;
@@ -535,12 +545,12 @@ static void append_tap_range(std::vector<pool_sum_plan::tap_range>& ranges, cons
   else ranges.push_back(taps);
 }
 
-// Plans how four vectors (blocks) of windows are summed at a time.
+// Plans how four vectors (blocks) of windows are summed at a time. The blocks are below each other, or in one row.
 void pooling_plan::plan_packed_sums() {
   const auto& [z_axis, y_axis, x_axis, data] = packed_;
   sum_plan_.adds_pairs = adds_pairs();
   sum_plan_.are_blocks_vertical = y_axis.out_size > 1;
-  // the divisors are stored after the packed windows
+  // The kernel computes the divisors of the sums in a row, and stores them after the packed windows.
   sum_plan_.divisors_offset = x_axis.phase_count() * x_axis.phase_stride;
 
   // Elements that several blocks have in common are loaded once, except for dilated windows and sums in pairs.
@@ -548,7 +558,10 @@ void pooling_plan::plan_packed_sums() {
   const int64_t block_step = is_vertical ? y_axis.step : floats_per_vector * x_axis.step;
   const bool do_blocks_overlap = block_step < (is_vertical ? y_axis : x_axis).window_size;
   const bool is_dilated = y_axis.dilation != 1 || x_axis.dilation != 1;
-  if (do_blocks_overlap && !is_dilated && !sum_plan_.adds_pairs) return plan_shared_taps(block_step);
+  if (do_blocks_overlap && !is_dilated && !sum_plan_.adds_pairs) {
+    sum_plan_.block_stride = 0;                          // tells the kernel that blocks have elements in common
+    return plan_shared_taps(block_step);
+  }
   sum_plan_.block_stride = is_vertical ? y_axis.stride : floats_per_vector;
   append_tap_offsets(y_axis.window_size, x_axis.window_size);
 }
@@ -578,6 +591,7 @@ void pooling_plan::plan_shared_taps(int64_t block_step) {
     const int64_t position = is_vertical ? y : x;
     const int64_t first_block = position < window_size ? 0 : (position - window_size) / block_step + 1;
     const int64_t end_block = std::min(block_count, position / block_step + 1);
+    // A row and column of the window has one element in each plane.
     append_tap_range(sum_plan_.tap_ranges, {.count = static_cast<int32_t>(packed_.z_axis.window_size),
                                             .first_block = static_cast<uint8_t>(first_block),
                                             .end_block = static_cast<uint8_t>(end_block)});

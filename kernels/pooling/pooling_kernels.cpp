@@ -111,7 +111,9 @@ constexpr int64_t loaded_elements = window_step * floats_per_vector + window_siz
 template <int window_size, int window_step, class Row>
 void load_taps(const Row& row, float_vector (&taps)[window_size]) {
   constexpr int64_t block_size = floats_per_vector;
+  // The barrier makes the compiler load the whole vector before it moves any lanes.
   const auto load_block = [&](int64_t position) { return value_barrier(row.template load<float_vector>(position)); };
+  // The address is a multiple of the element size, so this bit tells whether it is an odd multiple.
   const bool begins_at_odd_element = (reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) != 0;
   if constexpr (window_step == 1) {
     const float_vector next_elements = load_first_lanes<window_size - window_step>(row, block_size);
@@ -120,10 +122,11 @@ void load_taps(const Row& row, float_vector (&taps)[window_size]) {
     if constexpr (window_size > 2) taps[2] = shift_lanes<2>(taps[0], next_elements);
     if constexpr (window_size > 3) taps[3] = shift_lanes<3>(taps[0], next_elements);
   } else if (window_size == 3 && begins_at_odd_element) {
-    // With one element of padding, windows begin at odd offsets. Loading from an even offset keeps vectors aligned.
+    // With one element of padding, windows begin at odd offsets. Loading from an even offset keeps vectors aligned. So
+    // the elements 1 2 3 4 ... are loaded, which are taps[1] (1 3 5 ...) and taps[2] (2 4 6 ...).
     float_vector& last_tap = taps[window_size - 1];
     deinterleave(load_block(1), load_block(1 + block_size), taps[1], last_tap);
-    // The first element of the row, followed by the last tap of all windows but the last one.
+    // taps[0] (0 2 4 ...) is element 0, followed by taps[2] without its last lane.
     const __m512 first_element = _mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v));
     taps[0] = shift_lanes<block_size - 1>(first_element, last_tap);
   } else {
@@ -215,12 +218,16 @@ void find_taps_inside(int64_t end_column, float_vector (&is_inside)[window_size]
 //
 // With `is_at_edge`, the function computes one block, whose windows may begin or end outside of the image.
 //
+// Averages multiply the result of each row of a window by the scales of the columns, and that of the whole window by
+// the scale of the output row (`scales_rows`).
+//
 // This is one function for speed: with a class for its variables and steps, windows of 3x3 elements at a step of 2 take
 // 12 % longer.
 template <class Pool, int window_size, int window_step, class In, bool is_at_edge>
 [[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_block_range& outputs,
                                   shared_row_results* shared_results) {
   constexpr int shared_row_count = Pool::is_sequential ? 0 : window_size - window_step;
+  // At a step of 1, most rows are shared. Their results stay in registers if there is only one block.
   constexpr bool has_single_block = is_at_edge || window_step == 1;
   constexpr bool scales_rows = Pool::has_scales && !Pool::is_sequential;
   const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
@@ -243,6 +250,8 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
   shared_row_results* const results_above = has_single_block ? &local_results : shared_results;
 
+  // Returns the first output of a block, counted from `outputs.first_column`. The last block may overlap the previous
+  // one.
   const auto column_offset = [&](int64_t block_index) {
     return has_single_block ? 0 : std::min(block_index * floats_per_vector, max_offset);
   };
@@ -252,7 +261,8 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
                                                    int64_t column, float_vector(&row_results)[window_size]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
-      // First assumes that the row is outside of the image.
+      // First assumes that the row is outside of the image. `previous` is the sum so far for sequential sums, and for
+      // maxima what is repeated below the image.
       const float_vector previous = row_results[std::max(0, k - 1)];
       row_results[k] = first_row + k < 0 ? float_vector(Pool::initial_value) : Pool::row_below_image(previous);
       if (first_row + k < 0 || first_row + k >= height) continue;
@@ -296,6 +306,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
         // The last row of a sequential sum has the sum of the whole window.
         const float_vector window_result = Pool::finish_window(
             Pool::is_sequential ? row_results[window_size - 1] : reduce_values<Pool>(row_results), row_scale);
+        // Only fp16 input can have fp16 output, and it can have fp32 output, too.
         if (std::is_same_v<In, f16> && is_fp16)
           store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, window_result, stored_count);
         else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, window_result, stored_count);
@@ -355,18 +366,21 @@ int64_t count_blocks_inside(const window_axis& x_axis, int64_t input_span, int64
 // The number of blocks of outputs that are computed together in each row. The results of their input rows stay in L1.
 constexpr int64_t max_blocks = 16;
 
-// Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes. Blocks at the edges of the
-// image need a slower kernel, which computes one block per call. `shared_results` has one element for each block.
+// Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes, in blocks of
+// `floats_per_vector` columns. The last block can overlap the previous one, so that it ends with the row. Blocks at the
+// edges of the image, and rows shorter than a block, need a slower kernel, which computes one block per call.
+// `shared_results` has one element for each block.
 void pool_columns(const pool_arguments& arguments, const small_window_kernels& kernels, int64_t begin, int64_t end,
                   range planes, range rows, shared_row_results* shared_results) {
   const window_axis& x_axis = arguments.output.axes.x_axis;
   const int64_t last_column = x_axis.out_size - floats_per_vector;
-  const int64_t max_blocks_per_call = x_axis.step == 1 ? 1 : max_blocks;
+  const int64_t max_blocks_per_call = x_axis.step == 1 ? 1 : max_blocks;   // see `has_single_block` in pool_blocks
   for (int64_t column = begin; column < end;) {
     const int64_t end_of_call = std::min(end, column + max_blocks_per_call * floats_per_vector);
     const int64_t blocks_inside = count_blocks_inside(x_axis, kernels.input_span, column, end_of_call);
     if (blocks_inside > 0) {
       const int64_t first_column = std::min(column, last_column);
+      // `max_column_offset` makes the last block of the row begin at `last_column`.
       const output_block_range outputs{.first_column = first_column, .block_count = blocks_inside,
                                        .max_column_offset = last_column - first_column, .planes = planes, .rows = rows};
       kernels.pool_inside(arguments, outputs, shared_results);
@@ -383,13 +397,17 @@ void pool_columns(const pool_arguments& arguments, const small_window_kernels& k
 }
 
 // Computes all outputs in tiles whose input fits into L1. A tile has some rows of a large plane, or several small
-// planes. Its input has about `prefetch_distance` bytes, so that kernels prefetch the next tile.
+// planes. Its input has about `prefetch_distance` bytes, so that kernels prefetch the next tile. Tiles of a plane are
+// computed from top to bottom: `shared_results` passes the results of the input rows that two tiles have in common on
+// to the lower one.
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
   const window_axis &y_axis = arguments.output.axes.y_axis, &x_axis = arguments.output.axes.x_axis;
   const auto height = static_cast<size_t>(y_axis.out_size);
+  // Each output row needs `step` more rows of the input. Both axes have the same step, unless there is only one row.
   const auto elements_per_output_row = static_cast<size_t>(std::max<int64_t>(1, x_axis.in_size) * x_axis.step);
   const size_t row_bytes = elements_per_output_row * element_bytes;
-  const size_t tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes));
+  constexpr size_t min_tile_rows = 4;                    // limits the number of kernel calls for wide images
+  const size_t tile_rows = std::min(height, std::max(min_tile_rows, prefetch_distance / row_bytes));
   const bool has_whole_planes = tile_rows == height;
   const size_t tile_planes = has_whole_planes ? std::max<size_t>(1, prefetch_distance / (row_bytes * height)) : 1;
   shared_row_results shared_results[max_blocks] = {};
@@ -474,7 +492,8 @@ void load_adjacent_blocks(const bounded_row<In>& row, int64_t index, float_vecto
   else load_blocks_from(row);
 }
 
-// Packs rows with contiguous elements. Elements are grouped in registers, by their position modulo the step.
+// Packs rows with contiguous elements. Elements are grouped into phases in registers: phase k has the elements k, k +
+// step, k + 2 * step, ... If windows are narrower than the step, the last phases are in no window, and aren't stored.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
                                       const row_packing<typename In::type>& packing) {
@@ -535,16 +554,22 @@ position_range find_positions_inside(const packed_windows::axis& axis, int64_t p
   return {.begin = count_positions_before(0), .end = count_positions_before(axis.in_size)};
 }
 
-// Fills the rows and planes of a phase that are outside of the image. `phase` is the first element of the phase, and
-// `rows` and `planes` are inside the image.
+// Fills the rows and planes that are outside of the image with `padding_value`. `rows` and `planes` are inside the
+// image. The elements of an axis are grouped into phases, by their position modulo the step. The function processes one
+// phase of rows and planes, which begins at `phase`, and all phases of columns. For each phase of columns, the buffer
+// has:
+//
+//   row 0 of plane 0, row 0 of plane 1, ..., row 1 of plane 0, row 1 of plane 1, ...
 void fill_packed_padding(const packed_windows& packed, float* phase, const position_range& rows,
                          const position_range& planes, float padding_value) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   const int64_t plane_count = z_axis.phase_length();
+  // Fills one row in the planes `begin` to `end` - 1.
   const auto fill_planes = [&](float* row, int64_t begin, int64_t end) {
     if (begin >= end) return;
-    for (int64_t k = 0; k < x_axis.phase_count(); ++k)
-      std::fill_n(row + begin * z_axis.stride + k * x_axis.phase_stride, (end - begin) * z_axis.stride, padding_value);
+    for (int64_t column_phase = 0; column_phase < x_axis.phase_count(); ++column_phase)
+      std::fill_n(row + begin * z_axis.stride + column_phase * x_axis.phase_stride, (end - begin) * z_axis.stride,
+                  padding_value);
   };
   for (int64_t y = 0; y < y_axis.phase_length(); ++y) {
     float* const row = phase + y * y_axis.stride;
@@ -627,9 +652,11 @@ void sum_overlapping_blocks(const float* in, const pool_sum_plan& plan, float_ve
   }
 }
 
-// Sums four blocks of windows. `in` is the first element of the first window.
+// Sums four blocks of windows. A block has `floats_per_vector` adjacent windows, one in each lane. `in` is the first
+// element of the first window. The blocks begin `plan.block_stride` floats after each other. If they have elements in
+// common, `block_stride` is 0, and the plan says which elements belong to which blocks.
 void sum_four_blocks(const float* in, const pool_sum_plan& plan, float_vector (&results)[4]) {
-  if (plan.adds_pairs) {
+  if (plan.adds_pairs) {                                 // windows have four elements
     const int32_t* const offsets = plan.tap_offsets.data();
     const auto load_tap = [&](int i) { return float_vector::load(in + offsets[i]); };
     for (int i = 0; i < 4; ++i, in += plan.block_stride)
@@ -656,7 +683,8 @@ void multiply_divisors(const packed_windows& packed, const pool_scale& scale, fl
   }
 }
 
-// Sums and scales all windows. The result of a window overwrites its first element in the buffer.
+// Sums all windows, and multiplies each sum by `scale.factor`, or divides it by the scales of its depth, row and
+// column. The result of a window overwrites its first element in the buffer, which no later window contains.
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   float* const divisors = data + plan.divisors_offset;
@@ -686,13 +714,17 @@ void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan
 
 // --- Maxima of packed windows --------------------------------------------------------------------------------------
 
-// These functions compute the maxima of all windows along an axis in place: values[i] gets the maximum of the window
-// that begins at values[i]. The first is for steps above 1, and the second for a step of 1.
+// Computes the maxima of all windows along an axis with a step above 1, in place: values[i] gets the maximum of the
+// window that begins at values[i]. No later window contains this element. Elements are grouped into phases, by their
+// position modulo the step. With windows of 3 elements at a step of 2, the buffer has
+//
+//   phase 0: 0 2 4 6 ...    phase 1: 1 3 5 7 ...
+//
+// and window i has element i of phase 0, element i of phase 1, and element i + 1 of phase 0.
 void sliding_max_with_step(const packed_windows::axis& axis, float* values, int64_t value_count) {
   for (int64_t i = 0; i < value_count; i += floats_per_vector) {
     float_vector maximum(-infinity);
     const float* in = values + i;
-    // Adjacent taps are in adjacent phases.
     for (int64_t first_tap = 0; first_tap < axis.window_size; first_tap += axis.step, in += axis.stride) {
       const int64_t phase_count = std::min(axis.step, axis.window_size - first_tap);
       for (int64_t phase = 0; phase < phase_count; ++phase)
@@ -701,8 +733,8 @@ void sliding_max_with_step(const packed_windows::axis& axis, float* values, int6
     maximum.store(values + i);
   }
 }
+// Like `sliding_max_with_step`, but for a step of 1. Computes maxima of 2 adjacent elements, then of 4, and so on.
 void sliding_max_everywhere(const packed_windows::axis& axis, float* values, int64_t value_count) {
-  // Computes maxima of 2 adjacent elements, then of 4, and so on.
   const int64_t tap_stride = axis.dilation * axis.stride;
   for (int64_t covered_taps = 1; covered_taps < axis.window_size;) {
     const int64_t added_taps = std::min(covered_taps, axis.window_size - covered_taps);
@@ -719,7 +751,8 @@ void sliding_max_along_axis(const packed_windows::axis& axis, float* values, int
 }
 
 // Computes the maxima along one axis after the other. 0 and -0 are equal, and `order` decides which one is the result:
-// the first in this order.
+// the first in this order. The elements of each axis are grouped into phases, by their position modulo the step. The
+// maximum of a window overwrites its first element, which is in the first phase.
 void compute_window_maxima(const packed_windows& packed, pool_order order) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   // Once an axis is reduced, only the first of its phases is needed, and the first `out_size` positions in the phase.
@@ -727,26 +760,27 @@ void compute_window_maxima(const packed_windows& packed, pool_order order) {
   remaining_size rows{y_axis.phase_count(), y_axis.phase_length()};
   remaining_size columns{x_axis.phase_count(), x_axis.phase_length()};
   const auto reduce_axis = [&](const packed_windows::axis& axis) {
+    // Processes all rows and planes of a phase as one long row.
     const int64_t value_count = count_packed_floats(packed, rows.length, columns.length);
     for (int64_t y = 0; y < rows.phase_count; ++y)
       for (int64_t x = 0; x < columns.phase_count; ++x)
         sliding_max_along_axis(axis, data + y * y_axis.phase_stride + x * x_axis.phase_stride, value_count);
   };
-  const auto reduce_rows = [&] {
-    columns = {1, x_axis.out_size};
+  const auto reduce_along_x = [&] {
+    columns = {.phase_count = 1, .length = x_axis.out_size};
     reduce_axis(x_axis);
   };
-  const auto reduce_columns = [&] {
-    rows = {1, y_axis.out_size};
+  const auto reduce_along_y = [&] {
+    rows = {.phase_count = 1, .length = y_axis.out_size};
     reduce_axis(y_axis);
   };
   reduce_axis(z_axis);
   if (order == pool_order::row_by_row) {
-    reduce_rows();
-    reduce_columns();
+    reduce_along_x();
+    reduce_along_y();
   } else {
-    reduce_columns();
-    reduce_rows();
+    reduce_along_y();
+    reduce_along_x();
   }
 }
 

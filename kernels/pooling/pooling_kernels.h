@@ -35,6 +35,9 @@ struct pool_position { int64_t z = 0, y = 0, x = 0; };  // index of an output al
 // Along each axis, elements are grouped into phases by their position modulo the step. At a step of 3, the order is 0 3
 // 6 ..., 1 4 7 ..., 2 5 8 ... This makes element k of adjacent windows contiguous, even across planes. Results
 // overwrite the first elements of the windows.
+//
+// From the outermost to the innermost dimension, the buffer has: phase of x, phase of y, phase of z, row, plane,
+// column. So a row is followed by the same row of the next plane.
 struct packed_windows {
   struct axis : window_axis {
     int64_t stride = 1, phase_stride = 0;  // distance between elements of a phase, and between phases

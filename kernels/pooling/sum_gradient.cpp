@@ -79,7 +79,7 @@ void sum_gradient::distribute_window_values(const float* window_values, float* p
 //   0 0 a 0 b 0 c 0
 //
 // The windows that contain element i of a row without padding begin at the elements i - 2 to i. So their values are
-// adjacent in the buffer, from position i on.
+// adjacent in the buffer, from position i on. The zeros are `gap_value_`, for which a caller can choose another value.
 void sum_gradient::add_overlapping_windows(const float* window_values, float* plane, ptrdiff_t row_stride,
                                            const options& options) const {
   if (!options.accumulates)
