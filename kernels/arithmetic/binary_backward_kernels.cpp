@@ -67,9 +67,11 @@ struct div_no_nan_gradient : gradient_formula<2> {
   }
 };
 
-// The gradient of a is b * a^(b - 1) * dy, or 0 if b is 0. The gradient of b is ln(a) * a^b * dy, or 0 if a is 0.
 struct pow_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticPow;
+  // Returns the gradient of a^b for input j. The gradient of a is b * a^(b - 1) * dy, or 0 if b is 0. The gradient of b
+  // is ln(a) * a^b * dy, or 0 if a is 0. The results depend on which intermediate values are rounded to 16 bits. This
+  // differs between the inputs, and between runs and single elements.
   template <size_t j, class E> static auto compute_input_gradient(const operand_block<E>& block) {
     const lanes a = get_a(block), b = get_b(block), dy = get_dy(block);
     // In fp16 runs of several elements, each intermediate result is rounded, but never to infinity.

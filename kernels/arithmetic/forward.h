@@ -188,12 +188,16 @@ template <class Out, class Op, class... In> class forward_kernel {
     for (ptrdiff_t i = 0; i < count; ++i) out[i * stride] = results[i];
   }
 
-  // `stride` has the stride of the output and then those of the inputs.
+  // Computes elements with any stride. `stride` has the stride of the output and then those of the inputs.
+  //
+  // Functions with a minimum run length have other results for single elements (`apply_single`) than for runs, and
+  // strided elements count as single ones. All others are copied to packed buffers and computed as vectors.
   template <size_t... I>
   static void compute_strided_elements(out_type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
                                        std::index_sequence<I...>) {
     const auto element_count = static_cast<ptrdiff_t>(n);
-    if constexpr (min_run_length > 1) {
+    constexpr bool are_single_elements_different = min_run_length > 1;
+    if constexpr (are_single_elements_different) {
       for (ptrdiff_t i = 0; i < element_count; ++i) {
         const float result = Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...);
         out[i * stride[0]] = from_float<out_type>(result);

@@ -150,12 +150,15 @@ template <class E, class Formula> class formula_loops {
     return dst.mode == gradient_mode::store ? output_kind::store : output_kind::add;
   }
 
-  // Writes eight gradients as elements of type Out, unless they overwrite the old ones.
+  // Adds eight gradients to the old ones, or to 0 if `accumulates` is false, which turns -0 into +0.
   template <class Out> static void add_block(typename Out::type* out, lanes gradients, bool accumulates) {
     const lanes old_gradients = accumulates ? Out::load(out) : lanes(0.0f);
     Out::store(out, gradients + old_gradients);
   }
 
+  // Computes the gradients of `element_count` elements, a multiple of 16. The gradients of input j are
+  // - stored, added to the old ones (mode `add`) or added to 0 (mode `add_to_zero`);
+  // - or, if the input is a single element, added to sums[j].
   static void write_blocks(const gradient* gradients, const run_operands& operands, size_t element_count,
                            lanes (*sums)[2]) {
     // Copies everything that the loop reads, because stores could alias the arguments.
@@ -190,7 +193,7 @@ template <class E, class Formula> class formula_loops {
           latest_sum[j] = sum;
         } else if (output_kinds[j] == output_kind::add) {
           add_block<E>(out, new_gradients.rounded_values(), accumulates[j]);
-        } else if (overwrites[j]) {
+        } else if (overwrites[j]) {                      // the kind is `fp32` from here on
           new_gradients.fp32_values.store(fp32_out);
         } else {
           add_block<f32>(fp32_out, new_gradients.fp32_values, accumulates[j]);
@@ -266,7 +269,8 @@ template <class E> void write_summed_gradient(const gradient& dst, const lanes (
   write_single_gradient<E>(dst, 0, from_float<typename E::type>(total), total);
 }
 
-// Writes the gradients of up to eight strided elements, from element `first` on.
+// Writes the gradients of up to eight strided elements, from element `first` on. `stride` has the strides of the
+// gradients, then those of the inputs, and then that of dy.
 template <class E>
 void write_strided_block(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in,
                          const void* dy, ptrdiff_t first, ptrdiff_t count, const ptrdiff_t* stride) {
@@ -287,7 +291,8 @@ void write_strided_block(const gradient_loops<E>& loops, const gradient* gradien
   const void* const first_input = loops.has_condition ? static_cast<const void*>(condition) : a;
 
   gradient_block<E> gradient_blocks[max_gradients];
-  constexpr bool is_single_element = true;
+  constexpr bool is_single_element = true;               // each element is rounded like a run of one element
+  // Computes the gradients of all eight packed elements, from element 0 on, even if `count` is less.
   loops.compute_block(gradients, {.a = {first_input}, .b = {b}, .dy = {packed_dy}}, 0, 8, is_single_element,
                       gradient_blocks);
   type rounded_gradients[max_gradients][8];
@@ -297,7 +302,8 @@ void write_strided_block(const gradient_loops<E>& loops, const gradient* gradien
     E::store(rounded_gradients[j], gradient_blocks[j].elements);
     gradient_blocks[j].fp32_values.store(fp32_gradients[j]);
   }
-  // The gradients of an element are written one after the other, since they may share a buffer.
+  // The gradients of an element are written one after the other, since they may share a buffer. Each buffer has either
+  // the element type or fp32.
   for (ptrdiff_t k = 0; k < count; ++k)
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
       if (gradients[j].data)
@@ -349,18 +355,19 @@ struct run_steps {
   size_t other_steps_end;              // the steps before the last one process the elements from 0 up to here
   lanes unwritten_lanes[2];            // for each block of the last step: the elements that no other step processes
 
+  // Requires at least two elements. The comments show the values for 20 elements.
   explicit run_steps(size_t n) {
     step_length = 16;
     if (n <= 16) step_length = 8;
     if (n <= 8) step_length = 4;
     if (n <= 4) step_length = 2;
     block_length = std::min<size_t>(step_length, 8);
-    block_count = step_length / block_length;
-    last_step_begin = n - step_length;
-    other_steps_end = step_length * std::max<size_t>(1, (n - 1) / step_length);
-    const ptrdiff_t overlap = static_cast<ptrdiff_t>(other_steps_end - last_step_begin);
-    unwritten_lanes[0] = mask_from_lane(overlap);
-    unwritten_lanes[1] = mask_from_lane(overlap - 8);
+    block_count = step_length / block_length;                                              // 2 blocks of 8 elements
+    last_step_begin = n - step_length;                                                     // 4
+    other_steps_end = step_length * std::max<size_t>(1, (n - 1) / step_length);            // 16
+    const ptrdiff_t overlap = static_cast<ptrdiff_t>(other_steps_end - last_step_begin);   // 12: elements 4 to 15
+    unwritten_lanes[0] = mask_from_lane(overlap);                                          // none of elements 4 to 11
+    unwritten_lanes[1] = mask_from_lane(overlap - 8);                                      // elements 16 to 19
   }
 };
 
@@ -379,7 +386,9 @@ void write_first_block(const gradient_loops<E>& loops, const gradient* gradients
   }
 }
 
-// Writes the gradients of a run with at least two elements. Some of them may be sums.
+// Writes the gradients of a run with at least two elements. Some of them may be sums. Processes the run in steps of 2,
+// 4, 8 or 16 elements. The last step overlaps the others, so that it ends with the run: 20 elements have the steps 0 to
+// 15 and 4 to 19, of which the last one only writes the elements 16 to 19 (`unwritten_lanes`).
 template <class E>
 void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gradients, const run_operands& operands,
                               size_t n) {
@@ -398,6 +407,7 @@ void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gr
     for (size_t k = 0; k < steps.block_count; ++k)
       sums[j][k] = last_blocks[k][j].fp32_values & steps.unwritten_lanes[k];
   }
+  // A step of less than 16 elements covers at least half of the run, so there is only one before the last.
   if (steps.step_length == 16) loops.write_blocks(gradients, operands, steps.other_steps_end, sums);
   else write_first_block(loops, gradients, operands, steps.block_length, sums);
 
@@ -418,10 +428,10 @@ template <class E>
 [[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
                                               const void* const* in, const void* dy, size_t n) {
   if (n <= 1) {
-    static constexpr ptrdiff_t zero_strides[7] = {};
+    static constexpr ptrdiff_t zero_strides[2 * max_gradients + 1] = {};     // of the gradients, the inputs and dy
     return write_strided_gradients(loops, gradients, in, dy, n, zero_strides);
   }
-  const repeated_operands<E> run(loops, gradients, in, dy);
+  const repeated_operands<E> run(loops, gradients, in, dy);    // repeats inputs that are a single element
   bool only_stores = true, has_sums = false;
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
     const gradient& dst = gradients[j];
@@ -434,7 +444,7 @@ template <class E>
 
   gradient local_gradients[max_gradients];              // stores can't alias this local copy
   std::copy_n(gradients, loops.input_count, local_gradients);
-  if (!has_sums && n % 16 == 0) {
+  if (!has_sums && n % 16 == 0) {                        // `write_blocks` processes 16 elements at a time
     lanes unused_sums[max_gradients][2] = {};
     return loops.write_blocks(local_gradients, run.operands, n, unused_sums);
   }

@@ -218,7 +218,9 @@ template <class T> void write_gradient_element(T& element, float gradient, gradi
   }
 }
 
-// `stride` has the strides of the gradients, the forward operand and dy.
+// Writes the gradients of n strided elements. `stride` has the strides of the gradients, the forward operand and dy.
+// With `rounds_once`, a gradient that is added to an old one isn't rounded before: only the sum is. fp32 destinations
+// are for sums over several runs, which aren't rounded.
 template <class E>
 void write_strided_unary_gradients(gradient_function<E> compute_chunk, bool rounds_once, const gradient& dst,
                                    const void* x_or_y, const void* delta, size_t n, const ptrdiff_t* stride) {
