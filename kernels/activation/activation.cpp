@@ -33,6 +33,8 @@ const char* integer_function_name(VELTActivationFunction code) {
 
 }  // namespace
 
+// The identity without a bias writes nothing: callers have to copy the elements if `out` isn't `in`. Functions without
+// a kernel write nothing, either. Softmax has no bias.
 void apply_bias_and_activation(VELTDataType type, void* out, const void* in, const VELTActivation& activation,
                                size_t count, float bias) {
   const activation_type type_index = activation_type_of(type);
@@ -54,6 +56,8 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
+// Applies the function element by element, except for softmax, which is computed over the elements of all rows together
+// and ignores the bias.
 void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivation& activation, size_t row_length,
                               size_t row_count, size_t row_stride, float bias) {
   const bool is_contiguous = row_stride == row_length || row_count == 1;
@@ -129,6 +133,9 @@ class activation_backward {
 
   bool has_supported_types() const { return type_ != activation_type_count && in_delta_type_ != activation_type_count; }
 
+  // Computes the gradient of an elementwise function, and stores it or adds it to the older gradient in `in_delta`.
+  // Kernels return `signed_zero` where the derivative is 0. This must be -0 if `store_gradients` adds it to an older
+  // gradient, because adding +0 would turn an older -0 into +0.
   void compute_elementwise() const {
     if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) accumulate_alpha_gradient();
     if (!operands_.in_delta) return;
@@ -148,7 +155,6 @@ class activation_backward {
                        activation_.alpha, activation_.beta, signed_zero);
       return;
     }
-    // Adding -0 leaves the older gradient unchanged.
     const float signed_zero = operands_.accumulates_in_delta ? -0.0f : 0.0f;
     for (size_t first = 0; first < count_; first += chunk_size) {
       const size_t n = std::min(chunk_size, count_ - first);
@@ -161,7 +167,9 @@ class activation_backward {
     }
   }
 
-  // Computes the gradient of a leaky ReLU that has a slope for each group of elements.
+  // Computes the gradient of a leaky ReLU that has a slope for each group of elements, in chunks of whole groups. A
+  // group has at most `chunk_size` elements. The forward output can replace a missing input: callers only omit the
+  // input if both have the same sign, and don't need the gradients of the slopes.
   void compute_leaky_relu_with_slopes() const {
     const size_t elements_per_slope = operands_.elements_per_slope;
     const size_t max_elements = chunk_size / elements_per_slope * elements_per_slope;

@@ -118,6 +118,8 @@ template <class E> constexpr bool keeps_sign_of_zero(int code) {
          (code != VELTActivationFunctionHardSwish && code != VELTActivationFunctionGELUApproxTanh);
 }
 
+// Computes out[i] = f(in[i] + bias). If the bias is 0, it must not be added as +0 to functions that return -0 for -0
+// (`keeps_sign_of_zero`). Cheap functions then use a version without an addition, and others add -0.
 template <class E, int code>
 void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
   constexpr bool is_16_bit_relu = code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>;

@@ -16,7 +16,8 @@ template <class V> V is_between(V low, V x, V high) { return (low < x) & (x < hi
 template <class V> V silu_derivative(V x, V sigmoid_x) { return sigmoid_x * ((V(1.0f) - sigmoid_x) * x + V(1.0f)); }
 
 // Returns the gradient for functions whose derivative can be computed from the forward output. The formulas from `ReLU`
-// to `Clamp` are also correct if y is the forward input.
+// to `Clamp` are also correct if y is the forward input. `signed_zero` is the result where the derivative is 0:
+// +0, or -0 if the caller adds the result to an older gradient, which +0 could change.
 template <int code, class V> V gradient_from_output(V y, V dy, V alpha, V beta, V signed_zero) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
@@ -48,6 +49,8 @@ template <int code, class V> V gradient_from_output(V y, V dy, V alpha, V beta, 
   return dy;
 }
 
+// Returns the gradient, computed from the forward input. `signed_zero` is the result where the derivative is 0:
+// +0, or -0 if the caller adds the result to an older gradient, which +0 could change.
 template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V signed_zero) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
@@ -106,6 +109,7 @@ template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V
       return (pdf * x + cdf) * dy;
     }
   }
+  // The formulas of the remaining functions, such as ReLU, return the same for the forward input as for the output.
   if constexpr (!activation_functions[code].gradient_needs_input)
     return gradient_from_output<code>(x, dy, alpha, beta, signed_zero);
   unhandled_activation_function();

@@ -46,6 +46,8 @@ float store_unnormalized_softmax(softmax_kind kind, typename E::type* out, const
   return sum;
 }
 
+// Computes a single softmax over the elements of all rows. Returns false if the sum of the exponentials is 0, because
+// there are no elements, or all are -infinity.
 template <class E>
 bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t rows, size_t row_length,
                            size_t row_stride) {
@@ -69,9 +71,10 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   return sum != 0;
 }
 
-// Computes a separate softmax for each of up to `max_interleaved_rows` rows of contiguous elements. Returns false if a
-// sum of exponentials is 0. Each step processes all rows, which hides the latency of finding maxima and sums.
 constexpr size_t max_interleaved_rows = 16;
+// Computes a separate softmax for each of up to `max_interleaved_rows` rows of contiguous elements. Returns false if a
+// sum of exponentials is 0. The rows are interleaved: each step processes all rows before the next step begins, which
+// hides the latency of finding maxima and sums.
 template <class E>
 bool softmax_of_interleaved_rows(softmax_kind kind, strided_rows<typename E::type> out,
                                  strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
@@ -153,7 +156,7 @@ template <class E, class V, class In, class Out>
 [[gnu::always_inline]] inline V store_unnormalized_lanes(softmax_kind kind, const Out& out, const In& in,
                                                          size_t axis_size, const V& maximum) {
   const V zero(0.0f);
-  // The mask is set in all lanes for log-softmax, and in none for softmax.
+  // The mask is set in all lanes for log-softmax, and in none for softmax. It replaces a branch for each element.
   const V log_softmax_mask = V(kind == softmax_kind::log_softmax ? 0.0f : 1.0f) == zero;
   const auto store_result = [&](size_t k) {
     const V x_minus_maximum = in.load(k) - maximum;
@@ -163,7 +166,7 @@ template <class E, class V, class In, class Out>
   };
   V sum = zero;
   const size_t tail_begin = axis_size - axis_size % 8;
-  const size_t max_chunk_length = max_running_sum_terms(axis_size);
+  const size_t max_chunk_length = max_running_sum_terms(axis_size);      // a multiple of 8, or not less than axis_size
   for (size_t first = 0; first < tail_begin; first += max_chunk_length) {
     const size_t chunk_end = std::min(tail_begin, first + max_chunk_length);
     V partial_sums[8] = {zero, zero, zero, zero, zero, zero, zero, zero};
@@ -356,7 +359,7 @@ template <class T> strided_rows<T> skip_rows(const strided_rows<T>& rows, size_t
 }
 
 // Computes a separate softmax for each row of contiguous elements. Short rows are transposed first, so that each row is
-// computed in a lane.
+// computed in a lane. Returns false if the sum of the exponentials of a row is 0.
 template <class E>
 bool softmax_of_packed_elements(softmax_kind kind, const strided_rows<typename E::type>& out,
                                 const strided_rows<const typename E::type>& in, size_t rows, size_t row_length) {
@@ -369,7 +372,8 @@ bool softmax_of_packed_elements(softmax_kind kind, const strided_rows<typename E
   }
   size_t transposed_row_count = 0;
   if (!transposed_rows::is_row_by_row_as_fast(row_length)) {
-    // If the last rows would leave most lanes empty, they are computed one by one, which takes less time.
+    // If the last rows would leave most of sixteen lanes empty, they are computed one by one. The condition is a
+    // measured estimate of when this takes less time.
     const size_t tail_rows = rows % 16;
     const bool is_tail_row_by_row = 4 * tail_rows < row_length + 4;
     transposed_row_count = is_tail_row_by_row ? rows - tail_rows : rows;
@@ -385,14 +389,16 @@ bool softmax_of_packed_elements(softmax_kind kind, const strided_rows<typename E
 
 // Computes a separate softmax for each row of strided elements, in a lane. This requires that the first elements of the
 // rows are adjacent in memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last rows % 8
-// rows are transposed, which don't fill a vector. Otherwise, all rows are transposed.
+// rows are transposed, which don't fill a vector. Otherwise, all rows are transposed. Returns false if the sum of the
+// exponentials of a row is 0.
 template <class E>
 bool softmax_of_strided_elements(softmax_kind kind, const strided_rows<typename E::type>& out,
                                  const strided_rows<const typename E::type>& in, size_t rows, size_t row_length) {
   using T = typename E::type;
   const bool are_rows_adjacent = out.row_stride == 1 && in.row_stride == 1;
   size_t transposed_row_count = are_rows_adjacent ? rows % 8 : rows;
-  if (row_length > velt::max_strided_row_length) transposed_row_count = 0;     // such rows are always adjacent
+  // `softmax_each_row` requires that the first elements of longer rows are adjacent.
+  if (row_length > velt::max_strided_row_length) transposed_row_count = 0;
   const size_t column_count = rows - transposed_row_count;
   bool are_sums_nonzero = true;
   if (transposed_row_count != 0)
@@ -417,8 +423,9 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
   return softmax_of_strided_elements<E>(kind, out_rows, in_rows, rows, row_length);
 }
 
-// Computes the softmax of each column in a block. For long columns, `accumulate_sums` keeps the sums in memory. The
-// latency of memory would be noticeable for short columns, whose sums stay in registers.
+// Computes the softmax of each column in a block. Long columns are summed by `accumulate_sums`, which adds up partial
+// sums of ranges of rows in double precision. It keeps the sums in memory, whose latency would be noticeable for short
+// columns. So their sums stay in registers.
 template <class E, bool is_long_axis, class V>
 void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typename E::type>& out,
                              const column_block<E, V, const typename E::type>& in, size_t axis_size) {
@@ -511,6 +518,9 @@ void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typ
   }
 }
 
+// Computes a separate softmax for each column, for a batch of items with `columns` adjacent columns each. If items have
+// few columns, those of several items are packed side by side, so that they fill whole vectors. `axis_size` is the
+// length of the columns, and isn't 0.
 template <class E>
 void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
                         size_t out_stride, size_t in_stride, const softmax_batch& batch) {
@@ -520,6 +530,7 @@ void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axi
   // packed only if registers have sixteen lanes.
   constexpr size_t max_cached_elements = 8192, max_packed_axis_size = 1 << 16;
   constexpr bool has_wide_registers = max_block_columns == 64;
+  // The number of packed columns: a multiple of 16, so that they stay in the cache if possible.
   const size_t packed_width = std::clamp<size_t>(max_cached_elements / axis_size / 16 * 16, 16, 64);
   const bool has_few_columns = columns < 16 && (has_wide_registers || columns != 8);
   const bool can_pack_several_items =
