@@ -154,7 +154,9 @@ template <size_t N> class norm_groups {
     return std::clamp<size_t>(columns / 64 * 64, 256, max_groups);
   }
 
-  // Calls process_chunk(group_chunk) for chunks of up to `max_groups_per_chunk` groups. Groups must not be empty.
+  // Calls process_chunk(group_chunk) for chunks of up to `max_groups_per_chunk` groups. Groups must not be empty. If
+  // they are columns, a run of the loop nest over the groups has many adjacent groups, and a chunk is a part of a run.
+  // Otherwise, each iteration is a single group, and a chunk has the groups of several iterations.
   template <class F> void for_each_chunk_up_to(size_t max_groups_per_chunk, size_t threads, F& process_chunk) const {
     const loop_nest<N>& groups = plan_.group_nest;
     if (groups.run_count() == 0) return;
@@ -163,7 +165,9 @@ template <size_t N> class norm_groups {
                                      .group_size = group_size_,
                                      .single_thread = threads == 1});
     if (has_multiple_runs_per_group()) {
-      constexpr size_t min_adjacent_elements = 0x400;    // in the adjacent runs of the groups of a chunk
+      // The first runs of all groups in a chunk are adjacent in memory, then the second runs, and so on. They need this
+      // many elements together, or short ranges of memory would be read.
+      constexpr size_t min_adjacent_elements = 0x400;
       split.runs_per_chunk = std::max(split.runs_per_chunk, min_adjacent_elements / plan_.reduced_nest.run_length);
     }
     for_each_chunk(split, groups.run_length, threads, [&](range runs, size_t column, size_t count) {
@@ -246,7 +250,10 @@ template <size_t N> class norm_groups {
     return column_count == 5 ? 4 : chunk.group_count;
   }
 
-  // Adds the rows in `row_range` to `sums`, in the order that `norm_group_options::four_partial_sums` describes.
+  // Adds the rows in `row_range` to `sums`, in the order that `norm_group_options::four_partial_sums` describes:
+  // - In the first `interleaved_columns` columns, row i is added to partial sum i % 4, up to the last multiple of 4
+  // rows.
+  // - The remaining rows, and all rows of the other columns, are added one by one.
   template <class Elements>
   void add_rows(const Elements& input, const group_chunk& chunk, const float* means, float* sums,
                 range row_range) const {

@@ -9,6 +9,8 @@
 
 namespace velt {
 
+// With a mean of squares, x / sqrt(sum / n + epsilon) is computed as x * sqrt(n) / sqrt(sum + epsilon * n), where n is
+// the group size. `numerator` is sqrt(n) then.
 void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VELTDataType type, const void* x,
                    void* out, const void* scale) {
   constexpr size_t x_index = 0, out_index = 1, scale_index = 2;        // of the plan's operands
@@ -16,7 +18,7 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
   const input_elements elements(in);
   const auto group_size = static_cast<float>(groups.group_size());
   const float numerator = settings.uses_mean ? std::sqrt(group_size) : 1;
-  // Separate operations add epsilon to the mean. Otherwise, sums of squares start with epsilon.
+  // With `rounds_each_step`, epsilon is added to the mean later. Otherwise, sums of squares start with epsilon.
   const float initial_sum = settings.rounds_each_step ? 0 : (settings.epsilon * numerator) * numerator;
   const inverse_norm_settings norm_settings = {.rounds_each_step = settings.rounds_each_step,
                                                .inverse_count = 1 / group_size,
@@ -29,6 +31,7 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
     float inverse_norms[l2_norm_plan::max_groups];
     groups.sum_groups(elements, chunk, zero_means, inverse_norms, initial_sum);
     select_kernels_for_cpu(normalizations).compute_inverse_norms(inverse_norms, chunk.group_count, norm_settings);
+    // A batch has one run of each group in the chunk, so run k needs inverse_norms[k].
     groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
       const void* const scale_data = scale ? element_ptr(scale, type, offset[scale_index]) : nullptr;
       kernels.scale_rows({.out = element_ptr(out, type, offset[out_index]),
@@ -50,8 +53,8 @@ namespace {
 
 // Number of columns in a tile. A tile has all channels of these columns, and stays in the cache.
 constexpr size_t max_columns = 64;
-// Up to this window size, without the channel itself, each sum is computed from all its terms. For larger windows, sums
-// are updated from channel to channel.
+// Up to this window size, without the channel itself, each sum is computed from all its terms. For larger windows, this
+// would take too long, so sums are updated from channel to channel.
 constexpr size_t max_resummed_window = 32;
 // `sum_columns` adds squared distances from means, so means of 0 make it add squares.
 constexpr float zero_means[max_columns] = {};
@@ -97,7 +100,8 @@ class sliding_square_sum {
   double sums_[max_columns] = {};
 };
 
-// Normalizes all channels of up to `max_columns` positions.
+// Normalizes all channels of up to `max_columns` positions. For each channel, sums the squares of the channels in its
+// window: `sum_columns` adds squared distances from the means, which are 0 here.
 void normalize_columns(const local_response_settings& settings, const channel_rows& channel_data,
                        const element_kernels& kernels) {
   const size_t half_window = static_cast<size_t>(settings.size) / 2;
@@ -124,6 +128,9 @@ void normalize_columns(const local_response_settings& settings, const channel_ro
 
 }  // namespace
 
+// Each position of the image is a group that has the elements of all channels. `split_off_group_run` makes runs of
+// adjacent positions, which are called columns. Threads get chunks of columns, and process them in tiles of up to
+// `max_columns`.
 void apply_local_response_norm(const local_response_settings& settings, const view& x, const view& out) {
   constexpr size_t channel_axis = 1;
   const size_t channels = x.size[channel_axis];

@@ -75,10 +75,12 @@ class result_writer {
            exceeds_caches(element_count * element_bytes(settings.type), all_cores);
   }
 
-  // Writes the results of all runs. Always inlined, because a call for each short run would take noticeable time.
+  // Writes the results of all runs, several of them per kernel call. `runs.first_run` must be 0, and is advanced from
+  // call to call. Always inlined, because a call for each short run would take noticeable time.
   [[gnu::always_inline]] void write_runs(strided_runs runs, const normalization_operand& mean,
                                          const normalization_operand& inv_std) const {
     const operand_offsets& stride = runs.stride;
+    // These functions return an operand from run `runs.first_run` on.
     const auto make_operand = [&](norm_operand i) -> normalization_operand {
       return {.data = operand_ptr(runs, i), .is_broadcast = runs.is_broadcast[i], .run_stride = stride[i]};
     };
@@ -111,7 +113,7 @@ class result_writer {
   }
 
   // Combines short rows into long runs, by packing the operands. `is_broadcast` tells which operands have a single
-  // value for each row.
+  // value for each row. The output isn't packed, because `should_pack_rows` requires that it is contiguous.
   void write_packed_rows(const loop_nest<norm_operands>& nest, const operand_flags& is_broadcast,
                          const normalization_data& data, range rows) const {
     input_packer inputs[norm_operands];
@@ -150,7 +152,8 @@ class result_writer {
   bool is_finished_by_kernel(size_t n) const {
     // If the normalized input `x_hat` is written, too, the kernel reads x twice, so the run should fit into the cache.
     const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;
-    return !needs_conversion_ && activation_.function == 0 && !should_stream(n) && fits_block;
+    const bool has_no_activation = activation_.function == VELTActivationFunctionIdentity;
+    return !needs_conversion_ && has_no_activation && !should_stream(n) && fits_block;
   }
   // Makes non-temporal stores visible to other threads.
   void fence_streaming_stores() const {
@@ -231,7 +234,7 @@ class result_writer {
 
   // Computes results that fit into the cache. Applies the activation before the addend is added.
   void compute_block(const normalize_runs_args& args, size_t n) const {
-    if (activation_.function == 0) return kernel_(args, n);
+    if (activation_.function == VELTActivationFunctionIdentity) return kernel_(args, n);
     normalize_runs_args args_without_addend = args;
     args_without_addend.addend = {};
     kernel_(args_without_addend, n);
@@ -253,7 +256,9 @@ class result_writer {
       advance_elements(args, elements.size());
     });
   }
-  // Writes the elements in a range of each run.
+  // Writes the elements in a range of each run. Several runs are only passed with their whole range, and if their
+  // results are contiguous (see `count_runs_per_conversion`). The fp32 buffers keep the strides of the runs, which
+  // `args` has. `layer_` has the tensors that need a conversion.
   void write_converted_block(const strided_runs& runs, range elements, normalize_runs_args args) const {
     const auto& [x, out, gamma, beta] = layer_.values;
     const size_t n = elements.size();
@@ -303,13 +308,15 @@ bool can_normalize_contiguous_rows(const normalization& settings, const normaliz
                                    const normalization_data& data, const normalization_layer& layer) {
   const bool share_gamma_and_beta = groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0;
   const bool is_activation_supported =
-      settings.activation.function == 0 || find_clamp_bound(settings.activation) > 0;
+      settings.activation.function == VELTActivationFunctionIdentity || find_clamp_bound(settings.activation) > 0;
   const bool is_training = data[norm_x_hat] && data[norm_inv_std];
   const bool has_moving_statistics = layer.moving_mean || layer.moving_variance;
   return groups.are_groups_contiguous() && share_gamma_and_beta && !data[norm_addend] && is_activation_supported &&
          !layer.needs_conversion() && !is_training && !has_moving_statistics;
 }
 
+// Normalizes groups that are contiguous rows. The kernel computes the mean and the deviation of each row itself:
+// `statistics` only has the settings for this. It processes the rows one by one, so the size of a chunk doesn't matter.
 void normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
                                const normalization_data& data, const group_statistics& statistics) {
   const auto normalize_rows = find_normalization_kernels(settings.type)->normalize_rows;
@@ -483,6 +490,12 @@ normalize_runs_kernel find_kernel_with_same_statistics_type(VELTDataType type) {
 
 }  // namespace
 
+// Computes the statistics of a chunk of groups, and then writes its results while the elements are in the cache:
+// - If the groups are columns, and so few that runs would be short, packs several rows into a run.
+// - Otherwise, writes either several runs of one group at a time, or one run of each group, whichever is faster.
+//
+// x comes from `layer` if a classic layer has passed it there, and else from `data`. Training needs the normalized
+// input `x_hat` and the inverse deviations, so they are only stored together.
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer) {
   const float inverse_group_size = 1 / static_cast<float>(groups.group_size());
@@ -540,6 +553,8 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
   return plan;
 }
 
+// Normalizes runs of contiguous elements. If they are short, several runs are packed into a longer one, unless the
+// kernel can process many short runs in one call.
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
   if (plan.element_count() == 0) return;
@@ -573,6 +588,8 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   });
 }
 
+// `x` is the first element to normalize, and `offset` its index in the image, which is only needed for the addend.
+// Kernels apply activations that clamp. Other activations follow.
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
   const auto kernel = find_kernel_with_same_statistics_type(type);
@@ -596,7 +613,7 @@ void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t o
           .x_stride = plane_stride},
          n);
   const bool is_activation_applied_by_kernel = upper_bound > 0;
-  if (activation.function == 0 || is_activation_applied_by_kernel) return;
+  if (activation.function == VELTActivationFunctionIdentity || is_activation_applied_by_kernel) return;
   const bool are_planes_contiguous = plane_stride == static_cast<ptrdiff_t>(n);
   if (are_planes_contiguous) {
     n *= channel_count;

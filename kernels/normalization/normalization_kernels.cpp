@@ -95,6 +95,8 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
 // for beta and the addend, this is -0, because adding +0 would change -0. They are always inlined, because runs can be
 // short.
 //
+// scale_and_add(x_hat, gamma, beta, addend) returns a result, given the normalized element x_hat.
+//
 // The first function is for runs whose statistics, gamma and beta each have a single value. They are loaded only once.
 template <class E, class Statistic, class Finish>
 [[gnu::always_inline]] inline void normalize_run_with_single_values(typename E::type* out, typename E::type* x_hat,
@@ -110,6 +112,7 @@ template <class E, class Statistic, class Finish>
     if (x_hat) normalize_run<E, stores_x_hat>(out, x_hat, x, n, operands, scale_and_add, addend);
     else normalize_run<E, !stores_x_hat>(out, x_hat, x, n, operands, scale_and_add, addend);
   };
+  // The addend has a single value for this run, or one for each element.
   if (runs.addend.is_broadcast)
     normalize_with_addend(single_value_reader{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
   else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
@@ -167,6 +170,9 @@ template <class E, class V> V round_bf16(V x) {
   else return x;
 }
 
+// Replaces the sum of squares of each group by the number that its elements are multiplied by: 1 / sqrt(mean + epsilon
+// + root_epsilon) with `rounds_each_step`, and otherwise numerator / sqrt(sum). In the second case, the caller has
+// added epsilon to the sum. If the sum is infinite, its root has an inverse of 0, and the result is NaN.
 void compute_inverse_norms(float* norms, size_t n, const inverse_norm_settings& settings) {
   const contiguous_reader<f32> sums_of_squares{norms};
   if (settings.rounds_each_step) {
@@ -217,13 +223,17 @@ void scale_short_rows(const scale_rows_args& args, float inverse_norm_factor, F 
   });
 }
 
+// Computes one of these, where bf16 values are rounded after each product:
+// - with `norm_before_scale`: (x * inverse_norm) * scale
+// - with a single scale for the row: x * (inverse_norm * scale)
+// - otherwise: (x * scale) * inverse_norm
 template <class E> void scale_rows(const scale_rows_args& args) {
   const auto get_result = [norm_before_scale = args.norm_before_scale]<class V>(V x, V inverse_norm, V scale) {
     return norm_before_scale ? round_bf16<E>(x * inverse_norm) * scale : round_bf16<E>(x * scale) * inverse_norm;
   };
   constexpr size_t single_run = 0;
   const float single_scale = args.scale.is_broadcast ? load_broadcast_operand<E>(args.scale, single_run, 1) : 1;
-  // If x isn't multiplied by the inverse norm first, a single scale is multiplied by the inverse norms instead of x.
+  // Whether the inverse norms are multiplied by the scale. Then x is multiplied by a scale of 1.
   const bool merges_scale = args.scale.is_broadcast && !args.norm_before_scale;
   const float inverse_norm_factor = merges_scale ? single_scale : 1;
   if constexpr (std::is_same_v<E, f32>) {

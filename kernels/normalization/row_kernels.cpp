@@ -34,10 +34,12 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
     if (args_.rows > 1) next_mean_ = mean_of_row(1);
     inv_std_ = inv_std_of_row(0, sum_squares(0, mean_));
     size_t row_index = 0;
+    // Each call writes a row, and updates the statistics for the next two.
     for (; row_index + 2 < args_.rows; ++row_index) normalize_row(row_index);
-    // At the end of the pipeline, there are no more rows to sum.
+    // At the end of the pipeline, there are no more rows to sum. The last rows are written as a whole.
     for (; row_index < args_.rows; ++row_index) {
-      write_row_tail(row_index, 0);
+      constexpr size_t first_element = 0;
+      write_row_tail(row_index, first_element);
       const size_t next_row = row_index + 1;
       if (next_row == args_.rows) break;
       mean_ = next_mean_;
@@ -61,8 +63,10 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
       const size_t row_count = std::min(max_rows, args_.rows - first_row);
       const element* const x = input_row(first_row);
       float means[max_rows] = {}, inv_stds[max_rows] = {};
-      sum_rows<E>(means, x, args_.n, row_count, args_.x_stride, nullptr);
+      constexpr const float* sum_elements = nullptr;     // without means, `sum_rows` adds the elements themselves
+      sum_rows<E>(means, x, args_.n, row_count, args_.x_stride, sum_elements);
       for (float& mean : means) mean = args_.statistics.mean_from_sum(mean);
+      // With means, it adds squared distances from the means. They are replaced by the inverse deviations below.
       sum_rows<E>(inv_stds, x, args_.n, row_count, args_.x_stride, means);
       const auto to_inv_std = [&]<class V>(V squares) { return compute_inv_std(squares, args_.statistics); };
       transform_two_blocks<f32>(inv_stds, max_rows, to_inv_std, contiguous_reader<f32>{inv_stds});
