@@ -113,14 +113,17 @@ template <class T> void count_nonzero_weights(uint64_t* counts, const T* weights
 // four elements of each group, the samples.
 class group_samples {
  public:
+  // `rounding_mask_` excludes groups whose fp32 sums are exact anyway. Plain sums are exact if the samples have few
+  // significant bits, like small integers. Other operations, such as sums of squares, change the elements first, so
+  // only samples of 0 are excluded.
   group_samples(const reduction& args, const loop_nest<3>& element_nest, const strided_groups& groups, reduction_op op)
       : groups_(groups), groups_per_item_(groups.count / groups.batch_count),
         rounding_mask_(op == reduction_op::sum ? low_mantissa_bits : all_bits) {
     // The samples are evenly spaced, from the first element of a group to the last one.
-    for (size_t i = 0; i < 4; ++i) {
+    for (size_t i = 0; i < sample_count; ++i) {
       ptrdiff_t offset = groups.offset[input_operand];
       for (size_t k = 0; k < element_nest.rank; ++k) {
-        const size_t position = (element_nest.size[k] - 1) * i / 3;
+        const size_t position = (element_nest.size[k] - 1) * i / (sample_count - 1);
         offset += static_cast<ptrdiff_t>(position) * element_nest.stride[input_operand][k];
       }
       samples_[i] = static_cast<const float*>(args.input.data) + offset;
@@ -144,6 +147,7 @@ class group_samples {
   }
 
  private:
+  static constexpr size_t sample_count = 4;
   static constexpr uint32_t low_mantissa_bits = 0xfff, all_bits = ~0u;
   static constexpr float relative_tolerance = 0x1p-8f;
 
@@ -185,7 +189,7 @@ class group_samples {
 
   const strided_groups& groups_;
   const size_t groups_per_item_;
-  const float* samples_[4];
+  const float* samples_[sample_count];
   const uint32_t rounding_mask_;           // bit mask: the fp32 sum is exact if the masked bits of all samples are 0
 };
 
@@ -204,6 +208,8 @@ float merge_partial_results(const std::vector<float>& partial_results, reduction
 
 }  // namespace
 
+// Plans the loops over the groups, and over the elements of a group. The order of the loops over elements is that in
+// which they are added (see `summation_order`).
 reduction_plan plan_reduction(const reduction& args) {
   view output = args.output;
   for (size_t axis = 0; axis < output.rank; ++axis) {
@@ -217,9 +223,11 @@ reduction_plan plan_reduction(const reduction& args) {
   reduction_plan plan{plan_axes<3>({args.input, output, weights}, args.reduced_axes, args.innermost)};
   plan.has_contiguous_elements =
       !is_weighted && plan.reduced_nest.rank != 0 && plan.reduced_nest.stride[input_operand][0] == 1;
+  // In graphs, the outermost reduced dimension becomes the innermost loop, but contiguous elements stay together.
   if (args.sum_order == summation_order::graph)
     reverse_dimensions(plan.reduced_nest, plan.has_contiguous_elements ? 1 : 0);
 
+  // The groups of a small batch item are folded in one iteration, so the loop over them is removed.
   if (!is_weighted && has_small_batch_items(plan)) {
     plan.adjacent_group_count = plan.group_nest.size[0];
     plan.group_nest.remove_dimension(0);
@@ -240,7 +248,8 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduct
                       group_size_ <= max_short_row_elements) {}
 
 double group_fold::initial_value(reduction_op op) const {
-  // For argmin with uint16 indices, the initial value is infinity instead of the largest finite value.
+  // Argmin returns index 0 if no element is less than the initial value. With uint16 indices, this is infinity, so that
+  // the largest finite value is found, too.
   const bool starts_at_infinity =
       op == reduction_op::argmin && is_floating(type_) && args_.output.data_type == VELTDataTypeUInt16;
   if (starts_at_infinity) return std::numeric_limits<double>::infinity();
@@ -272,7 +281,11 @@ void group_fold::initialize_accumulators(group_accumulators& accumulators, reduc
 
 // Whether to use the row kernels, which fold each row of contiguous elements into several partial results. The rows
 // must be long enough. If the order of additions affects the result, `args_.sum_order` must be the order of these
-// kernels.
+// kernels:
+// - With `summation_order::graph`, only sums have a row kernel for this order, `sum_rows`.
+// - With `summation_order::adjacent_axes`, rows from `min_fp32_row` elements on have eight partial sums, with three
+//   exceptions whose terms are added one by one: results of another type, `VELTReductionMeanNonZero`, and products and
+//   sums of logarithms in bf16.
 bool group_fold::can_use_row_kernels(reduction_op op) const {
   if (!plan_.has_contiguous_elements) return false;
   // Shorter rows are left to the column kernels.
@@ -329,16 +342,20 @@ void group_fold::fold_single_group_in_parallel(group_accumulators& accumulators,
   result = merge_partial_results(partial_results, op, result);
 }
 
+// Folds a range of the elements of each group. Sets the accumulators to their initial values first (`sum_in_fp32` does
+// this itself).
 void group_fold::fold_element_range(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                                     const float* exp_shifts, range element_range) const {
+  // With several batch items, `indices_or_counts` is a scratch buffer for one item. Kernels may write eight elements
+  // after the last group.
   if (is_weighted_ || finds_index(op))
     std::fill_n(accumulators.indices_or_counts, groups.count / groups.batch_count + 8, 0);
   if (get_accumulator_type(op) != reduction_state::fp32 || !is_sum(op)) {
     initialize_accumulators(accumulators, op, groups.count);
     return call_fold_kernels(accumulators, groups, op, exp_shifts, element_range);
   }
-  // The row kernels use at least eight partial sums for each row, so their fp32 sums are accurate for more terms than
-  // those of the column kernels.
+  // Up to this number of elements, fp32 sums are accurate enough. The row kernels use at least eight partial sums for
+  // each row, so each of them has fewer terms.
   const bool has_partial_sums = !are_unweighted_columns(groups) && can_use_row_kernels(op);
   const size_t max_fp32_elements = has_partial_sums ? 512 : 64;
   if (type_ != VELTDataTypeFloat32 || element_range.size() <= max_fp32_elements)
@@ -357,9 +374,10 @@ void group_fold::sum_many_fp32_elements(group_accumulators& accumulators, const 
       samples.are_samples_nearly_equal(0) &&
       samples.count_nearly_constant_groups(group_samples::expected_matches::many) == groups.count;
   if (are_all_groups_nearly_constant) {
-    // With weights, this also counts the nonzero ones.
+    // With weights, this also counts the nonzero ones. The sums are replaced.
     if (is_weighted_) sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
-    return replace_with_precise_sums(sums, groups, op, exp_shifts, element_range, [](size_t) { return true; });
+    const auto replaces_every_sum = [](size_t) { return true; };
+    return replace_with_precise_sums(sums, groups, op, exp_shifts, element_range, replaces_every_sum);
   }
   sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
   // This check reads a few samples of each group. It follows the summation in fp32, which has loaded the samples into
@@ -382,18 +400,19 @@ template <class F>
     if (needs_precise_sum(i)) sums[i] = static_cast<float>(precise_accumulators.values_as<double>()[i]);
 }
 
-// Sums elements in fp32. If a group has more than `max_fp32_terms` terms, accumulates its fp32 partial sums in double
-// precision.
+// Sums elements in fp32. If a group has too many terms for this, `accumulate_sums` splits them into ranges, and adds up
+// the fp32 sums of the ranges in double precision. A term is an element or, for the kernels in `sum_rows`, a whole row,
+// because these kernels are accurate for rows of any length.
 void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                              const float* exp_shifts, range element_range) const {
-  // The kernels in `sum_rows` are accurate for rows of any length, so a whole row counts as one term.
   const size_t element_count = element_range.size();
   const size_t elements_per_term =
       uses_sum_rows_kernel(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   const size_t term_count = elements_per_term == 0 ? 0 : element_count / elements_per_term;
   const size_t max_partial_sums = !exp_shifts && can_interleave_partial_sums(groups) ? max_interleaved_sums : 1;
-  // Passes partial sums to the kernel as batch items. For three partial sums over the elements 0 to 3071, the first
-  // item begins at element 0, the second at element 1024, and the third at element 2048.
+  // Adds a range of terms to the accumulators. If this range is split into several partial sums, passes them to the
+  // kernel as batch items. For three partial sums over the elements 0 to 3071, the first item begins at element 0, the
+  // second at element 1024, and the third at element 2048.
   const auto add_terms = [&](range terms, size_t partial_sum_count) {
     const size_t first_element = element_range.begin + terms.begin * elements_per_term;
     const size_t elements_per_partial_sum = terms.size() / partial_sum_count * elements_per_term;
@@ -430,6 +449,9 @@ bool group_fold::uses_sum_rows_kernel(reduction_op op, const strided_groups& gro
 
 // --- Kernel calls ----------------------------------------------------------------------------------------------------
 
+// Calls the first kernels that support the layout. Groups are columns if their first elements are adjacent, and rows if
+// the elements of each group are contiguous. `fold_tiles` supports every layout: it copies the elements of eight groups
+// at a time.
 void group_fold::call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                                    const float* exp_shifts, range element_range) const {
   const fold_args args = {
@@ -440,7 +462,7 @@ void group_fold::call_fold_kernels(group_accumulators& accumulators, const strid
       .batch_stride = groups.batch_stride};
   const bool are_weighted_columns =
       is_weighted_ && groups.stride[input_operand] == 1 && groups.stride[weights_operand] == 1;
-  if (are_weighted_columns && groups.count > 8)
+  if (are_weighted_columns && groups.count > groups_per_tile)            // fewer columns fit into a single tile
     return fold_weighted_columns(accumulators, groups, op, args, element_range);
   if (are_unweighted_columns(groups)) return fold_columns(accumulators, groups, op, args, element_range);
   if (can_use_row_kernels(op)) return fold_rows(accumulators, groups, op, args, element_range);
@@ -641,11 +663,12 @@ void group_fold::load_transposed_tile(tile& out, reduction_operand operand, cons
 }
 
 // Multiplies elements by weights. Rounds bf16 products to bf16. Rounds fp16 products to fp16 only for reductions that
-// neither add nor multiply their elements, such as a maximum.
+// neither add nor multiply their elements, such as a maximum. For int32 tensors, the pointers are to int32 values.
 void group_fold::multiply_by_weights(float* products, const float* elements, const float* weights,
                                      uint64_t* nonzero_counts, size_t columns, size_t rows) const {
   const size_t n = rows * columns;
   const bool counts_nonzero = args_.function == VELTReductionMeanNonZero;
+  // For tensors that aren't packed, infinite and NaN elements with a weight of 0 don't affect the mean.
   const bool skips_zero_weights = counts_nonzero && args_.sum_order == summation_order::strided;
   if (type_ == VELTDataTypeInt32) {
     auto* const int_products = reinterpret_cast<int32_t*>(products);

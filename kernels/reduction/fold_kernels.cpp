@@ -58,6 +58,9 @@ inline size_t count_partial_load_rows(size_t tail_columns, size_t rows, ptrdiff_
 //
 // With up to eight columns, a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since
 // the hardware prefetcher doesn't detect large strides.
+//
+// The last block, with fewer than eight columns, is loaded like a full one if eight readable elements follow in all of
+// its rows. Then all columns are `full_load_columns`. Otherwise, this block is folded separately.
 template <class E, class F>
 void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold_block) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type), min_prefetch_bytes = 0x2000;
@@ -67,8 +70,8 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
   const size_t row_bytes = static_cast<size_t>(std::abs(row_stride)) * sizeof(typename E::type);
   const size_t prefetch_rows =
       std::max<size_t>(2 * rows_per_chunk, min_prefetch_bytes / std::max<size_t>(row_bytes, 64));
-  // If the last block has fewer than eight columns, it is loaded like a full one, as long as enough elements of later
-  // rows follow. Only in the last `partial_load_rows` rows, a load of eight elements could exceed the readable memory.
+  // Only in the last `partial_load_rows` rows, a load of eight elements could exceed the readable memory. In other
+  // rows, it reads elements of the next rows.
   const size_t partial_load_rows = count_partial_load_rows(tail_columns, rows, row_stride);
   while (rows != 0) {
     const auto element_address = [=](size_t column, size_t k) {
@@ -156,9 +159,9 @@ template <class Op, class E>
                                          ptrdiff_t row_stride, const fold_args& args) {
   using V = accumulator_vector<Op, E>;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
-  const V initial_accumulators = V::load(accumulator);
+  const V initial_accumulators = V::load(accumulator);   // all accumulators start with the same value
   const auto* item_elements = static_cast<const typename E::type*>(in);
-  const size_t padded_items = args.padded_item_count();
+  const size_t padded_items = args.padded_item_count();  // items whose columns can all be loaded eight at a time
   size_t item = 0;
   if (columns <= 8) {
     // Interleaving four batch items hides the latency of additions. With few rows, the processor overlaps the items
@@ -267,8 +270,9 @@ template <class E, class RowPtr>
 // 1. The first 16 elements of each row are folded into a vector: lane k gets x[k] + x[k + 8].
 // 2. The vectors of all rows are transposed, so that each row is a lane, and then added up.
 // 3. The last two elements of all rows are transposed, too, and added one after the other.
-// 4. The sums are added to the accumulators.
-// Lanes without a row repeat the first row.
+// 4. The sums are added to the accumulators. Therefore, partial sums begin with 0, and partial products with 1. Maxima
+//    can begin with the accumulator (`initial_partial_result`).
+// Lanes without a row repeat the first row, and the function writes eight accumulators.
 template <class Op, class E>
 void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const typename E::type* in, size_t row_length,
                      size_t row_count, ptrdiff_t row_stride, float epsilon, const float* exp_shifts) {
@@ -293,6 +297,7 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
   V result = combine_vectors<Op>(partial_results);
   if (tail_length) transpose_lanes(tail_elements);
   for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
+  // Products in double precision hardly ever overflow.
   constexpr bool is_fp32_product = std::is_same_v<Op, product> && std::is_same_v<V, lanes>;
   if constexpr (is_fp32_product) result = recompute_nan_products<E>(result, row_count, row_length, row_ptr);
   store(accumulators, Op::combine(V::load(accumulators), result));
@@ -360,7 +365,9 @@ void find_extrema_in_item(void* accumulators, const void* in, size_t columns, si
   }
 }
 
-// Searches the columns of several batch items, and stores the indices in the accumulators.
+// Searches the columns of several batch items, and stores the indices in the accumulators. Items are small (see
+// `has_small_batch_items`), so fp32 accumulators represent all indices exactly. `args.indices` is a buffer for one
+// item.
 template <class Op, class E>
 void find_extrema_in_batch(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                            const fold_args& args) {
@@ -533,6 +540,7 @@ constexpr reduction_fold_kernels make_table() {
       .columns = {},
       .rows = {},
       .sum_rows = {sum_rows<f32>, sum_rows<f16>, sum_rows<b16>},
+      // in the order of `reduction_element_type`, whose last value is `precise_fp32`
       .transpose_eight_rows = {transpose_eight_rows<f32>, transpose_eight_rows<f16>, transpose_eight_rows<b16>,
                                transpose_eight_rows<integers<int32_t>>, transpose_eight_rows<boolean_bytes>,
                                transpose_eight_rows<f32>}};

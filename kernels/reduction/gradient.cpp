@@ -36,6 +36,9 @@ class gradient_executor {
     row_nest_.remove_dimension(0);
   }
 
+  // Computes the gradients of all rows. If those of the weights are needed, each thread processes the batch items in
+  // order, because they are summed over the batch. Otherwise, the batch is part of the rows, and
+  // `sequential_item_count_` is 1.
   void compute_gradients() const {
     const size_t row_count = row_nest_.run_count();
     if (row_count == 0) return;
@@ -44,11 +47,12 @@ class gradient_executor {
                                            .group_size = sequential_item_count_,
                                            .single_thread = args_.threads == 1});
     for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t first_column, size_t column_count) {
-      // The gradients of the weights are summed over the batch, so each thread processes the batch items in order.
       for (size_t batch_item = 0; batch_item < sequential_item_count_; ++batch_item)
         compute_rows(batch_item, rows, first_column, column_count);
     });
-    if (function_.derivative == reduction_derivative::times_result_over_element) add_gradients_of_single_zeros();
+    // The kernel divides the product by a factor to get its gradient, which isn't possible for a factor of 0.
+    const bool is_product = function_.derivative == reduction_derivative::times_result_over_element;
+    if (is_product) add_gradients_of_single_zeros();
   }
 
  private:

@@ -53,10 +53,13 @@ template <bool is_read, class Reader> auto read_if(const Reader& reader) {
 }
 
 // Computes the gradients of the elements x and the weights w of a row. `dx` and `dw` are null if they aren't needed.
+// The gradients of the weights are always added to `dw`, because they are sums over the batch.
 template <class Derivative, class Result, class W>
 void compute_row_gradients(const reduction_gradient_args& args, const float* x, const Result& y, const Result& dy,
                            const W& w, float* dx, float* dw) {
+  constexpr bool reads_x = Derivative::extra_operand_count >= 1, reads_y = Derivative::extra_operand_count == 2;
   const lanes parameter(args.parameter);
+  // The parameters of these functions have the order of the readers that are passed to `transform_blocks`.
   const auto compute_wx_gradient = [=](lanes dy, lanes y, lanes x, lanes w) {
     return Derivative::apply(dy, x * w, y, parameter);
   };
@@ -68,8 +71,8 @@ void compute_row_gradients(const reduction_gradient_args& args, const float* x, 
     return old_dw + x * compute_wx_gradient(dy, y, x, w);
   };
   const contiguous_reader<f32> x_reader{x};
-  const auto x_in_formula = read_if<Derivative::extra_operand_count >= 1>(x_reader);
-  const auto y_in_formula = read_if<Derivative::extra_operand_count == 2>(y);
+  const auto x_in_formula = read_if<reads_x>(x_reader);
+  const auto y_in_formula = read_if<reads_y>(y);
   if (dx && args.accumulates_dx)
     transform_blocks<f32>(dx, args.row_length, accumulate_dx, contiguous_reader<f32>{dx}, dy, y_in_formula,
                           x_in_formula, w);

@@ -53,7 +53,9 @@ class reducer {
   }
 
   // Reduces the groups of successive iterations of the innermost loop over groups, as many at a time as there are
-  // accumulators. `offset` is the offset of the first group.
+  // accumulators. `offset` is the offset of the first group. An iteration has a single group or, for small batch items,
+  // `adjacent_group_count` groups whose first elements and whose results are adjacent. The results of successive items
+  // are contiguous, too.
   void reduce_inner_loop(group_accumulators& accumulators, operand_offsets offset, size_t iteration_count) const {
     const loop_nest<3>& group_nest = fold_.plan().group_nest;
     const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
@@ -76,6 +78,8 @@ class reducer {
     }
   }
 
+  // Folds the elements of the groups, applies the epilogue, and stores the results. int32 accumulators have no
+  // epilogue.
   void reduce_groups(group_accumulators& accumulators, const strided_groups& groups) const {
     if (reduce_short_rows(accumulators, groups)) return;
     const reduction_state accumulator_type = fold_.get_accumulator_type(op_);
@@ -89,6 +93,7 @@ class reducer {
       if (accumulator_type == reduction_state::fp64)
         apply_epilogue(accumulators.values_as<double>(), accumulators, groups.count);
     }
+    // For several batch items, the kernels of argmax and argmin store the indices in the accumulators.
     store_results(accumulators, groups, groups.batch_count > 1 ? index_storage::accumulators : index_storage::separate);
   }
 
@@ -126,6 +131,9 @@ class reducer {
     }
   }
 
+  // Divides the sums by the group size, or by the number of elements with nonzero weights. Graphs and packed tensors
+  // with adjacent axes multiply by the reciprocal instead, which rounds differently. In bf16, the mean is the quotient
+  // of two bf16 values.
   void compute_means(float* sums, const group_accumulators& accumulators, size_t count) const {
     const auto group_size = static_cast<float>(fold_.group_size());
     if (multiplies_by_reciprocal()) {
@@ -262,7 +270,8 @@ class reducer {
     copy_segments({.bytes = element_size, .count = groups.count}, {packed, packed_stride}, {out, out_stride});
   }
 
-  // Converts `count` results to the output type. `out` is contiguous.
+  // Converts `count` results to the output type. `out` is contiguous. `indices` tells where argmax and argmin have
+  // stored their results: `separate` means in `indices_or_counts`, as integers.
   void convert_results(void* out, group_accumulators& accumulators, size_t count, index_storage indices) const {
     const VELTDataType type = args_.output.data_type;
     if (function_.epilogue == reduction_epilogue::index && indices == index_storage::separate) {
@@ -328,6 +337,8 @@ bool supports_reduction(VELTReductionFunction function, VELTDataType input_type,
   return input_type == output_type || is_fp16_to_fp32;
 }
 
+// Classic layers, which run without a graph, add in an order that depends on the memory layout, and on whether the
+// reduced axes are adjacent.
 summation_order classic_layer_sum_order(bool is_packed, const view& input, const view& output) {
   if (!is_packed) return summation_order::strided;
   size_t reduced_axis_count = 0, first_reduced = 0, last_reduced = 0;
