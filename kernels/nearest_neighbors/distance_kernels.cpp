@@ -12,6 +12,10 @@ namespace {
 
 // Implements the kernels `fp32`, `fp16` and `fp16_fp32_sums`. Distances are rounded to type E, and differences and sums
 // of squares to type Sum.
+//
+// Computes the distances between n samples, a multiple of `samples_per_tile`, and `queries_per_pass` queries. Feature f
+// of sample i is samples[f * stride + i], and that of query q is queries[f * queries_per_pass + q]. Their distance is
+// written to out[q * n + i].
 template <class E, class Sum = E>
 void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                        float* out) {
@@ -24,6 +28,7 @@ void compute_distances(const float* samples, size_t stride, size_t features, con
       const tile_rows x = tile_rows::load(samples + f * stride + i);
       for (size_t q = 0; q < queries_per_pass; ++q) {
         const tile_rows difference = rounded<Sum>(tile_rows(queries[f * queries_per_pass + q]) - x);
+        // The barrier makes the compiler interleave the instructions for several queries.
         sums[q] = rounded<Sum>(sums[q] + value_barrier(difference * difference));
       }
     }

@@ -173,7 +173,8 @@ template <class Word, size_t group_size> class word_group_reader {
 // bits: the word 0b...010'111 has the candidate 7, which is out of range, and then 2, which is accepted.
 //
 // The integers of a group are drawn in parallel. While one of them is out of range, all integers of the group take
-// further candidates. Those that are in range already may get another valid value.
+// further candidates. Those that are in range already may get another valid value. The order in which random words are
+// used determines the results, and must not change.
 template <class Word, size_t group_size, class Integer>
 void draw_bounded_integers(random_stream& stream, size_t group_count, Integer min_value, Integer max_offset,
                            Integer* out) {
@@ -187,7 +188,7 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer mi
   for (; group_count > 0; --group_count, out += group_size) {
     Word random_bits[group_size], accepted_offsets[group_size] = {}, is_pending[group_size];
     std::fill_n(is_pending, group_size, Word{1});
-    reader.read_group(group_count, random_bits);
+    reader.read_group(group_count, random_bits);       // each of the remaining groups needs at least one more read
     int remaining_bits = bits_per_word;
     while (true) {
       Word any_pending = 0;

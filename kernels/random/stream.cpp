@@ -62,6 +62,8 @@ static void copy_partial_block(const aes128& cipher, uint64_t cipher_counter, si
   std::memcpy(out, cipher_block + offset, byte_count);
 }
 
+// Each counter is encrypted to a cipher block of 16 bytes. Callers save the position in the stream as the first counter
+// of a larger block, with `block_bytes` bytes, and the number of bytes that have been used from it.
 void keystream::draw_words(const aes128& cipher, uint32_t* words, size_t count) {
   if (count == 0) return;
   const size_t total_bytes = count * sizeof *words;
@@ -84,7 +86,8 @@ void keystream::draw_words(const aes128& cipher, uint32_t* words, size_t count) 
                        out + complete_blocks * cipher_block_bytes);
 
   position += total_bytes;
-  // If `position` is exactly the end of a block, it stays there, instead of becoming 0 in the next block.
+  // If `position` is exactly the end of a block, it stays there, instead of becoming 0 in the next block. Saved states
+  // have this form.
   const uint64_t completed_blocks = (position - 1) / block_bytes;
   counter += completed_blocks * cipher_blocks_per_block;
   position -= completed_blocks * block_bytes;

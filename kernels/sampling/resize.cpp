@@ -62,6 +62,13 @@ axis_taps make_ratio_taps_as(int64_t in_size, int64_t out_size, Real ratio, rati
                               [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
 }
 
+// The alignment tells which positions of input and output correspond:
+// - `unaligned`: the centres of the elements, so that both images have the same edges. There are two formulas for this,
+//   which round differently.
+// - `aligned`, `strictly_aligned`: the first and the last elements. A single output is the first element or,
+//   if strictly aligned, the middle one.
+// - `offset`: like `standard`, but scaled by (in_size - 1) / out_size and moved by half a step.
+// - `standard`: the first elements. Output i is at i * in_size / out_size.
 template <class Real>
 axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64_t out_size,
                               unaligned_formula formula) {
@@ -90,6 +97,7 @@ axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64
       const Real offset_ratio = divide_in_double<Real>(std::max<int64_t>(in_size - 1, 1), out_size);
       return make_taps([=](Real i) { return clamp_to_input(i * offset_ratio + half * offset_ratio); });
     }
+    case resize_alignment::standard:
     default: return make_taps([=](Real i) { return clamp_to_input(i * ratio); });
   }
 }

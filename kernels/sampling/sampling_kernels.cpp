@@ -191,7 +191,7 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
   for (; i < output_count; ++i) out_row[i] = row[positions[i]];
 }
 
-// Returns the elements at sixteen ascending positions.
+// Returns the elements at sixteen ascending positions. `row_end_padding` (32) floats after the row must be readable.
 twice<lanes> gather_sixteen(const float* row, const int32_t* positions) {
 #ifdef __AVX512F__
   if (positions[15] - positions[0] < 32) {
@@ -220,6 +220,9 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 #endif
 }
 
+// Adds the gradient of an output row of a resized image to the two input rows from which it was interpolated. For each
+// input element, `args.taps` lists the outputs that were computed from it, with their weights: first the first tap of
+// all elements, in blocks of sixteen, then the second one, and so on.
 void add_row_gradient(const row_gradient& args) {
   using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
@@ -234,6 +237,7 @@ void add_row_gradient(const row_gradient& args) {
   for (int64_t block = 0; block < block_count; ++block) {
     const int64_t first = 16 * block;
     float_vector upper_sums = load_sums(args.upper_row, first);
+    // Without a separate lower row, these sums aren't stored.
     float_vector lower_sums = has_separate_lower_row ? load_sums(args.lower_row, first) : upper_sums;
     for (size_t tap = 0; tap < args.taps_per_element; ++tap) {
       const tap_block& taps = args.taps[static_cast<int64_t>(tap) * block_count + block];
@@ -297,9 +301,10 @@ struct axis_positions {
   lanes fraction;
   int_lanes index_before, index_after;
 
+  // Computes the positions of eight coordinates. Leaves `fraction` unset with `is_nearest`, which doesn't need it.
   axis_positions(lanes coordinates, const coordinate_transform& transform, bool is_nearest) {
     const lanes position = (coordinates + lanes(transform.offset)) * lanes(transform.scale) + lanes(transform.shift);
-    const lanes limit(static_cast<float>(max_position));
+    const lanes limit(static_cast<float>(max_position));       // so that indices fit into 32 bits
     const lanes clamped = min(max(position, -limit), limit);
     if (is_nearest) {                    // rounds halves away from zero
       const lanes sign = clamped & lanes(-0.0f);
@@ -309,7 +314,7 @@ struct axis_positions {
       return;
     }
     const lanes floored = floor(clamped);
-    fraction = position - floored;
+    fraction = position - floored;       // not from `clamped`, so that a NaN coordinate leads to a NaN
     index_before = truncate_to_int(floored);
     index_after = index_before + int_lanes(1);
   }

@@ -149,7 +149,8 @@ template <class T, bool ascending> bool select_by_partition(const top_k_column& 
   return true;
 }
 
-// Returns a bit mask of the columns in which the element of this row is better than the column's threshold.
+// Returns a bit mask of the columns in which the element of this row is better than the column's threshold, or is a
+// NaN.
 template <class T, class V> unsigned find_candidate_columns(const T* row, const V* thresholds) {
   if constexpr (std::integral<T>) {
     unsigned candidates = 0;
@@ -164,7 +165,8 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
 // Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. Returns false if
 // a column contains a NaN.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
-  using column_buffer = candidate_buffer<T, false>;
+  constexpr bool ascending = false;
+  using column_buffer = candidate_buffer<T, ascending>;
   column_buffer column_buffers[8] = {column_buffer(args, 0), column_buffer(args, 1), column_buffer(args, 2),
                                      column_buffer(args, 3), column_buffer(args, 4), column_buffer(args, 5),
                                      column_buffer(args, 6), column_buffer(args, 7)};
@@ -174,6 +176,7 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
     thresholds[column] = column_buffers[column].threshold();
     return is_number;
   };
+  // There is no threshold until the buffers have been full once, with 2 * k candidates.
   const size_t initial_count = std::min(args.n, 2 * args.k);
   for (size_t position = 0; position < initial_count; ++position)
     for (size_t column = 0; column < 8; ++column)
@@ -214,7 +217,7 @@ template <class T> auto load_eight_elements(const T* row) {
 // better, until this applies to none of the columns.
 //
 // If `ascending` is true, equal elements aren't always in the order of their positions: while another column still
-// needs exchanges, an element also passes entries that are equal to it.
+// needs exchanges, an element also passes entries that are equal to it. This order is part of the results.
 template <class T, bool ascending> void select_eight_by_insertion(const top_k_column& args) {
   using row_lanes = decltype(load_eight_elements<T>(nullptr));
   using value = std::conditional_t<std::integral<T>, int32_t, float>;
@@ -231,6 +234,7 @@ template <class T, bool ascending> void select_eight_by_insertion(const top_k_co
       const row_lanes previous = row_lanes::load(values[i - 1].x);
       const row_lanes is_ordered = ranks_behind<ascending>(x, previous);
       if (mask_bits(from_bits(to_int_mask(is_ordered))) == all_lanes) break;
+      // The element that comes last is stored in entry i. The other one becomes x, and goes on to entry i - 1.
       const row_lanes keeps_previous = ascending ? previous < x : is_ordered;
       const int_lanes previous_position = int_lanes::load(positions[i - 1].x);
       const int_lanes keeps_position = to_int_mask(keeps_previous);

@@ -200,7 +200,8 @@ std::array<V, N> sum_over_classes(size_t class_count, const F& sum_range) {
 // --- Losses with a value for each element --------------------------------------------------------------------------
 
 // Computes the losses of some elements, and their gradients, with the formulas of `Loss`. Returns the sum of the
-// losses.
+// losses. It is computed element by element or, for some functions, with a partial sum for each lane
+// (`uses_vector_sums`). The cosine distance is never one of these functions.
 template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
   // The cosine distance is 1 minus the sum of all losses. The range with the first element adds the 1.
   constexpr bool is_cosine_distance = std::is_same_v<Loss, cosine_distance>;
@@ -305,6 +306,7 @@ template <class E, class_amount amount> class softmax_row {
     const auto [exp_sums, label_sums] =
         sum_over_blocks<2>([&](range classes) { return store_exponentials(classes, maximum); });
     const lanes exp_sum(sum_lanes(exp_sums));
+    // The sum of all labels, each multiplied by its weight. The labels alone add up to 1.
     const lanes label_sum = item_.has_single_weight ? weights_.scalar() : lanes(sum_lanes(label_sums));
     constexpr bool has_single_out_delta = true;  // because there is a single loss
     const scalar_or_array<E> out_delta(item_.out_delta, has_single_out_delta);
@@ -373,7 +375,9 @@ template <class E, class_amount amount> class softmax_row {
     return {exp_sums, label_sums};
   }
 
-  // Returns the sum of the losses of these classes, and stores their gradients.
+  // Returns the sum of the losses of these classes, and stores their gradients. A loss is a negative logarithm, so the
+  // logarithms are subtracted. `fill_tail` sets those after the last class to 0. The sum is an array of one element,
+  // because `sum_over_blocks` supports several sums.
   std::array<lanes, 1> compute_class_losses(range classes, float maximum,
                                             const softmax_position<lanes>& single_position) const {
     lanes losses(0.0f);
@@ -479,7 +483,8 @@ template <class E, class_amount amount> class softmax_columns {
     return {exp_sum, label_sum};
   }
 
-  // Returns the sum of the losses of these classes, and stores their gradients.
+  // Returns the sum of the losses of these classes, for each of the adjacent positions from position i on, and stores
+  // their gradients. The sum is an array of one element, because `sum_over_classes` supports several sums.
   template <class V>
   std::array<V, 1> compute_class_losses(range classes, size_t i, const softmax_position<V>& position) const {
     V loss(0.0f);
