@@ -152,8 +152,8 @@ class result_writer {
   bool is_finished_by_kernel(size_t n) const {
     // If the normalized input `x_hat` is written, too, the kernel reads x twice, so the run should fit into the cache.
     const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;
-    const bool has_no_activation = activation_.function == VELTActivationFunctionIdentity;
-    return !needs_conversion_ && has_no_activation && !should_stream(n) && fits_block;
+    return !needs_conversion_ && activation_.function == VELTActivationFunctionIdentity && !should_stream(n) &&
+           fits_block;
   }
   // Makes non-temporal stores visible to other threads.
   void fence_streaming_stores() const {
