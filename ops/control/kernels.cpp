@@ -133,7 +133,7 @@ bool is_valid_operation(const while_params& params, const Operands& operands) {
 // that is searched for recursion when all operations have been checked.
 bool is_valid_operation(const call_params& params, const Operands& operands) {
   const bool is_executed_by_shape_deduction = operands.op.shape_pass;
-  if (is_executed_by_shape_deduction) return false;        // only operations without nested blocks or calls may be
+  if (is_executed_by_shape_deduction) return false;        // it can't execute functions or blocks
   // The name follows the record, and must end with a NUL.
   const uint64_t name_capacity = operands.op.param_size - sizeof params;
   if (params.name_length == 0 || params.name_length >= name_capacity) return false;

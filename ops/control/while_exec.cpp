@@ -51,7 +51,7 @@ CachedCall cache_copy(const GraphInternal& context, const IR::SerializedTensor& 
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
-  // A modified version of a state has the memory and the shape of the state itself.
+  // If an operand is a modified version of a state, gets the tensor of the state, which owns the memory.
   const IR::SerializedTensor& destination_tensor =
       resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index));
   const IR::SerializedTensor& source_tensor =

@@ -165,7 +165,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   return general_engine;
 }
 
-// The result serves to choose an algorithm, and to describe the convolution in logs.
+// The result is used to choose an algorithm, and to describe the convolution in logs. The caller adds what these need
+// besides the sizes, such as strides.
 conv_layer_parameters to_layer_parameters(const convolution& conv) {
   const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {

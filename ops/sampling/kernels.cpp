@@ -66,7 +66,7 @@ static bool is_valid_operation(const velt_graph_resize_params& params, const Ope
   return are_parameters_valid && are_images_valid && is_shape_valid;
 }
 
-// The operation also has two scratch tensors, which are vectors: outputs 1 and 2.
+// Besides the sampled images, the operation has two scratch tensors as outputs, which must be vectors.
 static bool is_valid_operation(const velt_graph_resample_params& params, const Operands& operands) {
   const bool are_parameters_valid = is_enumerator(params.coordinates_format, coordinate_order::y_first) &&
                                     is_enumerator(params.coordinates_type, coordinate_origin::output_pixel) &&
