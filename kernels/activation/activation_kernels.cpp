@@ -119,7 +119,8 @@ template <class E> constexpr bool keeps_sign_of_zero(int code) {
 }
 
 // Computes out[i] = f(in[i] + bias). If the bias is 0, it must not be added as +0 to functions that return -0 for -0
-// (`keeps_sign_of_zero`). Cheap functions then use a version without an addition, and others add -0.
+// (`keeps_sign_of_zero`). Cheap functions then use a version without an addition, and others add -0, which changes no
+// number. 16-bit ReLU without a bias needs no conversion to fp32.
 template <class E, int code>
 void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
   constexpr bool is_16_bit_relu = code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>;

@@ -71,7 +71,7 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
   const size_t prefetch_rows =
       std::max<size_t>(2 * rows_per_chunk, min_prefetch_bytes / std::max<size_t>(row_bytes, 64));
   // Only in the last `partial_load_rows` rows, a load of eight elements could exceed the readable memory. In other
-  // rows, it reads elements of the next rows.
+  // rows, it reads elements of the next row. With a negative stride, all rows need partial loads.
   const size_t partial_load_rows = count_partial_load_rows(tail_columns, rows, row_stride);
   while (rows != 0) {
     const auto element_address = [=](size_t column, size_t k) {
@@ -80,7 +80,7 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
     const auto make_loader = [=](size_t column) {
       return [=](size_t k) { return E::load(element_address(column, k)); };
     };
-    const bool has_four_rows = columns > 8 && rows >= rows_per_chunk;
+    const bool has_four_rows = columns > 8 && rows >= rows_per_chunk;      // decides which of the loops below runs
     const size_t chunk_rows = has_four_rows ? rows_per_chunk : rows;
     const size_t full_load_rows = rows - std::min(rows, partial_load_rows);
     const size_t full_load_columns = chunk_rows <= full_load_rows ? columns : full_columns;

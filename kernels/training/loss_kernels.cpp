@@ -310,6 +310,7 @@ template <class E, class_amount amount> class softmax_row {
     const lanes label_sum = item_.has_single_weight ? weights_.scalar() : lanes(sum_lanes(label_sums));
     constexpr bool has_single_out_delta = true;  // because there is a single loss
     const scalar_or_array<E> out_delta(item_.out_delta, has_single_out_delta);
+    // The values that the losses and gradients of all classes share.
     const auto position = make_softmax_position(exp_sum, lanes(item_.scale) * out_delta.scalar(), label_sum);
     const auto [losses] =
         sum_over_blocks<1>([&](range classes) { return compute_class_losses(classes, maximum, position); });
