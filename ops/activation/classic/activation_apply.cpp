@@ -208,7 +208,8 @@ int reject_integer_function(const VELTActivation& activation) {
   return -1;
 }
 
-// Applies the function to tensors with any strides. `out` and `in` are the operands of `call`.
+// Applies the function to tensors with any strides. `out` and `in` are the data pointers and types of the operands of
+// `call`.
 int apply_to_strided_tensors(const activation_filter& filter, const filter_call& call, const activation_operand& out,
                              const activation_operand& in, size_t threads) {
   const activation_layer_parameters& layer = filter.layer;
@@ -362,7 +363,7 @@ size_t find_channel(const layer_gradient& gradient, ptrdiff_t slope_offset, size
 
 // Computes the gradient of `n` elements, beginning with the one at `offset`. Processes them in blocks if they must be
 // converted to fp32, or if gradients of slopes are summed. If channels were merged, blocks consist of complete
-// channels.
+// channels. These are small enough for a block (see `merge_channels_into_runs`).
 void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const bool uses_operands_directly = gradient.has_common_floating_type();
@@ -419,6 +420,7 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
 
 // Merges several channels into one run of contiguous elements if each channel has few pixels. A kernel call for each
 // channel would take longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
+// The slope varies within merged runs, so it isn't broadcast anymore.
 size_t merge_channels_into_runs(nest_plan<4>& plan) {
   constexpr size_t min_pixels_per_call = 256;
   loop_nest<4>& nest = plan.nest;
@@ -476,7 +478,7 @@ nest_plan<4> plan_gradient(const activation_layer_parameters& layer, const std::
   const bool has_shared_elements = plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value];
   if (plan.nest.run_length <= 1 || !has_shared_elements) return plan;
   // Kernels don't support an operand in which several batch items share an element. In this case, each element is
-  // processed as a run of its own.
+  // processed as a run of its own, and the old runs become the outermost loop.
   const auto element_stride = [&](size_t operand) { return ptrdiff_t{plan.is_broadcast[operand] ? 0 : 1}; };
   plan.nest.add_dimension(plan.nest.run_length, {1, element_stride(out_delta), element_stride(forward_value), 0});
   plan.nest.run_length = 1;
@@ -514,7 +516,8 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
   }
 }
 
-// Executes the plan, and also computes the gradients of the slopes.
+// Executes the plan, and also computes the gradients of the slopes. The plan must give all elements with the same slope
+// to a single thread, since it adds to the slope's gradient.
 int compute_gradient_with_slope_deltas(const activation_filter& filter, const VELTActivation& activation,
                                        layer_gradient& gradient, const nest_plan<4>& plan,
                                        const VELTNDArrayDescriptor& slope_deltas, size_t threads) {
@@ -531,6 +534,12 @@ int compute_gradient_with_slope_deltas(const activation_filter& filter, const VE
 
 // --- The gradient of a layer ---
 
+// Makes chunks consist of whole channels if several channels were merged into each run. Otherwise, `pixels_per_channel`
+// is 0, and nothing changes.
+void align_chunks_to_channels(work_split& split, size_t pixels_per_channel) {
+  if (pixels_per_channel != 0) split.run_chunk_length = round_up(split.run_chunk_length, pixels_per_channel);
+}
+
 // Computes the gradients of the input and, if `slope_deltas` isn't null, of the slopes.
 int compute_elementwise_gradient(const activation_filter& filter, const VELTActivation& activation,
                                  layer_gradient& gradient, const VELTNDArrayDescriptor* slope_deltas) {
@@ -543,9 +552,14 @@ int compute_elementwise_gradient(const activation_filter& filter, const VELTActi
   const bool has_merged_channels = gradient.pixels_per_channel != 0;
   if (slope_deltas || has_merged_channels) split_by_channels(plan, is_transcendental(activation.function), threads);
 
+  if (slope_deltas) {
+    align_chunks_to_channels(plan.split, gradient.pixels_per_channel);
+    return compute_gradient_with_slope_deltas(filter, activation, gradient, plan, *slope_deltas, threads);
+  }
+
   const bool has_short_runs = plan.nest.rank != 0 && plan.nest.run_length <= max_packed_run_length;
   const bool have_same_slope = has_short_runs && !has_merged_channels && plan.nest.stride[slope_index][0] == 0;
-  if (!slope_deltas && have_same_slope) {        // successive short runs are processed together
+  if (have_same_slope) {                         // successive short runs are processed together
     const auto process_runs = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
       compute_gradient_of_strided_runs(activation, gradient, offset, strides, run_length, run_count);
     };
@@ -553,12 +567,8 @@ int compute_elementwise_gradient(const activation_filter& filter, const VELTActi
     return 0;
   }
 
-  if (!slope_deltas) plan.split = refine_split(plan.split, plan.nest.run_length);
-  // All pixels of a channel belong to the same chunk.
-  if (has_merged_channels)
-    plan.split.run_chunk_length = round_up(plan.split.run_chunk_length, gradient.pixels_per_channel);
-  if (slope_deltas)
-    return compute_gradient_with_slope_deltas(filter, activation, gradient, plan, *slope_deltas, threads);
+  plan.split = refine_split(plan.split, plan.nest.run_length);
+  align_chunks_to_channels(plan.split, gradient.pixels_per_channel);
   parallel_runs(
       plan, [&](const auto& offset, size_t n) { compute_run_gradient(activation, gradient, offset, n); }, threads);
   return 0;
