@@ -68,7 +68,7 @@ bool has_valid_output(const view& out, const view& x) {
 }
 
 // Loads the operands of a normalization operation. Optional inputs follow the required ones. If the stored epsilon is
-// negative, epsilon is an input.
+// negative, epsilon is an input, too. Index 0 stands for a missing input in `inputs_`, because input 0 is always x.
 class norm_operand_loader {
  public:
   // `required_inputs` is `norm_required_inputs` or `batch_norm_required_inputs`.
@@ -146,7 +146,9 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
 // An item is a matrix, such as the coordinates of all neighbors of a point. Each of its columns is a group.
 class transposed_normalizer {
  public:
-  // Whether transposing is possible and faster.
+  // Whether transposing is possible and faster. Here, a run of the plan is a row, which has one element of each group.
+  // `reduced_nest` loops over the rows of an item, and `group_nest` over the items. Gamma and beta may vary within an
+  // item, but must be the same for all items.
   static bool is_suitable(const axis_plan<norm_operands>& plan, const normalization_data& data) {
     const loop_nest<norm_operands>& group_nest = plan.group_nest;
     const loop_nest<norm_operands>& element_nest = plan.reduced_nest;
@@ -172,6 +174,8 @@ class transposed_normalizer {
     settings_.threads = 1;                     // for each block
   }
 
+  // Normalizes all items. `is_suitable` has checked that there are enough of them, and that at least
+  // `min_items_per_block` fit into a buffer.
   void normalize_all() const {
     const size_t items_per_block =
         max_block_elements / item_length_ / min_items_per_block * min_items_per_block;
@@ -222,8 +226,9 @@ class transposed_normalizer {
     normalize_columns(ordered_settings, buffer, item_count, {4, 5});
   }
 
-  // Normalizes some columns of all transposed items. The buffer has the layout [row_count][row_length][item_count]. The
-  // strides of views are those of rows, columns and items.
+  // Normalizes some columns of all transposed items in place. The buffer has the layout
+  // [row_count][row_length][item_count]. The strides of views are those of rows, columns and items. Each group extends
+  // along the rows. Gamma and beta keep their own layout, in which the elements of a row are contiguous or the same.
   void normalize_columns(const normalization& settings, float* buffer, size_t item_count, range columns) const {
     const auto make_view = [&](void* data, const std::array<ptrdiff_t, 3>& strides) {
       const ptrdiff_t offset = static_cast<ptrdiff_t>(columns.begin) * strides[1];
@@ -258,8 +263,8 @@ struct norm_plan {
 };
 
 // Executes a normalization that computes means over the dimensions in the bit mask `reduced_axes`. Gamma and beta vary
-// along `parameter_axes`. set_summation_order(settings, x, out) sets the order of additions and the rounding, which
-// depend on the kind of normalization.
+// along `parameter_axes`. set_summation_order(settings, x, out) sets `four_partial_sums` and `rounds_before_addend`.
+// These determine the order of additions and the rounding, which depend on the kind of normalization.
 template <class Record, class F>
 int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_axes, uint32_t parameter_axes,
                      F&& set_summation_order) {
@@ -275,7 +280,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_ax
   });
   if (!plan) return -1;
   if (plan->groups.element_count() == 0) return 0;
-  normalization settings = plan->settings;
+  normalization settings = plan->settings;     // a copy, because epsilon can be an input that changes
   normalization_data data{};
   if (!loader.load_pointers(data, settings.epsilon)) return -1;
   if (transposed_normalizer::is_suitable(plan->groups.plan(), data))
@@ -304,7 +309,8 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   return 0;
 }
 
-// The operations that apply these parameters to their results need contiguous images, and a value for each channel.
+// Reads the parameters of a batch normalization that another operation applies to its own result, in place. Such
+// operations need contiguous images, and a value for each channel.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
   const norm_operand_loader loader(call, no_epsilon, batch_norm_required_inputs);
   normalization settings =
@@ -373,7 +379,8 @@ struct planned_spatial_norm {
   l2_norm_plan groups;
 };
 
-// Plans an L2 or RMS normalization for the shapes of its operands. Returns false if the shapes are invalid.
+// Plans an L2 or RMS normalization for the shapes of its operands. Returns false if the shapes are invalid. A "written"
+// RMS normalization replaces several operations of a model, and rounds like these after each step.
 bool plan_spatial_norm(const OpCall& call, planned_spatial_norm& plan) {
   const auto& params = op_params<velt_graph_spatial_norm_params>(call);
   const bool is_rms = params.mode != spatial_norm_mode::l2_norm;
@@ -386,6 +393,7 @@ bool plan_spatial_norm(const OpCall& call, planned_spatial_norm& plan) {
     call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.");
     return false;
   }
+  // The order of the multiplications depends on the layout. It affects the last bit, so results would change otherwise.
   const bool are_items_contiguous = has_contiguous_batch_items(x) && has_contiguous_batch_items(out);
   plan.settings = {.epsilon = params.epsilon,
                    .uses_mean = is_rms,
@@ -411,6 +419,7 @@ int execute_spatial_norm_op(const OpCall& call) {
     settings.epsilon = *epsilon;
   }
   if (plan->groups.element_count() == 0) return 0;
+  // Input 1 is either epsilon, which only L2 normalizations read from an input, or the scale of an RMS normalization.
   const bool has_scale = settings.uses_mean;
   void* const out = call.data(0);
   const void* const x = call.data(1);

@@ -142,7 +142,8 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_te
   if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is already part of "rsqrtvar"
   add_input("addend");
   set_kernel_and_parameters(call, unit);
-  // The output may overwrite the memory of an input. Kernels over the channels don't support this.
+  // An output that is only in use after the operation may overwrite an input that is only in use during it. Kernels
+  // over the channels don't support this.
   const bool is_channel_norm = norm == norm_kind::channel || norm == norm_kind::channel_v2;
   if (!is_channel_norm) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after_operation;

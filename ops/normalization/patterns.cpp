@@ -66,7 +66,8 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
 }
 
 // Returns a pattern for (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance +
-// epsilon), or sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
+// epsilon), or sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction. `is_converted_to_fp16` adds the
+// casts that are before the squares and after the root if the compiler has converted the model to fp16.
 PatternPointer make_channel_norm_pattern(bool has_gamma_and_beta, bool epsilon_in_sqrt, bool is_converted_to_fp16) {
   const auto x = make_any_pattern("input");
   const auto epsilon = make_constant_pattern("epsilon");
@@ -182,7 +183,7 @@ bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   const Tensor* epsilon = match.find("epsilon");
   if (epsilon && !epsilon->is_inline_constant()) return false;
   const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
-  return mean_epsilon + root_epsilon >= 0;               // false for NaN
+  return mean_epsilon + root_epsilon >= 0;               // both are added below the root; false for NaN
 }
 
 // Whether the fused RMS normalization returns the same bits as the operations that it replaces. This requires fp32.
@@ -298,6 +299,8 @@ Fusions normalization_fusions() {
                        .rewrite = rewrite_layer_norm_mixed_type,
                        .is_enabled = is_enabled});
   }
+  // An RMS normalization that may round differently from the model is only used if the model is optimized for KORV, or
+  // converted to a narrower type. Otherwise, the fused operation must return the same bits.
   fusions.push_back(
       {.pattern = make_rms_norm_pattern({}, is_rms_norm),
        .rewrite = rewrite_rms_norm,

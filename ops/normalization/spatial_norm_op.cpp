@@ -55,8 +55,9 @@ int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_ten
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SPATIAL_NORM, {"output"}, {"input"});
   for (const char* parameter : {"epsilon", "scale"})
     if (const Tensor* tensor = find_input(parameter)) call.inputs.push_back(ir_tensors.at(tensor));
-  const float stored_epsilon = find_input("epsilon") ? -1 : epsilon;
-  const size_t normalized_axis_count = is_rms ? 1 : 3;
+  constexpr float epsilon_is_input = -1;
+  const float stored_epsilon = find_input("epsilon") ? epsilon_is_input : epsilon;
+  const size_t normalized_axis_count = is_rms ? 1 : 3;   // the last dimension, or a whole image
   set_kernel_params(call, *this,
                     velt_graph_spatial_norm_params{.mode = mode,
                                                    .epsilon = stored_epsilon,

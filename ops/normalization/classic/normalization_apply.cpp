@@ -12,13 +12,14 @@ float_tensor get_beta(const normalization_filter& filter) {
   return {type_descriptor(VELTDataTypeFloat32), &zero};
 }
 
-// Returns the groups of a batch that are normalized together.
+// Returns the groups of a batch that are normalized together. `make_index_view` numbers the parameters and statistics:
+// the offset of an element in such a view is the index of the gamma or the mean that belongs to the element.
 normalized_groups plan_groups(const normalization_filter& filter, const filter_call& call, bool is_training) {
   const normalization_layer_parameters& parameters = filter.layer;
   const view images = make_images_view(filter, parameters.i_desc, call.batch_size, call.in_stride);
   const uint32_t normalized_axes = normalized_dimensions(filter);
   const uint32_t parameter_axes = gamma_and_beta_dimensions(filter);
-  // Missing tensors have a single index.
+  // Missing tensors have a single index. Only training calls store the deviation and the normalized input.
   constexpr uint32_t no_dimensions = 0, all_dimensions = ~0u;
   return {{images,                                                                                   // norm_x
            make_images_view(filter, parameters.o_desc, call.batch_size, call.out_stride),            // norm_out
@@ -31,8 +32,9 @@ normalized_groups plan_groups(const normalization_filter& filter, const filter_c
           normalized_axes};
 }
 
-// Normalizes a batch. Training calls also store the values that the gradients need in the layer's cache, beginning with
-// image `first_sample`.
+// Normalizes a batch. Training calls also update the moving mean and variance, and store the values that the gradients
+// need in the layer's cache, beginning with image `first_sample`. Only instance normalizations, which have a mean for
+// each channel of an image, begin with another image than the first one.
 void normalize_batch(const normalization_filter& filter, const filter_call& call, bool is_training,
                      size_t first_sample = 0) {
   const normalization_layer_parameters& parameters = filter.layer;

@@ -68,6 +68,7 @@ class backward_pass {
       if (needs_parameter_deltas) compute_parameter_deltas(make_groups(parameter_sum_axes));
       return;
     }
+    // Small images only need one pass for all gradients.
     if (needs_parameter_deltas && filter_.type == filter_type::instance_normalization) {
       const image_groups channel_groups = make_groups(parameter_sum_axes);
       if (are_runs_small_planes(channel_groups)) return compute_plane_deltas(channel_groups);
@@ -133,7 +134,7 @@ class backward_pass {
   };
 
   // Computes the sums of each group. Calls add_run(offsets, n, group) for each run of contiguous elements, which adds
-  // the run to `sums`. If there are many runs, totals are kept in double precision.
+  // the run to `sums`. If there are many runs, the sums of 1024 runs at a time are added to totals in double precision.
   template <class F>
   static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                                     const F& add_run) {
@@ -206,9 +207,11 @@ class backward_pass {
     });
   }
 
+  // Computes the gradient of the input. If `writes_parameter_deltas` is set, the same sums are also the gradients of
+  // beta and gamma. Those don't depend on gamma, so they are written before the sums are multiplied by it.
   void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
-    // Whether gamma varies among the elements that are normalized together. It doesn't if these groups have a single
-    // element.
+    // Whether gamma varies among the elements that are normalized together. In layer and group normalizations, the
+    // statistics are only not broadcast to whole runs if each group has a single element, and then gamma doesn't vary.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
@@ -229,14 +232,15 @@ class backward_pass {
     }
   }
 
+  // Writes the gradient of the input for a chunk of groups, whose sums include gamma.
   void write_chunk_input_deltas(const image_groups& groups, const group_chunk& chunk, const group_sums& sums) const {
-    alignas(64) float gradient_scales[image_groups::max_groups];
+    alignas(64) float gradient_scales[image_groups::max_groups];   // 1 / (deviation * group size)
     for (size_t i = 0; i < chunk.group_count; ++i)
       gradient_scales[i] = filter_.inverse_variance[groups.group_offsets(chunk, i)[statistic_index]];
     const auto group_size = static_cast<float>(groups.group_size());
     const bool is_broadcast = groups.has_broadcast_statistics();
     const auto write_block = [&](const gradient_block& block, size_t group) {
-      // If sums aren't broadcast, each element of the block belongs to another group.
+      // If sums aren't broadcast, the run has one element of each group, so element i of the run belongs to sum i.
       const size_t first_sum = is_broadcast ? group : block.first_element;
       float_tensor::fp32_buffer gamma_buffer;
       input_delta_args args = {
@@ -255,7 +259,7 @@ class backward_pass {
 
   // Computes all gradients of an instance normalization with small images in a single pass. The sums over each image
   // are used for the gradient of the input. They are also added to the sums of their channel, which are the gradients
-  // of gamma and beta.
+  // of gamma and beta. Each run must be a whole channel of an image that fits into one block (`are_runs_small_planes`).
   void compute_plane_deltas(const image_groups& channel_groups) const {
     channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
@@ -270,7 +274,8 @@ class backward_pass {
       write_parameter_deltas(chunk, sums);
     });
   }
-  // Writes the gradient of the input for a plane, which is one channel of an image.
+  // Writes the gradient of the input for a plane, which is one channel of an image. `inverse_variance` contains
+  // 1 / (deviation * plane size).
   void write_plane_input_deltas(const gradient_block& plane, gradient_sums plane_sums) const {
     const float gamma = gamma_ ? gamma_.read_as_fp32(plane.run_offset[parameter_index]) : 1;
     // adding 0 converts -0 to 0, as in sums over several runs
@@ -433,6 +438,7 @@ int normalization_filter_apply_backward_batch(const normalization_filter& filter
                                   .gamma = make_float_tensor(gamma_delta),
                                   .out_stride = gradients.out_delta_stride,
                                   .in_stride = gradients.in_delta_stride,
+                                  // `check_arguments` rejects this flag for beta and gamma
                                   .accumulate = is_accumulated_gradient(gradients.in_delta)};
   backward_pass(filter, call, float_gradients).compute_deltas();
   return 0;
