@@ -21,8 +21,8 @@ template <size_t N> bool load_data_pointers(const OpCall& call, kernel_operands<
 }
 
 // Copies inputs whose elements are needed after the output has overwritten them. This happens if the output shares the
-// memory of an input with a dynamic size, and this input is broadcast. `operands` then refers to the returned copies,
-// which must outlive the execution.
+// memory of an input with a dynamic size, and this input is broadcast. With static sizes, the compiler excludes this.
+// `operands` then refers to the returned copies, which must outlive the execution.
 template <size_t N>
 std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_element_count,
                                                               kernel_operands<N>& operands) {
@@ -51,7 +51,8 @@ void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kern
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), thread_count)) {
     const auto kernel_function = kernel.compute_elements[broadcast_mask_of(plan.is_broadcast)];
     kernel_function(operands.data[0], &operands.data[1], n);
-    // A call with constants can't be repeated, because the constants are on the stack of the calling function.
+    // `data` has the addresses of the N operands, followed by those of the function's constants, if there are any. A
+    // call with constants can't be repeated, because the constants are on the stack of the calling function.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(kernel_function, operands.data, n);
     return;
@@ -61,7 +62,7 @@ void run_kernel_and_cache_call(const OpCall& call, const arithmetic_kernel& kern
     velt::run_kernel(kernel, plan.deserialize(), operands);
   } else {
     kernel_operands<N> safe_operands = operands;
-    const auto copies = copy_overwritten_inputs(call, n, safe_operands);
+    const auto copies = copy_overwritten_inputs(call, n, safe_operands);   // owns memory of `safe_operands`
     velt::run_kernel(kernel, plan, safe_operands);
   }
 }
@@ -188,7 +189,7 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
   const TargetUnit unit = target_unit_of_dynamic_kernel(call.op.kernel_id);
   const uint32_t kernel_id = arithmetic_binary_device_kernel_id(params, new_plan, unit);
   if (kernel_id == KERNEL_ARITHMETIC_BINARY) return true;
-  const bool is_vxa_kernel = kernel_id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2;
+  const bool is_vxa_kernel = kernel_id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2;      // SME kernels have lower ids
   if (is_vxa_kernel) log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
   else call.fail(error, no_sme_message);
   return false;
@@ -246,6 +247,7 @@ unary_kernel find_unary_kernel(const OpCall& call) {
   constexpr size_t first_constant_input = 1, second_constant_input = 2;
   const float first_constant = load_constant(call, first_constant_input, stored_first_constant);
   const float second_constant = load_constant(call, second_constant_input, params.beta);
+  // Only the first constant can be an epsilon, which must not be rounded to 0.
   return {.kernel = get_constant_arithmetic_kernel(type, params.function),
           .constants = {convert_constant(type, avoid_underflow(type, first_constant)),
                         convert_constant(type, second_constant)}};

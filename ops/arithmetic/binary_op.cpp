@@ -108,7 +108,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& i
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit != TargetUnit::Default)
       call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);
-    const bool is_empty = plan.nest.run_length == 0;
+    const bool is_empty = plan.nest.run_length == 0;     // then all inputs are stored as scalars
     call.set_parameters(velt_graph_arithmetic_binary_params{
         .data_type = dynamic_params.data_type,
         .function = function,

@@ -129,7 +129,8 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   }
   const arithmetic_kernel* kernel = get_unary_arithmetic_kernel(output.data_type, constants.function);
   if (!kernel) return false;
-  // The kernel is called for single elements, because it may use approximations for several ones.
+  // The kernel is called for single elements, because it may use approximations for several ones. A single element is
+  // passed as a broadcast input, so that the kernel computes the function only once.
   const auto compute_single_element = kernel->compute_elements[broadcast_mask_of<2>({false, true})];
   const kernel_operands<2> operand_pointers(operands);
   for_each_element<2>(operands, [&](const auto& offset) {

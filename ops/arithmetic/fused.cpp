@@ -149,6 +149,7 @@ class fused_step {
     const auto& params = op_params<velt_graph_activation_params>(call);
     if (params.function == VELTActivationFunctionPReLUPerChannel) return false;
     const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
+    // With dynamic shapes, `runs` only has `use_dispatch`, which allows several threads.
     single_thread_ = is_dynamic ? !params.runs.use_dispatch : params.runs.single_thread != 0;
     const VELTDataType type = params.data_type;
     const VELTActivation activation = load_activation(call, params);
@@ -195,7 +196,8 @@ class fused_step {
     return plan.nest.run_length > 3;
   }
 
-  // Prepares a binary operation that reads the result of the operation before it as its input `input_index`.
+  // Prepares a binary operation that reads the result of the operation before it as its input `input_index`. The
+  // elements of the other input must be a single run, long runs, or short runs that can be packed.
   bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
     std::array<view, 3> operands;
     if (!load_operand_views(call, operands)) return false;
@@ -280,7 +282,7 @@ class fused_steps {
     while (input_index < call.input_count() && call.input(input_index).id != last_result.id) ++input_index;
     const bool reads_last_result = input_index < call.input_count();
     if (!reads_last_result || last_result.id.storage() != IR::Storage::workspace) return false;
-    constexpr size_t fused_op_count = 2;
+    constexpr size_t fused_op_count = 2;         // the last operation and this one
     if (is_used_by_other_operations(call.context, last_result, last_operation, fused_op_count)) return false;
     // The operation may read the last result twice, as in x * x. If it reads a part of the last result as its other
     // input, `try_initialize` returns false, because both overlap.

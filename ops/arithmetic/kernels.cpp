@@ -176,6 +176,7 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
   const std::optional<uint32_t> vxa3_kernel =
       find_accelerator_kernel(vxa3_kernels, type, params.function, plan.is_broadcast);
   if (!vxa3_kernel) return generic_kernel;
+  // The kernel for generation 2 has the id before that for generation 3.
   return vxa_generation == 2 ? *vxa3_kernel - 1 : *vxa3_kernel;
 }
 

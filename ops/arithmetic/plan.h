@@ -97,7 +97,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
   merge_dimensions(nest);
 
   // Among operations with a single input, only those of the C interface can broadcast it.
-  const bool allows_broadcast = N > 2 || merge_order == axis_merge_order::first_axis_first;
+  const bool is_for_c_interface = merge_order == axis_merge_order::first_axis_first;
+  const bool allows_broadcast = N > 2 || is_for_c_interface;
   const bool is_first_input_broadcast = nest.rank > 0 && nest.stride[1][0] == 0;
   if (allows_broadcast) plan.is_broadcast = split_off_run(nest);
   else split_off_contiguous_run(nest);
@@ -105,6 +106,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_orde
   // really is, because kernels may compute broadcast elements differently.
   if constexpr (N == 2) plan.is_broadcast[1] = allows_broadcast && is_first_input_broadcast;
 
+  // In the other orders, dimensions of size 1 were only needed to find the runs. The loops over the runs are merged
+  // without them.
   if (merge_order != axis_merge_order::any) {
     remove_unit_dimensions(nest);
     merge_dimensions(nest);

@@ -94,7 +94,8 @@ template <size_t N> class kernel_runner {
     for (size_t i = 0; i < N; ++i) strides[i] = outer_nest.stride[i][inner_axis];
     outer_nest.remove_dimension(inner_axis);
 
-    // In the plan, each element is a run. Here, the elements along the inner dimension are.
+    // In the plan, each element is a run, and a chunk has `runs_per_chunk` elements. Here, the elements along the inner
+    // dimension are a run. So a chunk has several of these runs, or a part of one if they are longer than a chunk.
     work_split split = plan_.split;
     split.run_count = outer_nest.run_count();
     split.run_chunk_length = std::min(inner_length, split.runs_per_chunk);
@@ -132,6 +133,7 @@ template <size_t N> class kernel_runner {
   }
 
   // Packs the inputs of several short runs into contiguous blocks, so that each kernel call computes more than one run.
+  // The elements of the output must be contiguous across runs.
   void compute_packed_runs(range runs) const {
     const size_t run_length = plan_.nest.run_length;
     const size_t first_element = runs.begin * run_length;
@@ -176,6 +178,7 @@ template <size_t N> class kernel_runner {
         const size_t run_offset = plan_.is_broadcast[i] ? 0 : first;
         return operands_.element_at(i, offset[i] + static_cast<ptrdiff_t>(run_offset));
       };
+      // blocks are shorter than the maximum, so n + 1 stands for a single block
       compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n,
                         activation_ ? max_activated_block_length : n + 1, get_input);
     };

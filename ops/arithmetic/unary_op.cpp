@@ -190,7 +190,7 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     params.data_type = type;
     params.function = function;
     params.runs = serialize_plan(plan);
-    const bool is_empty = plan.nest.run_length == 0;
+    const bool is_empty = plan.nest.run_length == 0;     // then all inputs are stored as scalars
     for (size_t i = 0; i < 3; ++i) {
       params.input_type[i] = operands[i + 1].data_type;
       params.input_is_scalar[i] = is_empty || plan.is_broadcast[i + 1];

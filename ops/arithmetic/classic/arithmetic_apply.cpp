@@ -101,6 +101,7 @@ bool compute_outputs(const arithmetic_filter& filter, const operand_views& views
                              .can_split_runs = true,
                              .is_transcendental = filter.function->is_transcendental};
   plan.split = split_filter_work(work, threads);
+  // `run_kernel` only supports an activation for runs with several elements.
   const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
   run_kernel(kernel, plan, operands, threads, fuses_activation ? &filter.activation : nullptr);
   return fuses_activation || filter.activation.function == 0;

@@ -135,7 +135,8 @@ bool load_operands(const arithmetic_filter& filter, const arithmetic_call& call,
 // Searches for two different indices of a tensor that have the same offset. The difference of the indices is chosen for
 // one dimension after the other, beginning with the largest stride. `remaining_dimensions` dimensions are left, and the
 // difference in the others leads to offsets that are `offset_difference` apart. For example, if two dimensions of size
-// 3 have the strides 1 and 2, the indices (2, 0) and (0, 1) have the same offset.
+// 3 have the strides 1 and 2, the indices (2, 0) and (0, 1) have the same offset. Strides must be ascending and not
+// negative.
 bool has_overlapping_elements(const view& tensor, size_t remaining_dimensions, ptrdiff_t offset_difference,
                               bool has_different_index) {
   if (remaining_dimensions == 0) return has_different_index && offset_difference == 0;
@@ -145,7 +146,9 @@ bool has_overlapping_elements(const view& tensor, size_t remaining_dimensions, p
   if (max_difference == 0) return has_overlapping_elements(tensor, dimension, offset_difference, has_different_index);
   if (stride == 0) return true;
 
-  // The largest offset that the dimensions with smaller strides can compensate limits the differences to try.
+  // The dimensions with smaller strides can compensate an offset of up to `max_offset`. So only those differences are
+  // tried for which |offset_difference + difference * stride| <= max_offset. The divisions round toward 0, which may
+  // add a difference to this range, but never removes one.
   ptrdiff_t max_offset = 0;
   for (size_t k = 0; k < dimension; ++k) max_offset += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
   const ptrdiff_t first = std::max(-max_difference, (-max_offset - offset_difference) / stride);
@@ -363,14 +366,16 @@ struct gradient_buffers {
     return gradient_views[i].data != nullptr;
   }
 
-  // Sets the buffer to the value to which kernels add the gradient of input i. Returns how they must write it.
+  // Sets the buffer to the value to which kernels add the gradient of input i. Returns how they must write it. The
+  // modes `store` and `add_to_zero` both overwrite the old content, but differ in the rounding.
   gradient_mode initialize_gradient(const backward_operands& args, size_t i) {
+    // An in-place gradient replaces the output's gradient. `check_gradient_in_place` has excluded accumulation.
     if (args.is_in_place(i)) return gradient_mode::store;
     const bool is_added_to_other_gradient = find_first_sharing_input(args, i) != i;
     if (is_added_to_other_gradient) return gradient_mode::add;
 
     const bool accumulate = is_accumulated_gradient(args.gradient_descriptors[i]);
-    if (gradient_sums[i]) {
+    if (gradient_sums[i]) {                      // the sums have an fp32 buffer of their own
       gradient_sums[i]->initialize_sums(accumulate);
       return gradient_mode::add;
     }
@@ -472,6 +477,7 @@ class gradient_computation {
       gradients[i] = {.data = nullptr,               // `run_backward` sets the address for each run
                       .mode = buffers_.write_modes[i],
                       .is_single_element = plan.broadcast[first_delta + i],
+                      // a buffer of another type than the gradient always has fp32 sums
                       .is_fp32 = buffers_.gradient_views[i].data_type != args_.in_delta[i].data_type};
     run_backward(kernel_, plan, operands, gradients, args_.input_count, filter_.thread_count());
     buffers_.flush_sums();
@@ -505,7 +511,8 @@ class gradient_computation {
 };
 
 // Computes the gradients of all inputs. If `uses_forward_output` is set, the kernel reads the output of the forward
-// call instead of the inputs.
+// call instead of the inputs. A kernel call processes a run, in which each operand that it reads or writes must be
+// contiguous or broadcast. `limits_run_length` marks these operands.
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
                        const arithmetic_backward_kernel& kernel, bool uses_forward_output, gradient_buffers& buffers) {
   constexpr unsigned all_inputs_mask = 7;
@@ -542,7 +549,7 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   // If the layer has an activation, first computes the gradient of the activation's input into a buffer. This is the
   // gradient of the arithmetic function's output.
   const bool has_activation = filter.activation.function != 0;
-  const void* const activation_delta = args.out_delta.data;
+  const void* const activation_delta = args.out_delta.data;      // gradient of the activation's output
   std::optional<call_scratch> function_delta;
   if (has_activation) {
     function_delta.emplace(filter.parameters, spanned_elements(args.out_delta),

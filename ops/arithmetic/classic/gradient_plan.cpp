@@ -50,6 +50,7 @@ template <size_t lane_count> float sum_run(const float* terms, size_t n) {
   // The last block ends with the last term, so it can overlap the blocks before. The partial sums begin with the terms
   // that only the last block has. For example, 10 terms in blocks of 4 are the terms 0 to 3, 4 to 7 and 6 to 9, and
   // the partial sums begin with 0, 0, and the terms 8 and 9.
+  // If there is only one block, it counts as one of the other blocks.
   const size_t last_block_begin = n - lane_count;
   const size_t other_blocks_end = lane_count * std::max<size_t>(1, (n - 1) / lane_count);
   float sums[lane_count];
@@ -123,7 +124,7 @@ class packed_gradient_computation {
 
   // Computes the gradients of several runs in one kernel call, which needs contiguous elements. If a gradient has other
   // strides than the output's gradient, as that of a broadcast input does, the kernel writes its terms to a buffer, and
-  // they are added to the gradient afterwards.
+  // they are added to the gradient afterwards. The runs have at most `input_packer::max_elements` elements.
   void compute_packed_runs(range runs, input_packer (&inputs)[3]) const {
     const size_t first_element = runs.begin * plan_.nest.run_length;
     const size_t n = runs.size() * plan_.nest.run_length;
@@ -207,6 +208,7 @@ class direct_gradient_computation {
   using operand_offsets = std::array<ptrdiff_t, operand_count>;
 
   // Computes n elements of a run, from element `first_element` on. `offset` has the offsets of the run in all operands.
+  // In a strided call, the n elements are successive runs with a single element.
   void compute_run(const operand_offsets& offset, size_t first_element, size_t n) const {
     gradient run_gradients[3];
     const void* in[3];
@@ -323,6 +325,9 @@ void use_strided_calls(backward_plan& plan, bool has_sums) {
 // For example, if a bias of 64 elements was added to 100 x 64 elements, the gradients consist of 100 runs of 64
 // elements. The runs form a group, because the gradient of the bias is their sum, and a single thread must add them in
 // order.
+//
+// The order of the loops depends on whether there are several threads, so the work is split twice: first to find this
+// out, and then with the final runs.
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads) {
   const view& delta = *operands[output_delta].tensor;
   backward_plan plan;
@@ -347,10 +352,12 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   }
 
   if (nest.run_length == 1 && nest.rank > 0) {
-    use_strided_calls(plan, has_sums);           // a call takes the place of `strided_call_length` runs
+    // Kernel calls now take the place of runs, and each processes `strided_call_length` of them. They belong to the
+    // inner loop, which is a loop within the groups if these have several runs.
+    use_strided_calls(plan, has_sums);
     if (work.runs_per_group > 1) work.runs_per_group /= plan.strided_call_length;
     else work.group_count /= plan.strided_call_length;
-    work.can_split_runs = !has_sums;
+    work.can_split_runs = !has_sums;             // the elements of a call may be terms of the same sum
   } else {
     const bool* const is_gradient_broadcast = &plan.broadcast[first_delta];
     const bool has_sums_within_runs = std::count(is_gradient_broadcast, is_gradient_broadcast + input_count, true) != 0;
