@@ -165,8 +165,9 @@ template <size_t C> void compute_softmax_of_rows(const softmax_plan<2, C>& plan,
   });
 }
 
-// Computes a softmax for each column. Columns must be adjacent in memory, and `outer_nest` may only have one dimension,
-// the batch. All columns of a chunk are passed to the kernel in one call, so that it can combine narrow blocks.
+// Computes a softmax for each column, which is a group of the plan. Columns must be adjacent in memory, and
+// `outer_nest` may only have one dimension, the batch items. All columns of a chunk are passed to the kernel in one
+// call. So it can process several items together if they have few columns.
 template <size_t C>
 void compute_softmax_of_column_batch(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
   const ptrdiff_t out_item_stride = plan.outer_nest.stride[output_index][0];
@@ -183,7 +184,7 @@ void compute_softmax_of_column_batch(const softmax_plan<2, C>& plan, const softm
   for_each_chunk(plan.split, plan.adjacent_group_count, all_cores, compute_chunk);
 }
 
-// Computes a softmax for each column. The columns can have any strides.
+// Computes a softmax for each column, which is a group of the plan. The columns can have any strides.
 template <size_t C> void compute_softmax_of_columns(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
   parallel_softmax(plan, [&](const std::array<ptrdiff_t, 2>& first_offset, size_t column_count, size_t) {
     // A kernel call can only process several columns if they are adjacent in memory.
@@ -243,7 +244,7 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {
     std::array<view, 2> tensors;
     if (!load_equal_shapes(call, tensors)) return false;
-    const bool single_thread = !params.runs.use_dispatch;
+    const bool single_thread = !params.runs.use_dispatch;   // the only field of `runs` that dynamic shapes use
     new_plan = plan_activation<2>(tensors, params.function, single_thread);
     return true;
   });

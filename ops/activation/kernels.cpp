@@ -151,7 +151,8 @@ static std::optional<velt_graph_softmax_params> make_row_softmax_params(const so
 }
 
 // Returns the parameters of a softmax over columns of the dimension `axis`. They describe `outer_size` blocks of
-// `inner_size` adjacent columns. Returns nullopt if this takes more loops.
+// `inner_size` adjacent columns. Returns nullopt if this takes more loops. Each group of the plan is a column, and
+// interleaved groups are columns that are adjacent in memory.
 static std::optional<velt_graph_softmax_params> make_column_softmax_params(const softmax_plan<2>& plan,
                                                                            const view& output, const view& input,
                                                                            size_t axis) {

@@ -63,7 +63,8 @@ inline bool has_contiguous_softmax_axis(const view& output, const view& input, s
 std::optional<velt_graph_softmax_params> make_softmax_params(const view& output, const view& input, size_t axis);
 
 // Converts the stored parameters of a softmax to a plan for its execution. For a softmax over contiguous rows,
-// `axis_size` is 0, `inner_size` is the length of the rows, and `outer_size` their number.
+// `axis_size` is 0, `inner_size` is the length of the rows, and `outer_size` their number. The rows are then the
+// adjacent groups of the plan, which may be strided.
 inline softmax_plan<2, 1> make_softmax_plan(const velt_graph_softmax_params& params) {
   softmax_plan<2, 1> plan;
   const auto make_strides = [](uint64_t out, uint64_t in) {

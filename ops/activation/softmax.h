@@ -17,7 +17,8 @@ namespace velt {
 // need a few.
 template <size_t N, size_t Capacity = 9> struct softmax_plan {
   loop_nest<N, Capacity> element_nest;     // loops over the elements of a group, in the order of the output's memory
-  size_t adjacent_group_count = 1;         // number of adjacent groups that are processed together
+  // Number of groups that are processed together. They are adjacent in their dimension, but may be strided in memory.
+  size_t adjacent_group_count = 1;
   std::array<ptrdiff_t, N> group_stride{};   // distance between adjacent groups in each tensor, in elements
   loop_nest<N, Capacity> outer_nest;       // loops over sets of adjacent groups, at the offsets of their first groups
   work_split split;                      // how to split `outer_nest` for threads; its runs are sets of groups

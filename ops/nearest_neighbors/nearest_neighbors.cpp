@@ -127,7 +127,8 @@ bool neighbor_lists::may_get_distant_neighbors(range samples) const {
                      [](float max_distance) { return max_distance > 128; });
 }
 
-// Returns the part of the chunk whose samples aren't new.
+// Returns the part of the chunk whose samples aren't new: earlier updates have compared them with each other. They come
+// before all new samples, so this part begins where the chunk does.
 static range find_compared_samples(range chunk, size_t compared_sample_count) {
   return {chunk.begin, std::clamp(compared_sample_count, chunk.begin, chunk.end)};
 }
@@ -161,7 +162,7 @@ void neighbor_lists::compute_distances(range chunk, range queries, float* distan
 
 // Compares a chunk of samples with the queries. Inserts the queries into the lists of the chunk's samples, and the
 // chunk's samples into the lists of the queries. Samples in the chunk that are new themselves only get neighbors when
-// they are queries.
+// they are queries. Each sample is a neighbor of itself.
 void neighbor_lists::compare_chunk(range chunk, range queries) {
   load_queries(queries);
   float distances[queries_per_pass * chunk_size];

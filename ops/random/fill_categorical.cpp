@@ -56,9 +56,10 @@ class categorical_sampler {
     const auto block = static_cast<size_t>(target_block - cumulative_block_weights_);
     if (block != loaded_block_) accumulate_class_weights(block);
     const double weight_of_previous_blocks = block == 0 ? 0 : cumulative_block_weights_[block - 1];
+    // rounding errors could make the target exceed the weight of the block
     const double target_weight_in_block = std::min(target_weight - weight_of_previous_blocks, max_target_weight_);
     // The class in the block is the number of classes whose cumulative weight doesn't exceed the target. The loop has
-    // no branch, so that the compiler can vectorize it.
+    // no branch, so that the compiler can vectorize it. The padding is infinite, so it isn't counted.
     int64_t class_in_block = 0;
     for (size_t i = 0; i < padded_size_; ++i)
       class_in_block += cumulative_weights_[i] <= target_weight_in_block ? 1 : 0;
@@ -130,8 +131,9 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
     to_fp32.convert(class_count, element_ptr(probabilities, probability_offset), weights);
     if (are_logits) {
       constexpr size_t row_count = 1;
-      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, row_count, class_count,
-                          class_count);
+      const size_t row_length = class_count, row_stride = class_count;
+      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, row_count, row_length,
+                          row_stride);
     }
     categorical_sampler sampler(weights, class_count, block_sums);
     fill_row(stream, sampler, from_fp32, out, out_offset);

@@ -27,6 +27,7 @@ template <class Filler> void fill_rows(random_stream& stream, const view& out, s
   const loop_nest<1> nest = make_row_nest(out);
   const size_t row_count = nest.run_count(), row_length = nest.run_length;
   if (row_count == 0) return;
+  // Each chunk consists of whole rows, or is a part of a single long row.
   work_split split = make_single_chunk(row_count, row_length);
   constexpr size_t elements_per_chunk = 16384;
   if (!filler.must_run_in_order && threads != 1 && row_count * row_length > elements_per_chunk) {

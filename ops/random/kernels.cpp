@@ -65,6 +65,7 @@ int execute_random_op(const OpCall& call) {
                                      .first_parameter = std::bit_cast<float>(params.first),
                                      .second_parameter = std::bit_cast<float>(params.second),
                                      .allows_constant = true};
+  // Operations with a seed input also have inputs for the parameters of the distribution.
   if (params.has_seed_input && !read_parameters_from_inputs(call, distribution)) return -1;
   const size_t thread_count = params.single_thread ? 1 : resolve_thread_count(0);
   return fill_floats(stream, out, thread_count, distribution);
@@ -81,6 +82,7 @@ int deduce_random_shape(const ShapeCall& call) {
     const std::string error_text = QEF::shape_rules::random_categorical(input_sizes(call), params.size(), result);
     return write_output_shape(call, error_text, result);
   }
+  // The parameters of the distribution are inputs if the seed is one. The output's shape comes from a further input.
   const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
   if (call.op.input_count == parameter_count) return 0;
   if (params.is_shaped_like) return write_output_shape(call, no_error, input_sizes(call));

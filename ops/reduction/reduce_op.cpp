@@ -168,6 +168,8 @@ uint32_t reduce::choose_kernel_id(TargetUnit unit) const {
   return uses_matrix_extension ? extension_kernel : find_reduction_kernel(function, input("input")->data_type);
 }
 
+// On targets with the matrix accelerator VXA, some shapes have special kernels, the "kernel pool". They are only used
+// if the processor has no usable matrix extension.
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (hardware.vxa_generation > 0 && !has_usable_matrix_extension(hardware)) {

@@ -13,9 +13,11 @@
 namespace velt::graph_compiler::op {
 namespace {
 
+// Dimension k of a transposed image is dimension perm[k] of the original one.
 using image_axes = std::array<int64_t, 4>;
 constexpr image_axes to_channels_last{0, 2, 3, 1}, to_channels_first{0, 3, 1, 2};
 
+// Returns the operation as a transpose, or null if it isn't a transpose with the permutation `perm`.
 const permute* as_permute(const Operation* op, const image_axes& perm) {
   const auto* transpose = dynamic_cast<const permute*>(op);
   return transpose && std::ranges::equal(transpose->perm, perm) ? transpose : nullptr;
@@ -40,14 +42,16 @@ Operation* reduce::find_inverse_transpose() const {
     consumer = find_sole_user(consumer->output("output"));
   }
   if (!as_permute(consumer, to_channels_first)) return nullptr;
+  // Without the transposes, the reduction keeps the reduced axes with size 1. `to_channels_last` maps its axes to
+  // those of the original image.
   size_list expected_shape = in.shape;
   for (const int64_t axis : axes) expected_shape[static_cast<size_t>(to_channels_last[static_cast<size_t>(axis)])] = 1;
   return consumer->output("output")->shape == expected_shape ? consumer : nullptr;
 }
 
 // Returns the cast from fp16 to fp32 whose result only this sum reads, or null if there is none. The sum can read fp16
-// elements itself, since it adds them in fp32. Casts of squares are kept, because the patterns of normalizations contain
-// them.
+// elements itself, since it adds them in fp32. Casts of squares are kept, because the patterns of normalizations
+// contain them.
 const Operation* reduce::find_widening_cast() const {
   const bool can_read_fp16 = find_reduction_kernel(function, VELTDataTypeFloat16) == KERNEL_REDUCE_FP_SUM &&
                              get_target_hardware(target_of(*this)).is_host;
@@ -61,11 +65,14 @@ const Operation* reduce::find_widening_cast() const {
   return !is_square && find_sole_user(fp32_input) == this ? cast : nullptr;
 }
 
+// Applies the fusion that `find_fusion` has found: there is a cast before the sum, or transposes around the reduction.
 bool reduce::apply_fusion() {
   if (const Operation* cast = find_widening_cast()) {
     set_input("input", cast->input("input"));
     return true;
   }
+  // The reduction now reads the image before the first transpose, and reduces the axes from which its axes came. It
+  // keeps them with size 1, like the result of the second transpose.
   const Operation* transpose_after = find_inverse_transpose();
   for (int64_t& axis : axes) axis = to_channels_last[static_cast<size_t>(axis)];
   std::ranges::sort(axes);

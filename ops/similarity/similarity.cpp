@@ -25,13 +25,16 @@ struct vector_sets {
 
 // Computes the dot products of all pairs, in one row for each x. Returns 0 on success, otherwise the error code of the
 // matrix product. If `workspace_size` isn't null, only stores the required size of the workspace there.
+//
+// The matrix product is column-major. Each column of its matrices is a vector of y (A), a vector of x (B), or the
+// row of dot products for an x (C). So C is the product of A transposed and B.
 int compute_dot_products(const vector_sets& sets, VELTDataType product_type, void* products, uint64_t* workspace_size,
                          void* workspace) {
   const uint64_t bytes_per_element = element_bytes(sets.type);
   const gemm_operand vector_operand = {.data_type = sets.type,
                                        .row_bytes = sets.length * bytes_per_element,
                                        .alignment = static_cast<uint32_t>(bytes_per_element),
-                                       .interleave = 1};
+                                       .interleave = 1};   // not interleaved
   gemm_arguments args;
   args.transpose_a = true;
   args.m = sets.y_count;
@@ -96,7 +99,9 @@ int query_workspace_size(const vector_sets& sets, uint64_t* workspace_size) {
 int compute_from_dot_products(const vector_sets& sets, VELTSimilarityFunction function, float* workspace, float* out) {
   float* const products = workspace;
   float* const scratch = products + sets.x_count * sets.y_count;
-  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
+  constexpr uint64_t* no_size_query = nullptr;
+  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, no_size_query, scratch))
+    return status;
   const auto sum_squares = select_kernels_for_cpu(optimizer_table).sum_squares;
   const auto stride = static_cast<ptrdiff_t>(sets.length);
   float* const squared_lengths = scratch;

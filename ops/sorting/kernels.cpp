@@ -33,6 +33,7 @@ static bool is_valid_operation(const velt_graph_argsort_params& params, const Op
 }
 
 static bool is_valid_operation(const velt_graph_nms_params& params, const Operands& operands) {
+  // The number of selected boxes is an output if, and only if, there is a threshold.
   if (params.has_score_threshold > 1 || params.has_n_selected != params.has_score_threshold) return false;
   const nms_operands positions(params);
   if (operands.output_count() != positions.output_count || operands.input_count() < 2) return false;
@@ -67,6 +68,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
     indices = make_tensor_view(call.context, call.output(1));
     if (!indices.data || !have_same_sizes(indices, expected_shape)) return -1;
   }
+  // without indices, their type is 0, and only the length of the column is checked
   if (!can_hold_top_k_positions(input.size[axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = is_single_threaded<velt_graph_topk_params>(call);

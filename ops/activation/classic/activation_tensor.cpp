@@ -60,6 +60,8 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
   return 0;
 }
 
+// Gradients that are computed from the output compare it with the bounds of the function, to find clamped elements. The
+// output was rounded to its type, so the bounds must be rounded, too.
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   const auto round_to_output_type = [&](float bound) {

@@ -83,6 +83,8 @@ template <size_t N> class softmax_groups {
     return !overwrites_input;
   }
 
+  // Passes the groups to the kernel without copying them. The tensors must be fp32, and the elements of a group must
+  // have a constant stride (see `can_access_operands`).
   template <class F> void process_in_place(size_t threads, const F& compute_groups) const {
     const auto process_groups = [&](const auto& first_offset, size_t n, size_t) {
       groups_of_operands groups;
@@ -151,7 +153,7 @@ template <size_t N> class softmax_groups {
   }
 
   // Copies groups that are stored one after the other in the buffer, and not interleaved in the tensor. Contiguous
-  // elements are converted in one call.
+  // elements are converted in one call. `converter` was made for the tensor and the direction of the copy.
   void copy_separate_groups(const element_converter& converter, const buffered_groups& groups) const {
     const size_t operand = groups.operand;
     const ptrdiff_t group_stride = plan_.group_stride[operand];
@@ -200,7 +202,8 @@ template <size_t N> class softmax_groups {
   }
 
   // Copies groups that are interleaved only in the tensor. For example, two groups a and b are stored as a0 b0 a1 b1 a2
-  // b2 there, and as a0 a1 a2 b0 b1 b2 in the buffer. Transposes blocks of up to 16 elements of each group.
+  // b2 there, and as a0 a1 a2 b0 b1 b2 in the buffer. Transposes blocks of up to 16 elements of each group. `converter`
+  // was made for `direction`, so it either reads `transposed` or writes to it.
   void transpose_groups(copy_direction direction, const element_converter& converter,
                         const buffered_groups& groups) const {
     constexpr size_t max_block_elements = 16;
@@ -265,6 +268,8 @@ int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, cons
                                      .in_delta = static_cast<ptrdiff_t>(in_delta.row_stride)};
     softmax_rows_backward(kind, first_group, rows, group_length);
   };
+  // The kernel needs contiguous groups, so others are copied to buffers. If it accumulates, it adds to the old
+  // gradient, which must then be in the buffers, too.
   softmax_groups<3> groups(axes, gradient.operands, supported_groups::contiguous);
   return groups.process_all_groups(parameters, threads, gradient.accumulate, compute_row_gradients);
 }

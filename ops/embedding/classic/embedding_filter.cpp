@@ -194,6 +194,10 @@ class frequent_row_detector {
 };
 
 // Computes the gradient of the embedding table from the gradients of a batch. Functions throw if memory is exhausted.
+//
+// Sums are precise by two means, which can be combined. Gradients of 16-bit types are added in an fp32 buffer for each
+// row. The sums of frequent rows, which have more than `max_fp32_terms` gradients, are split into partial sums, whose
+// totals have double precision.
 class table_gradient_computation {
  public:
   // `index_strides` has the strides of `out_delta` along the dimensions of the indices.
@@ -213,7 +217,8 @@ class table_gradient_computation {
   // Returns 0, or -1 after logging an error if an index is invalid.
   int compute_gradient(bool adds_to_gradient) {
     if (!validate_and_count_indices()) return -1;
-    // Allocate all memory before anything is written.
+    // Allocate all memory before anything is written. `fp32_rows` describes the rows in the buffers: they have the
+    // sizes of the table's rows, but are contiguous.
     view fp32_rows = table_gradient_;
     const size_t row_length = set_contiguous_fp32_layout(fp32_rows, embedding_.row_rank());
     filter_vector<float> buffers(row_buffers_.buffer_count() * row_length, 0,
@@ -246,7 +251,8 @@ class table_gradient_computation {
   }
 
   // Checks all indices before anything is written. Also counts how often rows occur, and assigns buffers to rows.
-  // Returns false after logging an error.
+  // Returns false after logging an error. The loop captures copies of pointers, so that the compiler can keep them in
+  // registers.
   bool validate_and_count_indices() {
     std::optional<size_t> invalid_row;
     const bool has_buffers = row_buffers_.is_enabled();
@@ -264,7 +270,7 @@ class table_gradient_computation {
       return report_failure_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range",
                                               *invalid_row);
     frequent_rows_.find_frequent_buckets();
-    // Partial sums need contiguous rows.
+    // Partial sums need contiguous rows. If those of the gradient aren't, they are added in buffers, too.
     const bool is_contiguous = are_contiguous(table_gradient_, {0, embedding_.row_rank()});
     if (frequent_rows_.may_have_frequent_rows() && !is_contiguous && !row_buffers_.is_enabled()) {
       row_buffers_.enable(row_count_);
@@ -298,6 +304,8 @@ class table_gradient_computation {
       void* const sum = get_sum(row);
       const float factor = occurrence_counts ? 1 / static_cast<float>(occurrence_counts[row]) : 1;
       add_gradient(sum, gradients + offset * element_size, factor);
+      // After every `max_fp32_terms` gradients of a row, its fp32 sum is moved to a total in double precision. The sum
+      // must include the additions that `add_gradient` has delayed.
       const bool needs_partial_sum = counters.count_gradient(row);
       if (!needs_partial_sum) return;
       add_gradient.flush();
@@ -345,6 +353,7 @@ int backpropagate_embedding(const filter_record& record, const filter_call& call
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, table_gradient.data_type))
     return report_failure_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
+  // The dimensions of a row come first, but may be missing.
   const ptrdiff_t* const index_strides = delta.stride + *first_index_dimension;
   try {
     table_gradient_computation computation(embedding, call, delta, index_strides, gradients.out_delta_stride,

@@ -127,6 +127,8 @@ int row_reader::clear_output_row(void* out) const {
   return 0;
 }
 
+// Copies a row to the output. If its norm exceeds the maximum, the row is scaled to the maximum, both in the output and
+// in the table.
 int row_reader::copy_clipped_row(void* row, void* out) const {
   const float norm = compute_norm(row);
   const bool exceeds_max_norm = norm > embedding_.max_item_norm;       // false for NaN

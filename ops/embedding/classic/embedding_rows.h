@@ -104,10 +104,11 @@ inline copy_options get_addition_options(const view& in) {
   return options;
 }
 
+constexpr auto no_prefetch = [](int64_t) {};
+
 // Calls process_index(index, offset) for each element of `indices`. `offset` is the offset of the element's position in
 // another tensor, which has the given strides. Most of the time is spent on cache misses, since rows can be anywhere in
 // memory. So prefetch(index) is called eight indices ahead.
-constexpr auto no_prefetch = [](int64_t) {};
 template <class F, class Prefetch = decltype(no_prefetch)>
 void visit_indices(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
                    const Prefetch& prefetch = no_prefetch) {

@@ -169,6 +169,7 @@ void row_optimizer::update_first_stable_step(uint64_t completed_steps, const voi
 
 // Updates `moment_decay_`, the range of steps for which `is_unchanged_by_decay` can be used. In these steps, rows
 // without gradients only change because of their moments, and all hyperparameters but the learning rate are constant.
+// `keeps_untrained_rows` tells whether rows don't change if they have no gradients and their moments are 0.
 void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hyperparameters,
                                         bool keeps_untrained_rows) {
   optimizer_adam_fields adam_fields;
@@ -198,9 +199,11 @@ void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hy
 }
 
 // Returns whether Adam's steps without gradients from `first_step` to `end_step` leave a row unchanged. A step adds
-// rate * m / (sqrt(v) + epsilon), where m and v are the moments. In each step, m shrinks, and sqrt(v) shrinks by no
-// more than the factor beta2, even with rounding errors. If the change is less than 2^-27 of a weight, the weight stays
-// the same.
+// rate / bias_correction * m / (sqrt(v) + epsilon), or less, where m and v are the moments. In each step, m shrinks,
+// and sqrt(v) shrinks by no more than the factor beta2, even with rounding errors. If the change is less than 2^-27 of
+// a weight, the weight stays the same. So a weight w doesn't change in n steps if
+//
+//   2^27 * max_rate / bias_correction * |m| <= |w| * (sqrt(v) * beta2^n + epsilon)
 bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t row_length, const float* row,
                                           const float* moments) const {
   if (first_step < moment_decay_.first_step || !are_finite(row, row_length)) return false;
@@ -260,8 +263,8 @@ void row_optimizer::apply_steps(uint64_t first_step, uint64_t end_step, size_t r
     get_cached_step(step)(row_length, row, zeros, accumulators);
 }
 
-// Applies the steps one by one, and checks from time to time whether the next ones would leave the row unchanged. If
-// so, skips them.
+// Applies the steps one by one, with `zeros` as gradient. Checks from time to time whether the next steps would leave
+// the row unchanged. If so, skips them.
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
   // Number of steps after which the loop checks again whether further steps would change the row.
@@ -278,7 +281,7 @@ void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, s
     apply_steps(step, step + 1, row_length, row, accumulators, zeros);
     ++step;
 
-    // Most rows have never been trained, and steps without gradients don't change them.
+    // Most rows have never been trained. From `first_stable_step_` on, steps without gradients don't change them.
     if (step >= first_stable_step_ && are_positive_zeros(accumulators, accumulator_floats) &&
         are_finite(row, row_length))
       return;

@@ -9,7 +9,8 @@
 namespace velt {
 
 // A dense store has a slot for each row of the embedding table. Otherwise, slots are added when rows are first used,
-// and a hash table with `buckets_` finds them.
+// and a hash table with `buckets_` finds them. `initial_step` is the number of optimizer steps that have been applied
+// to all rows. Dense stores keep this number for each row in `last_steps_`, and others in `entries_`.
 row_store::row_store(const filter_parameters& allocation_functions, const row_store_config& config, size_t capacity,
                      bool is_dense, uint64_t initial_step)
     : config_(config), capacity_(is_dense ? config.row_count : std::min(capacity, config.row_count)),

@@ -45,6 +45,7 @@ sparse_embedding_filter::sparse_embedding_filter(const embedding_filter& embeddi
                                                  const sparse_embedding_filter_parameters& parameters)
     : embedding_filter(embedding),
       allocation_functions{parameters.base, parameters.reallocate},
+      // in mode 1, Adam's epsilon is scaled
       optimizer(optimizer_function_id, hyperparameters, parameters.epsilon_mode == 1, allocation_functions),
       store_config(make_store_config(embedding, optimizer.accumulator_count(), parameters)),
       store(allocation_functions, store_config),
@@ -103,6 +104,8 @@ sparse_embedding_filter& to_sparse_embedding(const filter_record& embedding) {
   return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(embedding));
 }
 
+// Copies rows to the output. Rows that have missed optimizer steps, because they had no gradients, are updated before
+// (lazy updates).
 int apply_sparse_embedding(const filter_record& record, const filter_call& call) {
   sparse_embedding_filter& embedding = to_sparse_embedding(record);
   if (embedding.is_detached) return report_failure_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");

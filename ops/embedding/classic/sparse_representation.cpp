@@ -278,7 +278,8 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& embedding, const VELTND
   for (size_t i = 0; i < accumulators; ++i)
     if (!check_accumulator(embedding, tensors ? tensors[i] : nullptr, i, out[i])) return false;
 
-  // If the caller passes the table of the layer, the caller takes it over.
+  // If the caller passes the table of the layer, the caller takes it over. Nothing can fail from here on. The missed
+  // steps of all rows are applied to the table, and the accumulators are copied.
   const bool takes_over_table = dictionary && dictionary->data == embedding.table.data;
   embedding.is_detached = takes_over_table;
   for (size_t row = 0; row < embedding.row_count(); ++row) copy_row_state(embedding, row, {out, accumulators});

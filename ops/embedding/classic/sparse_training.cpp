@@ -123,7 +123,8 @@ bool check_in_place_indices(const gradient_arguments& args) {
   return true;
 }
 
-// Checks a gradient whose values overwrite `out_delta`.
+// Checks a gradient whose values overwrite `out_delta`. It has an entry for each index, and entries of repeated rows
+// are marked as unused.
 bool check_in_place_values(const gradient_arguments& args) {
   const sparse_tensor& gradient = args.gradient;
   const view& out_delta = args.out_delta;
@@ -219,8 +220,9 @@ class entry_gradient_sums {
 };
 
 // Assigns an entry of the sparse gradient to each distinct row, and calls add_gradient(slot, gradient) for each index
-// except the padding index. Returns the number of entries. If the gradient is computed in place, there is an entry for
-// each index: the first entry of a row belongs to this row, and later ones are marked as unused.
+// except the padding index. `add_gradient` must increment `slot.gradient_count`. Returns the number of entries. If the
+// gradient is computed in place, there is an entry for each index: the first entry of a row belongs to this row, and
+// later ones are marked as unused.
 template <class F>
 size_t build_gradient_entries(const gradient_arguments& args, const gradient_entry_map& entry_map,
                               const F& add_gradient) {
@@ -321,7 +323,7 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
         ++slot.gradient_count;
         gradients.push_back({.entry_index = slot.entry_index, .gradient = gradient});
       });
-  std::ranges::sort(gradients);
+  std::ranges::sort(gradients);                  // by entry, then by address
   for (size_t begin = 0; begin < gradients.size();) {
     size_t end = begin + 1;
     while (end < gradients.size() && gradients[end].entry_index == gradients[begin].entry_index) ++end;
@@ -439,6 +441,7 @@ void train_rows(sparse_embedding_filter& embedding, const sparse_tensor& gradien
     embedding.store.last_step(entry.slot) = embedding.step_count;
     step(embedding.row_length(), embedding.row_ptr(entry.row), entry.gradient, embedding.store.values(entry.slot));
   };
+  // The queue delays each row until its prefetched memory has arrived.
   delayed_queue<training_entry, decltype(train_row)> queue(train_row);
   const table_rows rows(embedding.table);
   for_each_entry_in_table(embedding, gradient, [&](size_t row, const float* row_gradient) {

@@ -91,6 +91,7 @@ class dropout_pass {
 
     const strides element_strides = group_nest.rank == 0 ? word_strides_ : innermost_strides(group_nest);
     const bool are_contiguous = element_strides[out_operand] == 1 && element_strides[in_operand] == 1;
+    // 16-bit products of strided elements aren't rounded before `accumulate` adds them.
     rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() && are_contiguous;
     if (rounds_products_) round_to_type(&scale_, 1);
     plan_element_loops(group_nest);
@@ -111,7 +112,8 @@ class dropout_pass {
       chunk_stream.skip_words(runs.begin * words_per_run + first_word);
       process_runs_of_words(chunk_stream, runs, {first_word, first_word + word_count});
     });
-    if (threshold_ != 0) stream.skip_words(run_count * words_per_run);
+    const bool draws_words = threshold_ != 0;            // the dropout rate isn't 0
+    if (draws_words) stream.skip_words(run_count * words_per_run);
   }
 
  private:
@@ -129,6 +131,9 @@ class dropout_pass {
   // Sets `element_nest_`, which has a loop over successive random words, and the loops over the elements that share a
   // word. The innermost loop is the one with the smallest stride. For example, if all pixels of a channel share a word,
   // this is the loop over the pixels. But if the channels of each pixel are adjacent, it is the loop over the words.
+  //
+  // The innermost loop becomes the runs. `has_word_per_element_` tells that it is the loop over the words, so that each
+  // element of a run has a word of its own. Otherwise, all elements of a run share a word.
   void plan_element_loops(const loop_nest<2>& group_nest) {
     has_word_per_element_ = group_nest.rank == 0 || (random_word_nest_.rank != 0 &&
                                                      word_strides_[out_operand] < group_nest.stride[out_operand][0]);
@@ -142,7 +147,8 @@ class dropout_pass {
                                   {group_nest.stride[out_operand][k], group_nest.stride[in_operand][k], 0});
     if (!has_word_per_element_) add_word_loop();
 
-    // The innermost loops become runs, which don't need to be contiguous here.
+    // The innermost loops become runs, which don't need to be contiguous here. If there is a word for each element,
+    // successive words also become runs of `random_word_nest_`, so that they can be split for threads.
     run_strides_ = {element_nest_.stride[out_operand][0], element_nest_.stride[in_operand][0]};
     element_nest_.run_length = element_nest_.size[0];
     element_nest_.remove_dimension(0);
@@ -194,7 +200,9 @@ class dropout_pass {
             start[in_operand] + steps * step_strides[in_operand]};
   }
 
-  // Processes all elements that use the given random words. `start` has the offsets of the first element.
+  // Processes all elements that use the given random words. `start` has the offsets of the first element. If
+  // `has_word_per_element_` is set, element i of a run uses word i. Otherwise, all elements of a run share a word.
+  // Short runs get a copy of the word for each element, so they are processed in the same way in both cases.
   void process_elements(const loop_nest<3>& element_nest, const uint32_t* random_words, const offsets& start) const {
     constexpr size_t max_short_run = 128;
     const bool have_contiguous_runs = run_strides_[out_operand] == 1 && run_strides_[in_operand] == 1;
@@ -285,7 +293,7 @@ class dropout_pass {
   const size_t threads_;
   const uint32_t threshold_;                   // words below it drop their elements
   const bool drops_all_;
-  float scale_;
+  float scale_;                                // not used if all elements are dropped; then it is infinite
   const element_conversion to_fp32_, from_fp32_;
   // Whether the results of dropout are rounded to the output's type before they are added to the output, as for
   // contiguous 16-bit elements.
@@ -386,6 +394,7 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
   filter->mask_broadcast_dims = layer->shared_axes_mask & existing_dims;
   filter->input = input;
   filter->output = output;
+  // The dimensions may be sorted below. Gradients are compared with the layouts that the caller has declared.
   filter->declared_input = input;
   filter->declared_output = output;
   const pcg32_stream initial_stream(layer->seed);

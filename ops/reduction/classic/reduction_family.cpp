@@ -154,6 +154,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
 
   const reduction_gradient gradient = make_gradient_args(args, call, gradients, deltas);
   const bool accumulates_weights_delta = is_accumulated_gradient(gradients.weights_delta);
+  // The gradient of the weights is a sum over the batch. Long sums need more precision than fp32.
   if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0)
     return compute_gradients_of_large_batch(gradient, weights_delta, accumulates_weights_delta, filter.parameters);
   if (weights_delta.data && !accumulates_weights_delta) canonical_zero_fill(weights_delta, weights_delta.data);

@@ -60,6 +60,8 @@ std::optional<kernel_version> find_kernel_version(VELTDataType type, int32_t vxa
 
 }  // namespace
 
+// Each version has a kernel for each shape. Kernel ids are numbered by version, then by shape. The group in the record
+// only depends on the version.
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target) {
   const VELTDataType type = parameters.input.data_type;
