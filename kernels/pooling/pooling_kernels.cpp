@@ -204,13 +204,6 @@ void find_taps_inside(int64_t end_column, float_vector (&is_inside)[window_size]
   }
 }
 
-// Stores the first `count` results at an offset in the output. Only fp16 input (`In`) can have fp16 output.
-template <class In>
-void store_window_results(void* out, bool is_fp16, ptrdiff_t offset, const float_vector& results, int64_t count) {
-  if (std::is_same_v<In, f16> && is_fp16) store_first_lanes<f16>(static_cast<half*>(out) + offset, results, count);
-  else store_first_lanes<f32>(static_cast<float*>(out) + offset, results, count);
-}
-
 // Computes vectors (blocks) of outputs for square windows, in this order: plane, row, block. Reduces each row of a
 // window, and then combines the results of its rows. A window has its last window_size - window_step rows in common
 // with the window below. These shared rows are reduced only once. With windows of 3x3 elements at a step of 2, this is
@@ -313,7 +306,10 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
         // The last row of a sequential sum has the sum of the whole window.
         const float_vector window_result = Pool::finish_window(
             Pool::is_sequential ? row_results[window_size - 1] : reduce_values<Pool>(row_results), row_scale);
-        store_window_results<In>(out, is_fp16, out_offset + column, window_result, stored_count);
+        // Only fp16 input can have fp16 output, and it can have fp32 output, too.
+        if (std::is_same_v<In, f16> && is_fp16)
+          store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, window_result, stored_count);
+        else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, window_result, stored_count);
       }
       input_row += window_step;
       in += window_step * in_strides.row;
