@@ -271,6 +271,24 @@ bool can_extend_runs(const backward_plan& plan, const nest_operands& operands, s
   return true;
 }
 
+// Extends the runs as far as possible, beginning with the first dimension, which is the innermost one. Returns the
+// number of dimensions that are a part of the runs.
+size_t extend_runs(backward_plan& plan, const nest_operands& operands) {
+  const view& delta = *operands[output_delta].tensor;
+  size_t dimension = 0;
+  while (dimension < delta.rank && can_extend_runs(plan, operands, dimension)) {
+    plan.nest.run_length *= delta.size[dimension];
+    ++dimension;
+  }
+  return dimension;
+}
+
+// Whether the elements of a run are terms of the same sum, because an input has a single element there.
+bool has_sums_within_runs(const backward_plan& plan, size_t input_count) {
+  const bool* const is_gradient_broadcast = &plan.broadcast[first_delta];
+  return std::count(is_gradient_broadcast, is_gradient_broadcast + input_count, true) != 0;
+}
+
 // Whether the gradient of an input is a sum along this dimension.
 bool is_summed_dimension(const nest_operands& operands, size_t input_count, size_t dimension) {
   for (size_t i = first_delta; i < first_delta + input_count; ++i)
@@ -333,11 +351,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   backward_plan plan;
   loop_nest<operand_count>& nest = plan.nest;
   mark_broadcast_operands(plan, operands, input_count);
-  size_t run_dimension_count = 0;
-  while (run_dimension_count < delta.rank && can_extend_runs(plan, operands, run_dimension_count)) {
-    nest.run_length *= delta.size[run_dimension_count];
-    ++run_dimension_count;
-  }
+  const size_t run_dimension_count = extend_runs(plan, operands);
 
   grouped_runs work = find_grouped_runs(plan, operands, input_count, run_dimension_count);
   work.is_transcendental = transcendental;
@@ -359,9 +373,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     else work.group_count /= plan.strided_call_length;
     work.can_split_runs = !has_sums;             // the elements of a call may be terms of the same sum
   } else {
-    const bool* const is_gradient_broadcast = &plan.broadcast[first_delta];
-    const bool has_sums_within_runs = std::count(is_gradient_broadcast, is_gradient_broadcast + input_count, true) != 0;
-    work.can_split_runs = !has_sums_within_runs;
+    work.can_split_runs = !has_sums_within_runs(plan, input_count);
   }
   work.run_length = plan.elements_per_call();
   plan.split = split_filter_work(work, threads);
