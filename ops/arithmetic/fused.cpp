@@ -217,6 +217,7 @@ class fused_step {
 
     other_input_ = operands[2 - input_index];
     if (find_mismatched_axis(other_input_, out_) || may_overlap(other_input_, input_)) return false;
+    // The other input is passed twice, because plans for a single input can't broadcast it.
     other_input_plan_ = plan_elementwise<3>(std::array{out_, other_input_, other_input_}, axis_merge_order::any);
     if (is_basic_arithmetic) return other_input_plan_.nest.run_length > max_short_run_length || has_short_runs();
     const bool is_single_run = other_input_plan_.nest.rank == 0;

@@ -153,6 +153,8 @@ int execute_gumbelmax_op(const OpCall& call) {
 
 }  // namespace
 
+// The input has the logits of `count` classes, and the output has `samples` elements. The noise for them is cached in a
+// buffer.
 static bool is_valid_operation(const gumbelmax_params& params, const Operands& operands) {
   const auto has_elements = [&](const IR::SerializedTensor& tensor, uint64_t count) {
     if (!operands.is_static(tensor) || tensor.rank > max_rank) return false;

@@ -69,7 +69,8 @@ struct nms_parameters {
         index_type(tensors.out_indices.data_type) {}
 };
 
-// Returns 0 if the tensors have data and matching shapes, otherwise -1.
+// Returns 0 if the tensors have data and matching shapes, otherwise -1. `params` has the sizes of the scores and of
+// `out_indices`, with which all other tensors and the stored parameters must agree.
 int check_tensors(const OpCall& call, const nms_parameters& params, const nms_tensors& tensors) {
   const size_t box_axis = params.record.box_axis(), column_axis = params.record.column_axis();
   if (tensors.boxes.size[0] != params.batch_size || tensors.boxes.size[box_axis] != params.box_count)

@@ -704,6 +704,7 @@ static int apply_backward_to_palette_indices(const activation_filter& filter, co
 int activation_filter_apply_backward_batch(const activation_filter& filter, const filter_call& call,
                                            const filter_gradients& deltas) {
   // If the output of the forward call has overwritten the input, the gradient is computed from the output alone.
+  // Exception: if only the signs of the input matter, the output can be read as the input, since it has the same signs.
   const bool is_input_overwritten = call.in && call.in == call.out;
   if (is_input_overwritten && !needs_only_signs_of_input(filter, deltas)) {
     filter_call call_without_input = call;
