@@ -31,6 +31,8 @@ bool is_arithmetic_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
+// Returns the kernel for dynamic shapes. Accelerators have kernels from generation 2 of the VXA on, and for class 2 of
+// the matrix extension.
 uint32_t dynamic_binary_kernel_id(const target_hardware& hardware, TargetUnit unit) {
   if (unit == TargetUnit::VXA && hardware.vxa_generation == 2) return KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2;
   if (unit == TargetUnit::VXA && hardware.vxa_generation > 2) return KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
@@ -105,6 +107,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& i
     const nest_plan<3> plan = plan_elementwise<3>(operands, axis_merge_order::any,
                                                   {.is_transcendental = is_transcendental_arithmetic_function(function),
                                                    .single_thread = has_single_thread_option(*this)});
+    // Additions of fp16 and fp32 operands have a kernel of their own.
     if (mixed_precision) call.kernel_id = KERNEL_ARITHMETIC_UPCONVERT_ADD;
     else if (unit != TargetUnit::Default)
       call.kernel_id = arithmetic_binary_device_kernel_id(dynamic_params, plan, unit);

@@ -112,7 +112,8 @@ bool check_parameters(const float_distribution& distribution) {
 }
 
 // Values are low + random word * (high - low) / 2^32. If high - low is too large for fp32, they are computed from half
-// of each bound, and then doubled.
+// of each bound, and then doubled. For fp16, high - low is rounded to fp16. `low` and `high` already are fp16 values
+// (see `check_precision`).
 float_filler make_uniform_filler(float low, float high, VELTDataType type) {
   constexpr float words_to_unit_range = 0x1p-32f;
   float range_size = high - low;

@@ -49,8 +49,8 @@ void add_runs_elementwise(float* sums, ptrdiff_t stride, const float* terms, siz
 template <size_t lane_count> float sum_run(const float* terms, size_t n) {
   // The last block ends with the last term, so it can overlap the blocks before. The partial sums begin with the terms
   // that only the last block has. For example, 10 terms in blocks of 4 are the terms 0 to 3, 4 to 7 and 6 to 9, and
-  // the partial sums begin with 0, 0, and the terms 8 and 9.
-  // If there is only one block, it counts as one of the other blocks.
+  // the partial sums begin with 0, 0, and the terms 8 and 9. If there is only one block, it counts as one of the other
+  // blocks.
   const size_t last_block_begin = n - lane_count;
   const size_t other_blocks_end = lane_count * std::max<size_t>(1, (n - 1) / lane_count);
   float sums[lane_count];

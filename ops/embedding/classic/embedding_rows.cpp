@@ -113,8 +113,9 @@ row_reader::row_reader(const embedding_filter& embedding)
   const bool is_contiguous = row_nest_.rank == 0;
   const bool is_euclidean = embedding.norm_power == 2;
   if (!is_euclidean || !is_contiguous || !is_gemm_float(type_index) || !(max_norm > 0)) return;
-  // A fast dot product shows for most rows that their norm is below the maximum. The limit for its result is lowered by
-  // the possible rounding error. Only the other rows need `compute_norm`.
+  // A fast dot product, a kernel of the matrix product, shows for most rows that their norm is below the maximum. The
+  // limit for its result is lowered by the possible rounding error, which grows with the number of elements. Only the
+  // other rows need `compute_norm`.
   const float rounding_tolerance = 0x1p-20f * static_cast<float>(row_nest_.run_length + 1);
   dot_product_ = select_kernels_for_cpu(contraction_table).for_types[type_index][type_index].dot_product;
   max_unclipped_square_sum_ = max_norm * max_norm / (1 + rounding_tolerance);

@@ -105,6 +105,7 @@ bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, 
   const view& input = args.input;
   const bool is_last_axis_innermost = input.rank != 0 && input.stride[0] > input.stride[input.rank - 1];
   args.innermost = is_last_axis_innermost ? innermost_axis::last : innermost_axis::first;
+  // affects the order of additions, and how messages number the axes
   const bool are_packed = is_packed(input, args.innermost) && is_packed(args.output, args.innermost);
   if (!find_reduced_axes(args, are_packed, usage)) return false;
   args.sum_order = classic_layer_sum_order(are_packed, args.input, args.output);
