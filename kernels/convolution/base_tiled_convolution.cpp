@@ -175,7 +175,7 @@ void tiled_convolution::apply_epilogue(size_t first_channel, size_t channels, si
   alignas(64) float bias[panel_width] = {};
   for (size_t c = 0; c < channels; ++c) {
     bias[c] = final_bias(conv_, first_channel + c);
-    // Without a bias, sums of -0 stay -0, unless they are clamped.
+    // Adding a bias of 0 would turn a sum of -0 into 0. So no_bias, which is -0, replaces it if sums aren't clamped.
     if (!activation.is_clamped && bias[c] == 0) bias[c] = no_bias;
   }
   for (size_t i = 0; i < position_count; i += stored_positions_at_once) {
@@ -187,6 +187,7 @@ void tiled_convolution::apply_epilogue(size_t first_channel, size_t channels, si
                          .bias = bias,
                          .is_clamped = activation.is_clamped,
                          .max_value = activation.max_value});
+    // The kernel has added the bias, but can't apply this activation.
     if (!activation.is_supported)
       apply_bias_and_activation(chunk_sums, conv_.activation, chunk_positions * panel_width, no_bias);
   }
@@ -212,8 +213,9 @@ void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t
 void tiled_convolution::activate_and_write(const output_tile& tile, size_t channel, float* sums) const {
   const float bias = final_bias(conv_, channel);
   const VELTActivationFunction function = conv_.activation.function;
-  // apply_bias_and_activation writes nothing for functions without an operator in graphs, and for the identity without
-  // a bias. The sums then already are the results, so they are copied to the output.
+  // apply_bias_and_activation writes nothing for the identity without a bias, and for a few functions that models can't
+  // use, such as Gumbel. The sums then already are the results, without a bias. So functions that may write nothing
+  // work in place, and write_results copies the sums to the output.
   const bool always_writes =
       is_graph_activation(function) || (function == VELTActivationFunctionIdentity && bias != 0);
   constexpr size_t min_run_length = 32;                  // shorter runs are activated together, and then stored

@@ -34,12 +34,16 @@ bool counts_as_single_row(const convolution& conv) {
   return has_contiguous_input && has_contiguous_output && has_equal_steps;
 }
 
-// Returns the orders for the results of output row y. Columns, rows and output channels are divided into blocks, which
-// are counted from the last one. So the incomplete block is the first one, and that of the columns is the prefix of a
-// row. The results that use channel_row_column are:
+// Returns which results of output row y are channel-major: their products are added in the order channel_row_column,
+// and those of all other results in the order row_channel_column. The block sizes below define the orders, and so the
+// last bits of the results. They have nothing to do with how the results are computed.
+//
+// Columns, rows and output channels are divided into blocks that end with the last one, so only the first block can be
+// incomplete. The incomplete block of columns is the prefix of a row: columns 0 to 3 of 20. Channel-major results are:
 // - in all columns, those in the incomplete block of 4 output channels
 // - in the prefix, also those in the incomplete block of 16 output channels, or in the incomplete block of 6 rows
-// If all rows count as a single one, its whole prefix uses channel_row_column, and can extend over several output rows.
+// If all rows count as a single long one, all output channels in its prefix are channel-major. With 3 rows of 7
+// columns, for example, the prefix has 21 % 16 = 5 results, all of them in row 0.
 row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
   constexpr size_t columns_per_block = 16, rows_per_block = 6, outputs_per_block = 16, outputs_per_small_block = 4;
   const size_t height = conv.output_height(), width = conv.output_width(), outputs = conv.output_channels;
@@ -47,6 +51,7 @@ row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t
   size_t prefix_columns, channel_major_in_prefix;
   if (counts_as_single_row(conv)) {
     const size_t long_row_prefix = height * width % columns_per_block, positions_before_row = y * width;
+    // The part of the prefix that the rows before this one leave. It can extend over several rows.
     prefix_columns = long_row_prefix - std::min(long_row_prefix, positions_before_row);
     channel_major_in_prefix = outputs;
   } else {

@@ -224,7 +224,8 @@ constexpr const convolution_algorithm* all_algorithms[] = {
 
 algorithm_list convolution_algorithms() { return all_algorithms; }
 
-// Each step results in an equivalent convolution, which the next steps may be able to simplify further.
+// Each step results in an equivalent convolution, which the next steps may be able to simplify further. At the end,
+// clears the flags that request a special algorithm if that doesn't support the simplified layer.
 convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
@@ -236,6 +237,7 @@ convolution simplify_convolution(const convolution& original) {
   // convert their indices back, for which they use z_axis.
   conv.images *= static_cast<size_t>(conv.z_axis.out_size);
   conv.input_channels *= static_cast<size_t>(conv.z_axis.window_size);
+  // Replaces accumulation_order::by_position by a single order, if all results of this layer have the same one.
   conv.accumulation = find_uniform_order(conv);
   transpose_single_column(conv);
   conv.uses_winograd = conv.uses_winograd && winograd.supports(conv);

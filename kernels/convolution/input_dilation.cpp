@@ -19,6 +19,7 @@ namespace velt {
 
 // With a dilation of 2, for example, the input is a 0 b 0 c. A window of 3 taps and a padding of 1 then result in two
 // phases: outputs 1 and 3 use the taps 0 and 2, and outputs 0, 2 and 4 use tap 1. Steps are 1 if the input is dilated.
+// Outputs whose windows only read zeros are in no phase, so callers have to compute them separately, from the bias.
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
   if (input_dilation == 1) return {{.axis = axis}};
   // Every tap_stride-th tap of a window reads input elements, and the others read the zeros between them.
@@ -30,7 +31,9 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
     const int64_t padding_before_tap = axis.padding_before - first_tap * axis.dilation;
     const int64_t first_output = positive_modulo(padding_before_tap, input_dilation);
     if (first_output >= axis.out_size) continue;
-    // Sizes and distances of the phase count only input elements, without the zeros between them.
+    // The phase has the outputs first_output, first_output + input_dilation, ..., and the taps first_tap, first_tap +
+    // tap_stride, ... Adjacent taps of the phase are axis.dilation * tap_stride positions apart, zeros included. The
+    // axis of the phase only counts input elements, so distances are divided by input_dilation, without a remainder.
     const window_axis phase_axis = {.in_size = undilated_length(axis, input_dilation),
                                     .out_size = (axis.out_size - 1 - first_output) / input_dilation + 1,
                                     .window_size = (axis.window_size - 1 - first_tap) / tap_stride + 1,
@@ -270,6 +273,7 @@ class phase_channel_convolution {
     // channels, and then copied for all input channels of all groups.
     const float runs_per_tap = conv_.has_weight_panels ? 2 : size.output_channels;
     constexpr float listing_cost = 4;                    // in input channels
+    // taps * runs_per_tap * (input channels * groups + listing_cost), where taps * input channels = weights_per_output
     const float weight_run_count =
         size.weights_per_output * (size.groups + listing_cost / size.input_channels) * runs_per_tap;
     const float output_planes =
@@ -392,8 +396,11 @@ class phase_channel_convolution {
   }
 
   // Lists where the weights of a tap belong in block_conv_, for some output channels. The tap becomes a tap of one
-  // phase, and each phase has its own output channels there. So a run ends where the output channels reach the end of a
-  // weight panel of block_conv_.
+  // phase, and each phase has its own output channels there.
+  //
+  // The weights of several output channels are only contiguous in a panel. So list_weight_runs passes a single channel,
+  // or all channels if both layouts have panels. Those are fewer than 32, and so in a single panel of the source. But
+  // they can be in two panels of block_conv_, and then become two runs.
   void append_weight_runs(size_t row, size_t column, range output_channels, std::vector<weight_run>& runs) const {
     const size_t block_height = row_blocks_.block_size, block_width = column_blocks_.block_size;
     // With a dilation of n, the last output of a block (phase n - 1) uses the taps 0, n, 2n, ..., the output before it

@@ -136,8 +136,8 @@ class interleaved_convolution {
       final_biases[c] = final_bias(conv_, channel);
     }
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    // Products with padding are 0 if the weights are finite. Adding 0 would only change a sum of -0, which a sum that
-    // starts with 0 never is.
+    // Products with padding are 0 if the weights are finite, which the kernel checks before it skips padding. Adding 0
+    // would only change a sum of -0, which a sum that starts with 0 never is.
     const bool can_skip_padding = conv_.initial_sum == sum_start::zero;
     const bool has_padded_rows = conv_.y_axis.padding_before > 0 || padding_after(conv_.y_axis) > 0;
     kernels_.convolve({.channel_count = channel_count,
@@ -197,7 +197,7 @@ float count_channel_blocks(const convolution& conv, const layer_size& size) {
   return std::max(channel_blocks, std::min(useful_tasks, threads));
 }
 
-// Returns the estimated time in nanoseconds. Threads compute blocks of 16 channels.
+// Returns the estimated time in nanoseconds, as if one thread computed all blocks of 16 channels.
 float estimate_interleaved_time(const convolution& conv, const layer_size& size) {
   // Times in nanoseconds for a block, measured with AVX-512: for copying an input element, for a product, ...
   constexpr float element_copy_time = 2.2f, mac_time = 0.26f, result_write_time = 5.4f, weight_copy_time = 1.4f;
@@ -210,10 +210,12 @@ float estimate_interleaved_time(const convolution& conv, const layer_size& size)
       element_copy_time * elements +
       size.output_positions * (mac_time * row_fraction * size.weights_per_output + result_write_time) +
       weight_copy_time * size.weights_per_output + block_overhead;
-  // Planes that exceed L1 are loaded again for every few results. The numbers were fitted to measurements.
+  // Planes that exceed L1 are loaded again for every few results. The formula was fitted to measurements: a block takes
+  // longer by a time for each input element, and by a time for each load of a result. A result has a load for each tap,
+  // and 7 more for each kernel row.
   constexpr int64_t max_cached_elements = 768;           // maximum elements of a copied plane that stays in L1
   constexpr float uncached_element_time = 2.1f, uncached_load_time = 0.05f;
-  constexpr int64_t loads_per_kernel_row = 7;            // in addition to one for each tap
+  constexpr int64_t loads_per_kernel_row = 7;
   const bool exceeds_cache = staged_length(conv.y_axis) * staged_length(conv.x_axis) > max_cached_elements;
   const int64_t loads_per_result = conv.y_axis.window_size * (conv.x_axis.window_size + loads_per_kernel_row);
   const float load_count = size.output_positions * row_fraction * static_cast<float>(loads_per_result);

@@ -18,10 +18,14 @@ namespace {
 // Number of blocks that are computed at a time. A block consists of the results that use the same input elements.
 constexpr size_t blocks_at_once = 48;
 
-// A block has as many results as the dilation. All of them use the same input elements, but other taps: result p of a
-// block, its phase p, uses the taps p, p + dilation, p + 2 * dilation, ... So the kernel multiplies an input element by
-// 32 adjacent taps, and adds the products to 32 results of a block. The results are in the reverse order of the taps,
-// unless the weights are reversed, too.
+// A block has as many results as the dilation. All of them use the same input elements, but other taps. The results of
+// a block are numbered so that adjacent results have adjacent weights in memory. This number is called the phase. So
+// the kernel multiplies an input element by 32 adjacent weights, and adds the products to 32 adjacent phases.
+//
+// With a dilation of 3 and 5 taps, for example, the results of a block use the taps:
+//   left result: 2    middle result: 1 4    right result: 0 3
+// So phases are numbered from right to left, beginning with tap 0. Transposed weights have their taps in reverse order
+// in memory, so phases are numbered from left to right.
 class dilated_row_convolution {
  public:
   // Finds the blocks of a row, and lists the products of a result. Block b has the `dilation` results whose first input
@@ -32,8 +36,9 @@ class dilated_row_convolution {
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
         staged_elements_per_channel_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
-    // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
-    // others: the first ones, or the last ones if the weights are reversed.
+    // If the kernel size isn't a multiple of the dilation, the results at the right of each block have one more tap
+    // than the others. Phases number the results of a block from right to left. With transposed weights, whose taps are
+    // in reverse order, they number them from left to right, so the results at the right are the last phases.
     const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_;
     if (conv.has_transposed_weights) {
       const size_t first_longer_phase = dilation_ - longer_phase_count;
@@ -68,8 +73,9 @@ class dilated_row_convolution {
  private:
   struct phase_group { range phases; std::vector<mac_offsets> mac_list; };
 
-  // Adds a group of phases that have the same number of taps. Lists the multiply-accumulates of a result, with the
-  // offset of the weight for the first phase: adjacent phases have adjacent weights.
+  // Adds a group of phases (results of a block) that have the same number of taps. Lists the multiply-accumulates of a
+  // result: each multiplies an input element (the scalar) by the adjacent weights of adjacent phases (the vector). The
+  // listed weight offsets are those of phase 0, even if it isn't in the group: compute_blocks adds the phase.
   void add_phase_group(range phases, size_t taps_per_phase) {
     if (phases.begin == phases.end) return;
     phase_group group = {.phases = phases, .mac_list = {}};
@@ -84,8 +90,8 @@ class dilated_row_convolution {
     phase_groups_.push_back(std::move(group));
   }
 
-  // Returns the offset of the weights that all phases use for an input element. Reversed weights begin with the last
-  // tap.
+  // Returns the offset of the weights that all phases use for an input element. Transposed weights have their taps in
+  // reverse order, so they begin with the last tap.
   size_t weight_offset(size_t c, size_t tap_in_phase) const {
     if (!conv_.has_transposed_weights) return c * window_width_ + tap_in_phase * dilation_;
     const size_t kernel_end = (c * conv_.output_channels + 1) * window_width_;
@@ -104,14 +110,15 @@ class dilated_row_convolution {
     size_t block_count;
   };
 
-  // Computes some blocks of an output row: 32 phases at a time, for all blocks.
+  // Computes some blocks of an output row. A block has the `dilation_` results that use the same input elements.
+  // Computes 32 phases (adjacent results) at a time, for all blocks.
   void compute_blocks(const row_blocks& blocks) const {
     const size_t block_count = blocks.block_count;
     const auto [staged, sums] =
         scratch_arrays({conv_.input_channels * staged_elements_per_channel_, block_count * dilation_});
     stage_input(blocks, staged);
-    // `sums` has the results in the order of their taps: from right to left, unless the weights are reversed. So it
-    // begins with the last block.
+    // `sums` has the results in the order of their weights in memory. This is from right to left, so `sums` begins with
+    // the last block. Transposed weights have their taps in reverse order, so it is from left to right.
     const float* window_ptrs[blocks_at_once];
     for (size_t i = 0; i < block_count; ++i)
       window_ptrs[i] = staged + (conv_.has_transposed_weights ? i : block_count - 1 - i);
@@ -167,15 +174,16 @@ class dilated_row_convolution {
     read_rows_as_fp32(to_fp32_, channels, out + (first_input - first_element), staged_elements_per_channel_);
   }
 
-  // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
-  // reverse order of the results, unless the weights are reversed. Block b ends with output column padding_before + b *
+  // Applies bias and activation, and stores the results of some blocks. `sums` has them from right to left, or from
+  // left to right with transposed weights: see compute_blocks. Block b ends with output column padding_before + b *
   // dilation.
   void write_results(const row_blocks& blocks, float* sums) const {
     const auto sum_count = static_cast<int64_t>(blocks.block_count * dilation_);
     const int64_t last_block = blocks.first_block + static_cast<int64_t>(blocks.block_count) - 1;
     const int64_t end_position = conv_.x_axis.padding_before + last_block * conv_.input_column_dilation + 1;
     const int64_t first_position = end_position - sum_count;
-    // The first and the last block of a row may also have positions that aren't outputs.
+    // The first and the last block of a row may also have positions that aren't outputs. If these are the columns -2
+    // and -1, for example, the results start at sums[2] from left to right, and at sums[0] from right to left.
     const int64_t first_output = std::max<int64_t>(first_position, 0);
     const int64_t end_output = std::min(end_position, conv_.x_axis.out_size);
     const auto result_count = static_cast<size_t>(end_output - first_output);

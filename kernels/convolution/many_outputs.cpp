@@ -405,7 +405,8 @@ class panel_convolution : tiled_convolution {
   }
 
   // Computes the sums of the output channels in a weight panel like compute_sums, but one subset of the positions after
-  // another, since each subset uses other weights.
+  // another, since each subset uses other weights. If padding is skipped, a position can be in several subsets, and its
+  // window begins with another tap in each of them. So each subset has window_ptrs of its own then.
   void compute_subset_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                            const tile_scratch& scratch) {
     // Positions whose windows contain no input are in no subset, and keep these initial values.
@@ -435,7 +436,7 @@ class panel_convolution : tiled_convolution {
         if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
       }
       mac_list += subset.mac_count + mac_prefetch_distance;
-      window_ptrs += scratch.window_ptr_stride;
+      window_ptrs += scratch.window_ptr_stride;          // 0 if all subsets share the window_ptrs
     }
   }
 
@@ -527,7 +528,9 @@ class panel_convolution : tiled_convolution {
 // --- Estimated times ---------------------------------------------------------------------------------
 
 // Both fractions are 1, unless padding is skipped and windows are mostly padding. taps: the average fraction of a
-// window's taps that are inside the input. weights: the fraction of the weights that at least one window uses.
+// window's taps that are inside the input, which have to be multiplied. weights: the fraction of the weights that at
+// least one window uses, which have to be loaded. With 20 taps, 1 input element and 3 results, for example, each window
+// has 1 of 20 taps in the input, but the 3 windows use 3 of 20 weights.
 struct non_padding_fractions { float taps = 1, weights = 1; };
 non_padding_fractions find_non_padding_fractions(const convolution& conv) {
   non_padding_fractions fractions;
@@ -556,7 +559,7 @@ float estimate_many_outputs_time(const convolution& conv, const layer_size& size
 
   const non_padding_fractions non_padding = find_non_padding_fractions(conv);
   float mac_time = 0.31f, weight_load_time = 0;
-  const bool are_windows_mostly_padding = non_padding.taps < 1;
+  const bool are_windows_mostly_padding = non_padding.taps < 1;  // otherwise, find_non_padding_fractions returns 1
   if (are_windows_mostly_padding) {
     // Each position has other taps inside the input, so loaded weights aren't reused for several positions.
     constexpr float max_cached_weights = 2048;           // per output channel, for which panels stay in the caches

@@ -28,12 +28,14 @@ template <class Vector> struct pixel_operands {
   }
 };
 
-// Computes the partial sums of several columns, which are channels of the operand `scalars`. Each partial sum starts
-// with 0 or with the values of its initial tile, and adds the products of its pixels. It then adds the finished sums of
-// the preceding tiles that it is merged with, and is stored in the first of these tiles, or in its own.
+// Computes the partial sums of several columns, which are channels of the operand `scalars`. A gradient is split into
+// partial sums because the order of its additions is fixed: see gradient/partial_sums.h. Tiles store partial sums.
+// Each partial sum starts with 0, or continues the sum in its initial tile, and adds the products of its pixels. It is
+// then stored in its own tile, or merged with the preceding ones. If sum 3 is merged with 2 tiles, for example, the
+// result is tile 1 + (tile 2 + sum 3), and is stored in tile 1.
 //
 // The columns are unrolled by an index sequence, so that the sums stay in registers even if there are few MACs:
-// `(expression, ...)` evaluates the expression for each `Column`.
+// `(expression, ...)` evaluates the expression for each `Column`, and `{expression...}` lists its values.
 template <class Vector, size_t... Column>
 void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.column_count * panel_width);
@@ -126,8 +128,12 @@ template <class SumVector, size_t Rows, size_t Columns> struct window_tile {
   }
 };
 
-// Adds the products of all outputs and images to the gradients of `Rows` x `Columns` weights of the window. The sums of
-// these weights stay in registers while the products of an output are added for all images.
+// Adds the products of all outputs and images to the gradients of `Rows` x `Columns` weights of the window. A product
+// is the gradient `dy` of an output, times the input element under the weight. The sums of these weights stay in
+// registers while the products of an output are added for all images.
+//
+// `taps` has an entry for each output and window column: where the input under this column is, and where the sums of
+// its weights are. The tile keeps these addresses from load_sums to store_sums.
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t first_row, size_t first_column) {
   // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
@@ -213,16 +219,19 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
 
-  // Loads the sums, and finds the planes of `dy`: those of all output channels if the taps share them, and otherwise
-  // those of each tap. If the last vector only has one output channel, its second one repeats the planes of the first.
+  // Loads the sums, and finds the planes of `dy`, the gradient of the results. If the taps share `dy`, dy[i] has the
+  // planes of output vector i. Otherwise, there is only one output vector, and dy[i] has its planes for tap i. A vector
+  // has the sums of one or two output channels. If the last vector lacks the second channel, repeats the first one.
   [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
     const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6
-    for (size_t i = 0; i < dy_count; ++i)
+    for (size_t i = 0; i < dy_count; ++i) {
+      const size_t output_vector = TapsShareDy ? i : 0, tap = TapsShareDy ? 0 : i;
       for (size_t output_in_vector = 0; output_in_vector < 2; ++output_in_vector) {
-        const size_t output = first_output + (TapsShareDy ? i * outputs_per_vector : 0) + output_in_vector;
-        dy[i][output_in_vector] = taps[TapsShareDy ? 0 : i].dy + std::min(output, last_output) * args.output_stride;
+        const size_t output = first_output + output_vector * outputs_per_vector + output_in_vector;
+        dy[i][output_in_vector] = taps[tap].dy + std::min(output, last_output) * args.output_stride;
       }
+    }
 #pragma GCC unroll 6
     for (size_t tap = 0; tap < Taps; ++tap) {
       inputs[tap] = taps[tap].input;
@@ -235,7 +244,8 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
 
   // Adds the products of `ColumnCount` adjacent columns to all sums. Does this `step_count` times, and moves by
   // `strides` after each time: to the next columns of the row, or to the same columns of the next image. A vector has
-  // the columns of one or two output channels, so each `dy` has two planes.
+  // the columns of one or two output channels, so each `dy` has two planes. If the taps share `dy`, dy[i] is for output
+  // vector i. Otherwise, there is only one output vector, and dy[i] is for tap i.
   template <size_t ColumnCount>
   [[gnu::always_inline]] void add_products(plane_offsets offsets, size_t step_count, const plane_offsets& strides) {
     for (; step_count > 0; --step_count) {
@@ -267,6 +277,9 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
 // Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps: row by
 // row, and in each row a vector of columns for all images, before the next vector. See tap_tile for the template
 // parameters.
+//
+// A weight has a single sum, or eight sums for interleaved columns: column x is added to sum x % 8, so a vector has one
+// column for each sum. Rows then have a multiple of 4 columns: see plane_gradient_args.
 template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps>
 [[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
@@ -288,7 +301,6 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps>
       }
     }
     if constexpr (vector_columns == 8) {
-      // The number of interleaved columns is a multiple of 4: see plane_gradient_args.
       const bool has_four_more_columns = local_args.column_count % 8 != 0;
       if (has_four_more_columns)
         tile.template add_products<4>(offsets, local_args.image_count, local_args.image_strides);
@@ -316,10 +328,12 @@ void accumulate_output_pairs(const plane_gradient_args& args) {
   });
 }
 
-// Chooses the register tile: pairs of output channels if possible, and otherwise one output channel after another. A
-// weight has a vector of eight sums if columns are interleaved, and otherwise a single sum.
+// Chooses the register tile: pairs of output channels if possible, and otherwise one output channel after another. If
+// columns are interleaved, a weight has eight sums, and column x of each row is added to sum x % 8. Otherwise, it has a
+// single sum. The `dy` of a tap begins with the first output that uses the tap, so taps can have the same `dy` or
+// different ones.
 void accumulate_plane_gradients(const plane_gradient_args& args) {
-  // Treats contiguous rows as a single long one, if this distributes the columns to the same sums.
+  // Treats contiguous rows as a single long one, if this adds each column to the same sum as before.
   const bool are_rows_contiguous = args.image_count == 1 && args.row_strides.dy == args.column_count &&
                                    args.row_strides.input == args.column_count;
   const bool keeps_columns_in_sums = !args.is_interleaved || args.column_count % 8 == 0;

@@ -123,9 +123,12 @@ class pointwise_planner {
     const bool has_whole_images = tiling.position_count() == height_ * width_;
     if (has_whole_images && !can_read_input_directly(conv_))
       tiling.tile_images = std::clamp<size_t>(max_tile_positions_ / tiling.position_count(), 1, conv_.images);
-    // If a small image has more output than input channels, splits only the output channels. Each thread then reads the
-    // whole input. Parts of a panel have to be stored directly in the output: see find_contiguous_output.
+    // A small image is a single tile. If it has more output than input channels, threads share it by its output
+    // channels, and each thread reads the whole input. splits_panels allows them to compute only some of the 32
+    // channels in a panel. This only works if the kernel stores the results directly in the output: see
+    // find_contiguous_output.
     const bool has_more_outputs = conv_.output_channels > conv_.input_channels;
+    // merge_image_rows has merged contiguous rows, so the height of such images is 1.
     const bool is_single_tile = height_ == 1 && tiling.tile_columns == width_ && tiling.tile_images == 1;
     const bool stores_directly = is_single_tile && width_ >= panel_width && can_store_directly(conv_);
     tiling.splits_panels = has_positions_in_lanes && has_more_outputs && stores_directly;
@@ -214,16 +217,17 @@ class pointwise_convolution : tiled_convolution {
   };
 
   // Allocates the buffers for a tile in the scratch memory of the thread. They don't include the input if it is read in
-  // place.
+  // place. Kernels with positions in the SIMD lanes read panel_width (32) positions at a time.
   tile_buffers allocate_buffers(const output_tile& tile) const {
-    // Rows are padded to full panels for the kernels that have positions in the lanes. Other kernels don't read the
-    // padding. position_padding keeps the stride of the channels from being a power of two, which would map all
-    // channels to the same cache sets. Without it, this can only happen if rows consist of full panels.
+    // A row has the positions of a channel. position_padding keeps its length from being a large power of two, which
+    // would map all channels to the same cache sets.
     const size_t position_count = tile.position_count();
     const size_t row_length = round_up(position_count, panel_width) + position_padding;
     const size_t result_floats = row_length * panel_width;
+    // Copied rows need the padding if the kernel reads full panels, or if their length could be such a power of two.
     const bool needs_padding = has_positions_in_lanes_ || position_count % panel_width == 0;
     const size_t staged_stride = needs_padding ? row_length : position_count;
+    // A kernel that reads full panels would read beyond an input with fewer positions.
     const bool reads_tile_directly =
         reads_input_directly_ && (!has_positions_in_lanes_ || position_count >= panel_width);
     const size_t staged_floats = reads_tile_directly ? 0 : conv_.input_channels * staged_stride;
@@ -239,7 +243,8 @@ class pointwise_convolution : tiled_convolution {
   }
 
   // Computes the results of a tile, one weight panel (up to 32 output channels) after another. The kernels store them
-  // directly in the output if it is contiguous, and otherwise in a buffer.
+  // directly in the output if it is contiguous, and otherwise in a buffer. If they support the activation, they also
+  // add the biases: as a last input channel, whose weights are the biases and whose input is 1 (buffers.ones).
   void compute_tile(const output_tile& tile) const {
     const tile_buffers buffers = allocate_buffers(tile);
     std::fill_n(buffers.ones, buffers.row_length, 1.0f);
@@ -257,9 +262,11 @@ class pointwise_convolution : tiled_convolution {
                               std::min(tile.channels.end, (panel + 1) * panel_width)};
       if (!contiguous_output) {
         multiply_channels(tile, channels, weights, input, buffers.sums, buffers.results, buffers.row_length);
-        write_channel_major_sums(tile, panel, buffers.results, buffers.row_length, has_fusible_epilogue(conv_));
+        const bool is_activated = has_fusible_epilogue(conv_);   // whether multiply_channels applied the activation
+        write_channel_major_sums(tile, panel, buffers.results, buffers.row_length, is_activated);
         continue;
       }
+      // The kernels support the activation, or find_contiguous_output would have returned null.
       const auto channel_stride = static_cast<size_t>(conv_.output.channel_stride);
       float* const results = contiguous_output + channels.begin * channel_stride;
       multiply_channels(tile, channels, weights, input, buffers.sums, results, channel_stride);
@@ -407,8 +414,12 @@ float estimate_pointwise_write_time(const convolution& conv, const layer_size& s
 // channels.
 struct pointwise_product_estimate { float time; bool has_positions_in_lanes; };
 
-// Returns the estimate for the faster choice of the SIMD lanes. Costs are for one input channel, in lanes of a full
-// register tile: see estimate_lane_cost.
+// Returns the estimate for the faster choice of the SIMD lanes: positions or output channels. Either way, an input
+// channel costs positions * output channels. For the factor in the lanes, unused lanes count, too: see
+// estimate_lane_cost. Loading a weight costs as much as 3 positions.
+//
+// With output channels in the lanes, the finished sums have to be transposed for the output. This costs as much as 10
+// input channels. Spread over all input channels, it adds 10 / input_channels to the cost of each.
 pointwise_product_estimate estimate_pointwise_products(const layer_size& size) {
   // Measured times in nanoseconds: for the product of a lane, and for a register tile.
   constexpr float lane_mac_time = 0.0072f, register_tile_time = 31;
@@ -439,7 +450,8 @@ float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
 
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32;
   const bool is_strided = conv.x_axis.step > 1 || (conv.y_axis.out_size > 1 && !has_mergeable_rows(conv));
-  const float copied_rows = is_strided ? size.output_rows : 1;   // contiguous rows are converted as a single one
+  // Each call copies a row of all input channels. Contiguous rows are converted as a single one.
+  const float copied_rows = is_strided ? size.output_rows : 1;
   const float copying_time = is_strided || needs_conversion
                                  ? estimate_copy_time(conv, copied_rows, size.input_channels * copied_rows,
                                                       size.input_channels * size.output_positions)

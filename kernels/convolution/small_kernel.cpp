@@ -97,9 +97,11 @@ const summation_order& find_prefix_order(const summation_order& order, int64_t i
   return order;
 }
 
-// Computes output rows for which the same kernel rows are inside the input. First computes all results in the usual
-// order of addition. Some kernels have another order for the first results of each row, so these are then computed
-// again. The table has the usual order of a kernel before that for the first results.
+// Computes output rows for which the same kernel rows are inside the input. The order of addition is fixed for each
+// kernel, since it determines the last bits of the results. summation_orders has one or two entries for a kernel:
+// - The first entry is the usual order, with a prefix_columns of 0. All results are computed in this order.
+// - If there is a second entry, the first `prefix_columns` results of each row have another order. They are computed
+//   again, and replaced.
 void compute_row_group(const small_kernel_args& args, range rows, window_axis::taps row_taps) {
   const window_axis& x_axis = args.conv.x_axis;
   const auto width = static_cast<size_t>(x_axis.out_size);
@@ -111,7 +113,8 @@ void compute_row_group(const small_kernel_args& args, range rows, window_axis::t
           .compute_sums(order, sum_count, args.sums + rows.begin * args.row_stride);
       continue;
     }
-    const summation_order& prefix_order = find_prefix_order(order, x_axis.in_size);  // differs for narrow images
+    // For 5 x 5 kernels, inputs with 8 or 9 columns have other orders than the table says, but for as many results.
+    const summation_order& prefix_order = find_prefix_order(order, x_axis.in_size);
     constexpr size_t buffers_of_compute_sums = 2;
     float* const prefix_sums = args.scratch + buffers_of_compute_sums * args.scratch_stride;
     for (size_t row = rows.begin; row < rows.end; ++row) {

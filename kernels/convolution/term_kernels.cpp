@@ -496,16 +496,18 @@ void pack_eight_taps(const transposed_weight_args& args, const float* in, float*
   }
 }
 
-// Packs transposed weights into a panel. Transposes blocks of eight taps and eight channels. One or two remaining taps
-// are copied element by element, and so are all taps if there are fewer than eight, or if the number of channels isn't
-// a multiple of 8.
+// Packs transposed weights into a panel. Their layout has the taps of a kernel in reverse order, and panels don't. So
+// the first tap in `args.in`, which is called tap 0 here, becomes the last one in the panel.
+//
+// Transposes blocks of eight taps and eight channels. One or two remaining taps are copied element by element, and so
+// are all taps if there are fewer than eight, or if the number of channels isn't a multiple of 8.
 void pack_transposed_weights(const transposed_weight_args& args) {
   const size_t channels = args.channel_count, taps = args.tap_count;
   if (channels < panel_width) std::fill_n(args.out, args.input_count * taps * panel_width, 0.0f);
   const bool can_transpose = taps >= 8 && channels % 8 == 0;
   for (size_t i = 0; i < args.input_count; ++i) {
     const float* const in = args.in + i * args.input_stride;
-    // The destination of tap 0, which is the last one in memory.
+    // The destination of tap 0: the last tap of this input channel in the panel.
     float* const first_tap = args.out + ((i + 1) * taps - 1) * panel_width;
     // Prefetches a later input channel, since the hardware prefetcher doesn't recognize the stride.
     for (size_t k = 0; k < channels * taps; k += 16) __builtin_prefetch(in + 2 * args.input_stride + k);
@@ -514,6 +516,7 @@ void pack_transposed_weights(const transposed_weight_args& args) {
       continue;
     }
     size_t finished_taps = 0;
+    // Three or more remaining taps are transposed as a block of eight.
     while (can_transpose && finished_taps + 3 <= taps) {
       const size_t tap = std::min(finished_taps, taps - 8);  // the last block overlaps the previous one
       pack_eight_taps(args, in + tap, first_tap - tap * panel_width);

@@ -26,7 +26,7 @@ convolution as_dilated_convolution(const convolution& conv) {
                          .padding_before = x_axis.window_size - 1 - x_axis.padding_before};
   dilated_conv.input_row_dilation = 1;
   dilated_conv.input_column_dilation = x_axis.step;
-  dilated_conv.has_transposed_weights = true;
+  dilated_conv.has_transposed_weights = true;            // also means that the kernel is read in reverse order
   dilated_conv.skips_padding = true;
   dilated_conv.accumulation = accumulation_order::channel_row_column;
   dilated_conv.initial_sum = sum_start::bias;

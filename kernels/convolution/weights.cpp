@@ -99,7 +99,8 @@ const float* get_or_pack_panel(const convolution& conv, size_t group, size_t pan
   if (channels < panel_width) std::fill_n(scratch, panel_width * weights_per_output, 0.0f);
   const auto* const in = reinterpret_cast<const std::byte*>(weights + first_channel * weights_per_output);
   const element_conversion plain_copy(VELTDataTypeFloat32, VELTDataTypeFloat32);
-  pack_panel(plain_copy, in, weights_per_output, channels, weights_per_output, scratch, panel_width);
+  const size_t channel_stride = weights_per_output;      // the weights of adjacent output channels are contiguous
+  pack_panel(plain_copy, in, channel_stride, channels, weights_per_output, scratch, panel_width);
   return scratch;
 }
 

@@ -36,8 +36,9 @@ inline const float* group_weights(const convolution& conv, size_t group) {
   return conv.weights + group * conv.output_channels * weights_per_output;
 }
 
-// Returns a weight, for any layout of the weights. Relative to the first weight of its output channel, a weight has the
-// same offset in all output channels.
+// Returns a weight, for any layout of the weights: in panels, transposed (see convolution::has_transposed_weights), or
+// one output channel after another. Transposed weights have the taps of each kernel in reverse order. Relative to the
+// first weight of its output channel, a weight has the same offset in all output channels.
 inline const float& weight_at(const convolution& conv, size_t group, size_t output_channel, size_t input_channel = 0,
                               size_t tap = 0) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();
