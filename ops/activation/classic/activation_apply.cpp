@@ -478,7 +478,7 @@ nest_plan<4> plan_gradient(const activation_layer_parameters& layer, const std::
   const bool has_shared_elements = plan.is_broadcast[out_delta] || plan.is_broadcast[forward_value];
   if (plan.nest.run_length <= 1 || !has_shared_elements) return plan;
   // Kernels don't support an operand in which several batch items share an element. In this case, each element is
-  // processed as a run of its own, and the old runs become the outermost loop.
+  // processed as a run of its own, and the outermost loop is that over the elements of the old runs.
   const auto element_stride = [&](size_t operand) { return ptrdiff_t{plan.is_broadcast[operand] ? 0 : 1}; };
   plan.nest.add_dimension(plan.nest.run_length, {1, element_stride(out_delta), element_stride(forward_value), 0});
   plan.nest.run_length = 1;
