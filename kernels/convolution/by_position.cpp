@@ -34,9 +34,10 @@ bool counts_as_single_row(const convolution& conv) {
   return has_contiguous_input && has_contiguous_output && has_equal_steps;
 }
 
-// Returns which results of output row y are channel-major: their products are added in the order channel_row_column,
-// and those of all other results in the order row_channel_column. The block sizes below define the orders, and so the
-// last bits of the results. They have nothing to do with how the results are computed.
+// Returns how many output channels are channel-major in output row y: in its first columns (the prefix), and in the
+// columns after them. The products of channel-major results are added in the order channel_row_column, and those of all
+// other results in the order row_channel_column. The block sizes below define which results these are, and so their
+// last bits. They have nothing to do with how the results are computed.
 //
 // Columns, rows and output channels are divided into blocks that end with the last one, so only the first block can be
 // incomplete. The incomplete block of columns is the prefix of a row: columns 0 to 3 of 20. Channel-major results are:

@@ -224,8 +224,8 @@ constexpr const convolution_algorithm* all_algorithms[] = {
 
 algorithm_list convolution_algorithms() { return all_algorithms; }
 
-// Each step results in an equivalent convolution, which the next steps may be able to simplify further. At the end,
-// clears the flags that request a special algorithm if that doesn't support the simplified layer.
+// Each step results in an equivalent convolution, which the next steps may be able to simplify further. uses_winograd
+// and has_small_kernel_order request a special algorithm. They are cleared at the end if it doesn't support the layer.
 convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);

@@ -559,7 +559,8 @@ float estimate_many_outputs_time(const convolution& conv, const layer_size& size
 
   const non_padding_fractions non_padding = find_non_padding_fractions(conv);
   float mac_time = 0.31f, weight_load_time = 0;
-  const bool are_windows_mostly_padding = non_padding.taps < 1;  // otherwise, find_non_padding_fractions returns 1
+  // find_non_padding_fractions returns 1 for layers with less padding.
+  const bool are_windows_mostly_padding = non_padding.taps < 1;
   if (are_windows_mostly_padding) {
     // Each position has other taps inside the input, so loaded weights aren't reused for several positions.
     constexpr float max_cached_weights = 2048;           // per output channel, for which panels stay in the caches

@@ -125,8 +125,8 @@ class pointwise_planner {
       tiling.tile_images = std::clamp<size_t>(max_tile_positions_ / tiling.position_count(), 1, conv_.images);
     // A small image is a single tile. If it has more output than input channels, threads share it by its output
     // channels, and each thread reads the whole input. splits_panels allows them to compute only some of the 32
-    // channels in a panel. This only works if the kernel stores the results directly in the output: see
-    // find_contiguous_output.
+    // channels in a panel. This only works if the kernel stores the results directly in the output, for which it needs
+    // at least panel_width positions: see find_contiguous_output.
     const bool has_more_outputs = conv_.output_channels > conv_.input_channels;
     // merge_image_rows has merged contiguous rows, so the height of such images is 1.
     const bool is_single_tile = height_ == 1 && tiling.tile_columns == width_ && tiling.tile_images == 1;
