@@ -177,6 +177,8 @@ class gradient_splitter {
   // each strip of pixels, for writing the gradients, and for packing both operands. The unit is the time for
   // multiplying a panel by one channel of the other operand, or for packing one float.
   double estimate_chunk_time(const chunk_size& size) const {
+    // For each pixel, a kernel call multiplies a panel by up to max_scalar_channels channels. It also has to load the
+    // panel, which counts as one more channel.
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
     const auto mac_time = static_cast<double>(size.taps * size.panels * (size.scalar_channels + kernel_calls));
     // Partial sums that continue in the next strip are stored and loaded again. For each of them, this takes a
@@ -187,14 +189,16 @@ class gradient_splitter {
     const auto vector_channels = static_cast<double>(size.panels * panel_width);
     const auto scalar_channels = static_cast<double>(size.scalar_channels);
     // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
-    // lanes.
+    // lanes. With larger kernels, they are strided in both cases, so the time for writing them doesn't matter for the
+    // choice.
     const bool has_strided_result = are_outputs_in_lanes_ && shape_.tap_count() == 1;
     const auto pixel_count = static_cast<double>(shape_.images * shape_.output_plane_size());
     constexpr double strided_write_time = 2;             // for a weight
     const double write_time =
         has_strided_result ? strided_write_time * vector_channels * scalar_channels / pixel_count : 0;
 
-    // Packing strided floats also loads the floats between them.
+    // For each output pixel, one pixel of `dy` and inputs_per_output_ pixels of the input are packed. Packing strided
+    // floats also loads the floats between them.
     const size_t column_stride = shape_.x_axis.window_size == 1 ? static_cast<size_t>(shape_.x_axis.step) : 1;
     const auto input_packing_time = static_cast<double>(inputs_per_output_ * column_stride);
     const double vector_packing_time = vector_channels * (are_outputs_in_lanes_ ? 1 : input_packing_time);

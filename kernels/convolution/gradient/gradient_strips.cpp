@@ -101,8 +101,12 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
 
 // Returns the strips for orders whose partial sums continue from one image to the next. The sums start in the first
 // strip, and are merged after the last one. Strips consist of some images, or of some rows of all images if the order
-// adds a row of all images before the next row. Such orders can need two passes over the rows: the first one adds most
-// columns, and the second one the remaining group of 4 columns.
+// adds a row of all images before the next row.
+//
+// Such orders can need two passes over the rows. The second pass adds a group of 4 columns if one is left after the
+// full groups of 8, and the first pass adds all other columns. Which columns these are depends on the tap, since taps
+// that are in the padding for some outputs have fewer columns. So a strip has all columns that any tap adds in its
+// pass, and the columns of each tap are selected later.
 std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
   const range images{0, shape.images};
   const range rows = output_rows(shape), columns = output_columns(shape);
@@ -172,8 +176,8 @@ void skip_inputs_between_windows(window_axis& axis, const float*& data, size_t& 
 }  // namespace
 
 // The strides of images and channels are those of the original planes. The strides of rows and columns follow `shape`:
-// with a 1 x 1 kernel, with_flattened_rows may have turned each image into a single row. For some orders, these rows
-// then form a single image.
+// with a 1 x 1 kernel, with_flattened_rows may have turned each image into a single row. If is_row_major(order), the
+// whole batch is then a single image, in which row i is the original image i.
 layer_planes::layer_planes(const convolution_shape& original, gradient_order order, const float* input_data,
                            const float* dy_data)
     : shape(with_flattened_rows(original, order)),
@@ -192,6 +196,8 @@ layer_planes::layer_planes(const convolution_shape& original, gradient_order ord
     input.row_stride = input.image_stride;
     dy.row_stride = dy.image_stride;
   }
+  // If windows have a single row or column, and a step of 2, for example, only every second input row or column is
+  // used. These calls change the axis, the first element and the stride, so that the others don't exist.
   skip_inputs_between_windows(shape.y_axis, input.data, input.row_stride);
   skip_inputs_between_windows(shape.x_axis, input.data, input.column_stride);
 }

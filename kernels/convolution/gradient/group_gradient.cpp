@@ -146,12 +146,17 @@ class group_summation {
   }
 
   // Lists for each output of a row the input elements that it is multiplied by, one for each channel column (a column
-  // of the window, in one input channel), and the sums that these products are added to. Also finds used_outputs_ and
-  // interleaved_outputs_: the outputs that are distributed to eight partial sums in turn. They have to be so in all
-  // channel columns, since a kernel call adds an output to the sums of all these columns.
+  // of the window, in one input channel), and the sums that these products are added to. Some orders of summation need
+  // two passes over the rows, and each `pass` adds different output columns: see find_pass_outputs.
+  //
+  // Also finds the range of outputs that this pass adds for any channel column (used_outputs_), and the range that it
+  // distributes to eight partial sums in turn for all channel columns (interleaved_outputs_). All columns matter, since
+  // a kernel call adds an output to the sums of all of them.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
     taps_.resize(outputs.size() * column_count_);
+    // used_outputs starts empty, with its end before its begin, and grows to include the outputs of each column.
+    // interleaved_outputs starts with all outputs, and shrinks to those that all columns have in common.
     range used_outputs{outputs.end, outputs.begin}, interleaved_outputs = outputs;
     for (size_t column = 0; column < column_count_; ++column) {
       const pass_outputs column_outputs = find_pass_outputs(column, pass);

@@ -8,8 +8,10 @@ namespace {
 // Returns the partial sums of a weight's gradient, with the tiles (numbered buffers) that they are stored in and merged
 // from. With `adds_to_total`, the first tile has the total of the previous images, and the merged sum is added to it.
 //
-// The tiles are used like a stack: a finished sum is stored in the next free tile. If it is merged, it is added to the
-// last tiles instead, and the total replaces them. merged_sum_count returns how many of these tiles there are.
+// The tiles are used like a stack: a finished sum is stored in the next free tile. If it is merged, the kernel adds the
+// last merged_tile_count tiles to it instead, and stores the total in the first of them. For example, sum 0 is stored
+// in tile 0. Sum 1 has result_tile_index 1 and merged_tile_count 1, so the total of both sums is stored in tile 0, and
+// tile 1 stays free. Sums without an initial_tile_index start with 0.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total ? 1 : 0;
@@ -31,14 +33,15 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
 }
 
 // Returns the partial sums of a weight's gradient for a strip of pixels. Partial sums that are merged in this strip
-// reuse tiles. Those that continue in another strip have their own tiles: sum i has tile 1 + i, since tile 0 has the
-// total of the previous images. Sums that continue and are then merged don't overwrite the tiles of later sums, since
-// merging stores sum i in tile 1 + i or before.
+// reuse tiles. Persistent sums, which can continue in another strip, have their own tiles until then: sum i has tile
+// 1 + i, since tile 0 has the total of the previous images. The strip that finishes the sums reads them from these
+// tiles and merges them. This doesn't overwrite later sums: plan_merged_sums needs at most one new tile for each sum,
+// so it stores sum i in tile 1 + i or before.
 std::vector<partial_sum> plan_strip_sums(gradient_order order, const pixel_strip& strip) {
   std::vector<partial_sum> sums = plan_merged_sums(order, strip.adds_to_total);
   const size_t persistent_count = persistent_sum_count(order);
   if (!strip.finishes_sums) {
-    sums.resize(persistent_count);
+    sums.resize(persistent_count);                     // the other sums only have pixels in the last strip of an image
     for (size_t i = 0; i < persistent_count; ++i) {
       sums[i].result_tile_index = static_cast<uint16_t>(1 + i);
       sums[i].merged_tile_count = 0;

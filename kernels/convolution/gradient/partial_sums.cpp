@@ -40,6 +40,8 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
   // own partial sum.
   if (outputs.pass != all_passes && outputs.pass != 0) return grids;
   const range last_columns{subset.columns_in_blocks(outputs.column_count), outputs.column_count};
+  // gradient_order::blocks has blocks of 4 columns. So last_columns starts at a multiple of 4, and selecting every
+  // fourth column selects a single one: the first for sum 8, the second for sum 9, and the third for sum 10.
   const bool has_sum_per_column = subset.order == gradient_order::blocks;
   const strided_range columns =
       has_sum_per_column ? select_every_nth(4, sum_index - 8, last_columns) : select_all(last_columns);
@@ -48,7 +50,8 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
 }
 
 // Returns which columns an interleaved partial sum adds: those whose index has the returned remainder modulo the number
-// of partial sums.
+// of partial sums. Partial sums are merged in the order of their indices, so the remainders determine which columns are
+// added to each other first: with interleaved_8, columns 0 and 4, then 1 and 5, and so on.
 size_t find_column_remainder(gradient_order order, size_t sum_index) {
   constexpr size_t remainders_of_4[] = {0, 3, 2, 1}, remainders_of_8[] = {0, 4, 1, 5, 2, 6, 3, 7};
   switch (order) {
@@ -70,6 +73,7 @@ pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_in
   pixel_grids grids;
   size_t first_column = 0;
   for (size_t group_size = partial_sum_count(subset.order); group_size > 0; group_size /= 2) {
+    // Sizes of groups and blocks are powers of two, so end_column is always a multiple of group_size.
     const size_t columns_in_groups = outputs.column_count / group_size * group_size;
     const size_t end_column = group_size == 1 ? columns_in_groups : std::min(columns_in_groups, columns_in_blocks);
     if (remainder < group_size)
@@ -80,24 +84,29 @@ pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_in
   return grids;
 }
 
-// Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds: those in full groups of eight rows and
-// eight columns, or in the columns after these groups, the rows after them, or the corner after both. corner_sum_index
-// describes which sums these are. Sums are merged in pairs in the order of their indices, so adjacent rows are merged
-// first, whereas column_of_partial_sum defines which columns are.
+// Returns the pixels that a partial sum of gradient_order::interleaved_8x8 adds. The last rows and columns are those
+// after the full groups of eight:
+// - sums 0 to 63: pixels in full groups of rows and columns. Sum 8 * i + k has row k of each group of rows, and column
+//   column_of_partial_sum[i] of each group of columns.
+// - sums 64 to 71 (from last_columns_sums_begin on): the last columns. Sum 64 + k has row k of each group of rows.
+// - sum 72 (corner_sum_index): the last columns of the last rows.
+// - sums 73 to 80 (from last_rows_sums_begin on): the other columns of the last rows. Sum 73 + i has column
+//   column_of_partial_sum[i] of each group of columns.
 pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
   const size_t rows_rounded_to_8 = outputs.row_count / 8 * 8, columns_rounded_to_8 = outputs.column_count / 8 * 8;
+  // A strip may have no rows in groups, or no last rows. The range then ends before it begins, which counts as empty.
   const range rows_in_groups{outputs.strip_rows.begin, std::min(outputs.strip_rows.end, rows_rounded_to_8)};
   const range last_rows{std::max(outputs.strip_rows.begin, rows_rounded_to_8), outputs.strip_rows.end};
   const range columns_in_groups{0, columns_rounded_to_8}, last_columns{columns_rounded_to_8, outputs.column_count};
-  if (sum_index < first_last_columns_sum)
+  if (sum_index < last_columns_sums_begin)
     return {.rows = select_every_nth(8, sum_index % 8, rows_in_groups),
             .columns = select_every_nth(8, column_of_partial_sum[sum_index / 8], columns_in_groups)};
   if (sum_index < corner_sum_index)
-    return {.rows = select_every_nth(8, sum_index - first_last_columns_sum, rows_in_groups),
+    return {.rows = select_every_nth(8, sum_index - last_columns_sums_begin, rows_in_groups),
             .columns = select_all(last_columns)};
   if (sum_index == corner_sum_index) return {.rows = select_all(last_rows), .columns = select_all(last_columns)};
   return {.rows = select_all(last_rows),
-          .columns = select_every_nth(8, column_of_partial_sum[sum_index - first_last_rows_sum], columns_in_groups)};
+          .columns = select_every_nth(8, column_of_partial_sum[sum_index - last_rows_sums_begin], columns_in_groups)};
 }
 
 }  // namespace

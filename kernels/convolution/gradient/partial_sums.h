@@ -78,7 +78,7 @@ struct pixel_grid {
 // - 64 to 71: the columns after the full groups. Sum 64 + k has row k of each group.
 // - 72: the corner, which is after the full groups of rows and of columns. It starts with the total of the sums above.
 // - 73 to 80: the rows after the full groups, distributed by column.
-inline constexpr size_t first_last_columns_sum = 64, corner_sum_index = 72, first_last_rows_sum = 73;
+inline constexpr size_t last_columns_sums_begin = 64, corner_sum_index = 72, last_rows_sums_begin = 73;
 
 // Returns the number of partial sums of a weight's gradient that can continue in the next strip of pixels.
 constexpr size_t persistent_sum_count(gradient_order order) {
@@ -92,11 +92,11 @@ inline constexpr size_t max_unmerged_sums = 8;
 constexpr size_t pairwise_merge_count(size_t index) { return static_cast<size_t>(std::countr_one(index)); }
 
 constexpr size_t merged_sum_count_8x8(size_t sum_index) {
-  if (sum_index < first_last_columns_sum) return pairwise_merge_count(sum_index);
+  if (sum_index < last_columns_sums_begin) return pairwise_merge_count(sum_index);
   if (sum_index == corner_sum_index) return 0;
   // The eight sums for the last columns, and those for the last rows, are merged in pairs. Their total is then added to
   // the total of all sums before them.
-  const size_t first_sum = sum_index < corner_sum_index ? first_last_columns_sum : first_last_rows_sum;
+  const size_t first_sum = sum_index < corner_sum_index ? last_columns_sums_begin : last_rows_sums_begin;
   const size_t index_of_eight = sum_index - first_sum;
   const size_t merge_count = pairwise_merge_count(index_of_eight);
   return index_of_eight == 7 ? merge_count + 1 : merge_count;
@@ -128,14 +128,19 @@ template <class F> auto pairwise_sum(F&& load_value) {
 
 // Merges all partial sums of a weight's gradient at once, in the order that merged_sum_count defines. Supports all
 // orders but interleaved_2 to interleaved_8. `sequential` only has the sum get_column_sum(8).
-// - get_column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
-//   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `interleaved_8x8`,
-//   get_column_sum only includes the rows after the full groups of eight.
-// - get_interleaved_rows_sum(i) returns the total of the eight partial sums that the other rows are distributed to.
-// - add_corner(sum) adds the pixels of `corner_sum_index` to `sum`.
+// get_column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
+// full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums.
+//
+// `interleaved_8x8` divides the image into four regions. With 19 rows and 21 columns, for example, rows 0 to 15 and
+// columns 0 to 15 are in full groups of eight, and the last rows (16 to 18) and the last columns (16 to 20) aren't:
+// - get_interleaved_rows_sum(i) returns a sum over the rows in full groups: for i < 8, of the columns i, i + 8, ... in
+//   full groups, and for i = 8, of the last columns.
+// - get_column_sum(i) returns a sum over the last rows, of the columns i, i + 8, ... in full groups.
+// - add_corner(sum) adds the last columns of the last rows to `sum`, pixel by pixel.
 template <class F, class G, class H>
 auto merge_partial_sums(gradient_order order, F&& get_column_sum, G&& get_interleaved_rows_sum, H&& add_corner) {
   if (order == gradient_order::sequential) return get_column_sum(8);
+  // Adds columns that are 4 apart first, then those that are 2 apart: ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)).
   const auto sum_of_eight_columns = [](auto&& get_sum) {
     return pairwise_sum([&](size_t i) { return get_sum(column_of_partial_sum[i]); });
   };

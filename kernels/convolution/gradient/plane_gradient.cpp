@@ -61,6 +61,10 @@ class prepared_planes {
   // Copies the planes if adjacent outputs use strided inputs, or if the planes would evict each other from L1.
   // Otherwise uses those of the caller. Planes only evict each other if a column is read in all images at a time, which
   // interleaved_8x8 doesn't do.
+  //
+  // Members are initialized in the order of their declarations, and each one may use those before it. The division for
+  // row_strides.input is exact: is_plane_gradient_fast requires that the row step is a multiple of the column step if
+  // there are several output rows. Otherwise, the stride isn't used.
   prepared_planes(const convolution_shape& original, const float* input_data, const float* dy_data, float* out)
       : shape(original), subsets(plan_gradient_orders(original)),
         is_interleaved_8x8(subsets[0].order == gradient_order::interleaved_8x8), dy(dy_data),
@@ -78,6 +82,7 @@ class prepared_planes {
     if (is_interleaved_8x8) copy_last_columns();
     // Has to follow the copies, which use the sizes of the original planes.
     shape = with_flattened_rows(original, subsets[0].order);
+    // With a 1 x 1 kernel, the batch may have become a single image, in which each row is one of the original images.
     const bool are_images_rows = shape.images != original.images;
     if (are_images_rows) row_strides = image_strides;
   }
@@ -200,8 +205,9 @@ class tap_summation {
       return tap_region{.rows = {0, tap.rows_rounded_to_8()}, .columns = {0, tap.columns_rounded_to_8()}};
     });
   }
-  // Sums the rows after the full groups of eight rows, in last_rows_set, and the columns after the full groups of eight
-  // columns, in last_columns_set. Leaves the corner in which both meet to merge_sums.
+  // Sums the last rows, which are after the full groups of eight rows, and the last columns, which are after the full
+  // groups of eight columns. Leaves the corner in which both meet to merge_sums. A set has eight partial sums for each
+  // weight: last_rows_set distributes the last rows to them by column, and last_columns_set the last columns by row.
   void sum_last_rows_and_columns() const {
     static_assert(last_columns_set == last_rows_set + 1);
     clear_sums({last_rows_set, last_columns_set + 1});
@@ -209,8 +215,9 @@ class tap_summation {
       return tap_region{.rows = {tap.rows_rounded_to_8(), tap.rows.size()},
                         .columns = {0, tap.columns_rounded_to_8()}};
     });
-    // In the transposed copy, each of the last columns is like an image with a single row. tap_data::last_columns
-    // points to this copy, and to the sums in last_columns_set.
+    // prepared_planes has copied the last columns so that each of them is contiguous, like an image with a single row.
+    // So the kernel gets the last columns as images, and their rows as columns. tap_data::last_columns points to this
+    // copy, and to the sums in last_columns_set.
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.last_columns_plane_strides.dy,
                                    .is_interleaved = true,
@@ -237,8 +244,10 @@ class tap_summation {
       });
       return;
     }
-    // Each of the last columns has its own partial sum.
-    for (size_t i = 0; i < 3; ++i)
+    // Each of the last columns has its own partial sum. There are up to three, since blocks have 4 columns. If there
+    // are fewer, the ranges for the others don't begin before their end, which counts as empty.
+    constexpr size_t max_last_columns = 3;
+    for (size_t i = 0; i < max_last_columns; ++i)
       sum_columns(1 + i, [&](size_t column_count) {
         const size_t column = subset_.columns_in_blocks(column_count) + i;
         return range{column, std::min(column + 1, column_count)};
@@ -278,6 +287,10 @@ class tap_summation {
   // Returns where the products of a tap are: the outputs that use the tap, and its operands, sums and gradient. The
   // operands are those of the first output that uses the tap, for the first output channel.
   // tap_index numbers the taps as [window column][window row][input channel].
+  //
+  // interleaved_8x8 distributes the last columns (those after the full groups of eight) to partial sums by row. The
+  // kernel reads them from a transposed copy, in which the rows of a column are contiguous. last_columns has the
+  // operands in this copy.
   tap_data make_tap(size_t group, size_t image, size_t tap_index, float* sums) const {
     const convolution_shape& shape = layer_.shape;
     const auto window_height = static_cast<size_t>(shape.y_axis.window_size);
@@ -308,6 +321,7 @@ class tap_summation {
     const size_t input_plane = (image * shape.groups + group) * shape.input_channels + input_channel;
     tap.first_position.dy +=
         dy_plane * layer_.plane_strides.dy + tap.rows.begin * layer_.row_strides.dy + tap.columns.begin;
+    // Only copies of the input have another order of elements: see copy_input.
     tap.first_position.input +=
         input_plane * layer_.plane_strides.input + layer_.offset_in_copied_plane(input_index_in_plane);
 
@@ -354,9 +368,13 @@ class tap_summation {
   }
 
   // Adds some pixels of each tap to a set of the tap's sums. The pixels are the selected rows of the region that
-  // find_region(tap) returns. Processes as many positions at a time as stay in the caches. `selection` and cached_rows
-  // count from the first output row of the layer. Columns count from the first one for which the tap is inside the
-  // input.
+  // find_region(tap) returns. Processes as many positions at a time as stay in the caches, in images_at_once_ images: a
+  // single image for interleaved_8x8, and otherwise all images.
+  //
+  // Regions count rows and columns from the first output for which the tap is inside the input. `selection` and
+  // cached_rows count from the first output row of the layer, so that all taps use the same rows of `dy` at a time.
+  // Each part of the columns starts at a multiple of 8 (see max_columns), so that the kernel, which distributes columns
+  // to eight sums in turn, continues with the first sum.
   template <class F> void sum_rows(const row_selection& selection, size_t sum_set, F&& find_region) const {
     const auto height = static_cast<size_t>(layer_.shape.y_axis.out_size);
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
@@ -373,6 +391,8 @@ class tap_summation {
     for_each_subrange({0, height}, round_up(max_rows, selection.step), [&](range cached_rows) {
       for_each_subrange({0, width}, max_columns, [&](range cached_columns) {
         sum_taps(args, [&](const tap_data& tap) {
+          // The rows and columns of the region that are in the cached part. If there are none, a range may end before
+          // it begins, which select_every_nth and select_pixels treat as empty.
           const tap_region region = find_region(tap);
           const range rows{std::max(cached_rows.begin, tap.rows.begin + region.rows.begin),
                            std::min(cached_rows.end, tap.rows.begin + region.rows.end)};
@@ -398,7 +418,8 @@ class tap_summation {
   }
 
   // Adds the pixels that find_pixels(tap) returns, for all taps. A kernel call processes successive taps with the
-  // same numbers of rows, columns and images.
+  // same numbers of rows, columns and images. So `taps` collects taps until the next one needs another call. The first
+  // tap always does, since `args` has no rows yet: accumulate_taps then gets an empty list, and does nothing.
   template <class F> void sum_taps(plane_gradient_args args, F&& find_pixels) const {
     small_vector<tap_planes, 12> taps;                 // the taps of the next kernel call; allocates for more than 12
     for (const tap_data& tap : taps_) {
@@ -439,7 +460,9 @@ class tap_summation {
       const auto get_no_sum = [](size_t) { return 0.0f; };  // only interleaved_8x8 has the other partial sums
       return merge_partial_sums(subset_.order, get_column_sum, get_no_sum, std::identity{});
     }
-    // The totals of the interleaved rows, for eight interleaved columns and the last columns.
+    // The totals of the interleaved rows, for eight interleaved columns and the last columns. Row y of the layer was
+    // added to set y % 8, but the rows are merged in an order that starts with the first row of the tap. The sums of
+    // the last columns are in this order already, since their kernel calls started at the first row of the tap.
     float interleaved_sums[9];
     for (size_t i = 0; i < 8; ++i)
       interleaved_sums[i] = pairwise_sum(
@@ -537,29 +560,35 @@ class plane_gradient_runner {
 
 }  // namespace
 
+// Each weight has a constant cost in compute_plane_gradient, whereas in the other algorithms, each thread packs all
+// pixels. So compute_plane_gradient is faster if there are few pairs of an input and an output channel, compared to the
+// numbers of pixels and threads. All limits were found by measurements.
 bool is_plane_gradient_fast(const convolution_shape& shape) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
   const bool is_interleaved_8x8 = subsets[0].order == gradient_order::interleaved_8x8;
+  // sum_all_positions adds a row of all images before the next row, so all orders of summation have to do so, too.
   if (!is_interleaved_8x8 && !std::ranges::all_of(subsets, is_row_major, &weight_subset::order)) return false;
   // prepared_planes distributes the input to x_axis.step arrays. The inputs of successive rows have to be in the same
   // array, with a constant stride.
   if (shape.y_axis.out_size > 1 && shape.y_axis.step % shape.x_axis.step != 0) return false;
-  // These conditions were found by measurements. Each weight has a constant cost here, whereas in the other algorithms,
-  // each thread packs all pixels.
   const size_t threads = resolve_thread_count(shape.threads), pixels = shape.images * shape.output_plane_size();
   const size_t channel_pairs = shape.groups * shape.input_channels * shape.output_channels;
   // Without padding, all weights use the same number of pixels, and loading these from planes is faster.
-  if (shape.groups == 1 && (is_interleaved_8x8 || is_pointwise(shape)))
-    return channel_pairs <= std::min(pixels / 40, 100 + 20 * threads);
+  if (shape.groups == 1 && (is_interleaved_8x8 || is_pointwise(shape))) {
+    const size_t max_pairs_for_threads = 100 + 20 * threads, max_pairs_for_pixels = pixels / 40;
+    return channel_pairs <= std::min(max_pairs_for_pixels, max_pairs_for_threads);
+  }
   // Packing takes little time for a single narrow image. With a single thread, this is also so for small planes with
-  // one kernel per group, and for short rows with 16 channels. So fewer channel pairs are allowed for these layers.
+  // one kernel per group, and for short rows with 16 channels. The other algorithms are then faster from fewer channel
+  // pairs on.
   const bool is_single_narrow_image = shape.images == 1 && shape.x_axis.out_size <= 8;
   const bool has_small_planes = shape.input_channels * shape.output_channels == 1 && shape.output_plane_size() <= 256;
   const bool has_short_rows = std::max(shape.input_channels, shape.output_channels) == 16 &&
                               shape.x_axis.out_size <= 28 && shape.x_axis.padding_before > 0 && shape.x_axis.step == 1;
   const bool is_packing_fast = is_single_narrow_image || (threads == 1 && (has_small_planes || has_short_rows));
-  const size_t max_channel_pairs = is_packing_fast ? 12 : 12 + 8 * threads;
-  return channel_pairs <= std::min(3 + pixels / 128, max_channel_pairs);
+  const size_t max_pairs_for_threads = is_packing_fast ? 12 : 12 + 8 * threads;
+  const size_t max_pairs_for_pixels = 3 + pixels / 128;
+  return channel_pairs <= std::min(max_pairs_for_pixels, max_pairs_for_threads);
 }
 
 void compute_plane_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result) {

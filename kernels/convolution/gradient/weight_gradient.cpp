@@ -28,9 +28,11 @@ struct gradient_task {
 class weight_summation {
  public:
   // Allocates a single buffer for the sums of all taps, the partial sums of a strip, and the packed pixels of both
-  // operands.
+  // operands. There are two cases:
+  // - If each strip of pixels merges its partial sums to a total (are_strips_merged_), only the total of each weight is
+  //   kept. All weights share strip_sums_, for the sums that wait to be merged: at most max_unmerged_sums at a time.
+  // - Otherwise, partial sums continue in the next strip. So each weight keeps them, in addition to its total.
   weight_summation(const gradient_task& task, const gradient_chunk& chunk) : task_(task), chunk_(chunk) {
-    // The total, and the partial sums that continue in the next strip.
     const size_t sums_per_tap = are_strips_merged_ ? 1 : 1 + persistent_sum_count(chunk.subset.order);
     tap_floats_ = sums_per_tap * scalar_width_ * panel_width;
     const size_t sum_floats =
@@ -113,7 +115,11 @@ class weight_summation {
   }
 
   // Stores the gradients of all taps for the weights between the channels of two panels. The sums of a tap are [scalar
-  // channel][panel_width], so they are transposed unless the channels in the lanes are contiguous in `result`.
+  // channel][vector channel], where vector channels are those in the SIMD lanes. `result` has one of three layouts:
+  // - 1 x 1 kernels with output channels in the lanes: [vector channel][scalar channel], so the sums are transposed.
+  // - 1 x 1 kernels with input channels in the lanes: [scalar channel][vector channel], so the sums are copied.
+  // - Larger kernels: the taps of a kernel are contiguous. So for each scalar channel, the sums of all taps are
+  //   transposed from [tap][vector channel] to [vector channel][tap].
   void write_panel_gradient(size_t vector_panel, size_t scalar_panel, float* result) const {
     // The weights of a kernel are contiguous, and so are the kernels of an output channel.
     const size_t input_stride = task_.shape.tap_count(), output_stride = task_.shape.input_channels * input_stride;
@@ -124,7 +130,8 @@ class weight_summation {
     const float* const sums = sums_of_tap(vector_panel, scalar_panel, 0);
     float* const out =
         result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
-    if (scalar_stride == 1) {                          // 1 x 1 kernels, whose input channels are contiguous
+    const bool are_scalar_channels_contiguous = scalar_stride == 1;
+    if (are_scalar_channels_contiguous) {              // 1 x 1 kernels with output channels in the lanes
       transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = scalar_channels.size()},
                    {sums, panel_width}, {out, vector_stride});
       return;
@@ -132,9 +139,9 @@ class weight_summation {
     for (size_t i = 0; i < scalar_channels.size(); ++i) {
       const float* const channel_sums = sums + i * panel_width;
       float* const channel_out = out + i * scalar_stride;
-      const bool has_single_tap = vector_stride == 1;  // then the gradients of adjacent channels are contiguous
-      if (has_single_tap) std::copy_n(channel_sums, vector_channels.size(), channel_out);
-      else                                             // from [tap][vector channel] to [vector channel][tap]
+      const bool are_vector_channels_contiguous = vector_stride == 1;  // 1 x 1 kernels with input channels in the lanes
+      if (are_vector_channels_contiguous) std::copy_n(channel_sums, vector_channels.size(), channel_out);
+      else
         transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = chunk_.taps.size()},
                      {channel_sums, tap_floats_}, {channel_out, vector_stride});
     }
