@@ -207,8 +207,8 @@ template <int Taps> struct dilated_window_reader {
   }
 };
 
-// The sums of a vector of adjacent columns, for the output rows that an input row contributes to. sums[0] is the row
-// that was started last, and the last sum is the row that is finished first. For example, with a 3 x 3 kernel and a
+// The sums of a vector of adjacent columns, for the output rows that an input row contributes to. sums[0] has the
+// newest output row, and sums[i] has the one that was started i rows earlier. For example, with a 3 x 3 kernel and a
 // step of 1, each input row is multiplied by kernel row 0 for sums[0], by kernel row 1 for sums[1], and by kernel row 2
 // for sums[2].
 template <int Taps, int Step> struct active_row_sums {
@@ -224,15 +224,17 @@ template <int Taps, int Step> struct active_row_sums {
   }
 
   // Adds the products of an input row to the sums of all output rows whose windows contain it. tap_inputs[k] has the
-  // elements under column k of the windows. `row_in_step` numbers the `Step` input rows by which the windows of two
-  // output rows are apart. prevent_reordering only matters for the speed.
+  // elements under column k of the windows. A new output row starts every `Step` input rows: `row_in_step` is the row
+  // of the newest window, sums[0], that the input row is in (0 to Step - 1). The window of sums[i] started i * Step
+  // input rows earlier, so the input row is in its row row_in_step + i * Step. prevent_reordering only matters for the
+  // speed.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
     for (int tap_column = 0; tap_column < Taps; ++tap_column)
 #pragma GCC unroll 8
       for (int row = row_count - 1; row >= 0; --row) {
         const int tap_row = row_in_step + Step * row;
-        if (tap_row >= Taps) continue;
+        if (tap_row >= Taps) continue;                 // the window of this output row ended before the input row
         lane_vector product = tap_inputs[tap_column] * weights[tap_row * Taps + tap_column];
         prevent_reordering(product);
         lane_vector sum = sums[row] + product;
@@ -271,11 +273,14 @@ template <int Taps, int Step, class WindowReader>
   const float* next_channel = in + input_row_count * in_row_stride + first_column * output_row_count * Step * Step;
   int64_t input_row = -args.y_axis.padding_before;
   const float* input_row_data = in + input_row * in_row_stride + first_input;
+  // Replaces input rows above and below the input. Has the same offset as their data, which can be negative, since the
+  // reader masks the same columns as padding (or, without masks, finds zeros around all rows).
   const float* const zeros = args.zeros + first_input;
-  // Each step reads the next `Step` input rows, which finish the oldest output row: the last one of active_rows. The
-  // first steps only finish rows above the output, which aren't stored.
-  constexpr int64_t unfinished_steps = active_row_sums<Taps, Step>::row_count - 1;
-  for (int64_t step_index = 0; step_index < output_row_count + unfinished_steps; ++step_index) {
+  // Step s reads the next `Step` input rows. It starts output row s, in active_rows.sums[0], and finishes output row
+  // s - oldest_row, in active_rows.sums[oldest_row]. The first steps only finish rows above the output, which aren't
+  // stored.
+  constexpr int64_t oldest_row = active_row_sums<Taps, Step>::row_count - 1;
+  for (int64_t step_index = 0; step_index < output_row_count + oldest_row; ++step_index) {
 #pragma GCC unroll 4
     for (size_t i = 0; i < prefetched_floats; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
     next_channel += prefetched_floats;
@@ -288,8 +293,8 @@ template <int Taps, int Step, class WindowReader>
       ++input_row;
       input_row_data += in_row_stride;
     }
-    if (step_index >= unfinished_steps) {
-      writer.store(out, apply_epilogue(args, active_rows.sums[unfinished_steps], final_bias));
+    if (step_index >= oldest_row) {
+      writer.store(out, apply_epilogue(args, active_rows.sums[oldest_row], final_bias));
       out += args.out_row_stride;
     }
     active_rows.start_next_row();
@@ -350,12 +355,12 @@ template <int Taps> struct plane_shifts {
   }
 };
 
-// Computes planes that fit into a register. Adds up the plane of a channel once for each tap: shifted, so that each
-// lane has the element under the tap of its result, and multiplied by the weight. prevent_reordering only matters for
-// the speed.
+// Computes planes that fit into a register. The step is 1, and the input and output planes have the same size: see
+// does_plane_fit_register. Adds up the plane of a channel once for each tap: shifted, so that each lane has the element
+// under the tap of its result, and multiplied by the weight. prevent_reordering only matters for the speed.
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
   const plane_shifts<Taps> shifts(args);
-  const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);
+  const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);  // output planes are as large as input planes
   const float* in = args.in;
   float* out = args.out;
   for (size_t channel = 0; channel < args.channel_count; ++channel) {
@@ -426,8 +431,9 @@ struct short_row_reader {
 };
 
 // The sums of 8 short output rows of a channel. Each register has a pair of rows: sums[0] has rows 0 and 1, sums[1] has
-// rows 2 and 3, and so on. The windows of the two rows are `Step` input rows apart. So a kernel row is multiplied by
-// two input rows at a time, one for each row of the pair: `row` and `row` + Step.
+// rows 2 and 3, and so on. The window of the second row of a pair starts `Step` input rows below that of the first row.
+// So when a kernel row is multiplied by input row r for the first row of a pair, it is multiplied by input row r + Step
+// for the second one.
 template <int Taps, int Step> struct row_pair_sums {
   static constexpr int pair_count = 4, input_rows_per_pair = 2 * Step;
   lane_pair sums[pair_count];
@@ -447,8 +453,9 @@ template <int Taps, int Step> struct row_pair_sums {
 #pragma GCC unroll 32
     for (int row = 0; row < row_count; ++row) {
       loaded_rows[Step] = input.load(row + Step);
-      // With a step of 2 and 3 x 3 kernels, every fourth input row is in no window of a first row. The second rows have
-      // used it already, as loaded_rows[Step].
+      // The windows of the first rows of all pairs start every input_rows_per_pair input rows, and have `Taps` rows.
+      // With a step of 2 and 3 x 3 kernels, they have the input rows 0 to 2, 4 to 6, ..., but not 3, 7, ... The second
+      // rows have used these already, as loaded_rows[Step].
       const bool is_in_window_of_first_row = row % input_rows_per_pair < Taps;
       if (is_in_window_of_first_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
 #pragma GCC unroll 8

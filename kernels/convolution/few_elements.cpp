@@ -41,11 +41,12 @@ range inputs_under_window(const window_axis& axis, int64_t output) {
 }
 
 // Multiplies a kernel row by an input element in column `column`, and adds the products to the results of an output
-// row. With 3 taps and no padding, for example, element 5 is multiplied by tap 2 for result 3, by tap 1 for result 4,
-// and by tap 0 for result 5.
+// row. Steps and dilations are 1 (see has_tiny_input). With 3 taps and no padding, for example, element 5 is multiplied
+// by tap 2 for result 3, by tap 1 for result 4, and by tap 0 for result 5.
 //
-// A result further left uses a tap further right. So `sums` has the results from right to left, unless the weights are
-// reversed: then the sums are in the same order as the weights in memory.
+// `sums` has the results in the order in which their weights are in memory. Usually, tap 0 comes first, which the
+// rightmost result uses, so the results are from right to left. With has_transposed_weights, the taps of a kernel are
+// stored in reverse, so the results are from left to right.
 void scatter_element(const convolution& conv, size_t channel, size_t input_channel, int64_t kernel_row, int64_t column,
                      float element, float* sums) {
   const window_axis& axis = conv.x_axis;
@@ -53,22 +54,26 @@ void scatter_element(const convolution& conv, size_t channel, size_t input_chann
   const int64_t first_output = std::max<int64_t>(padded_column - axis.window_size + 1, 0);
   const int64_t last_output = std::min(padded_column, axis.out_size - 1);
   if (first_output > last_output) return;
-  // The output whose weight is the first one in memory.
-  const int64_t output = conv.has_transposed_weights ? first_output : last_output;
-  const int64_t sum_index = conv.has_transposed_weights ? output : axis.out_size - 1 - output;
-  const auto tap = static_cast<size_t>(kernel_row * axis.window_size + padded_column - output);
+  // The result whose weight is the first one in memory. The weights and sums of the other results follow.
+  const int64_t start_output = conv.has_transposed_weights ? first_output : last_output;
+  const int64_t sum_index = conv.has_transposed_weights ? start_output : axis.out_size - 1 - start_output;
+  const auto tap = static_cast<size_t>(kernel_row * axis.window_size + padded_column - start_output);
   const float* const weights =
       &weight_at(conv, channel / conv.output_channels, channel % conv.output_channels, input_channel, tap);
   add_scaled_vector(weights, sums + sum_index, static_cast<size_t>(last_output - first_output + 1), element);
 }
 
-// Adds the products of an output row to `sums`, input element by input element. scatter_element describes the order of
-// the sums.
+// Adds the products of output row y to `sums`, input element by input element. scatter_element describes the order of
+// the sums. Steps and dilations are 1, so input row r is under kernel row r + padding - y.
+//
+// The products of each result have to be added in the order conv.accumulation, for example channel by channel.
+// for_each_weight visits the weights of a kernel in this order. Here, it gets a kernel with the size of the input under
+// the windows, and so visits the input elements in the same order.
 void accumulate_output_row(const convolution& conv, const image_planes& input, size_t image, size_t channel, int64_t y,
                            float* sums) {
   const size_t first_input_channel = channel / conv.output_channels * conv.input_channels;
   const range rows = inputs_under_window(conv.y_axis, y);
-  convolution input_as_window = conv;                  // for_each_weight then visits input elements instead of weights
+  convolution input_as_window = conv;
   input_as_window.y_axis.window_size = static_cast<int64_t>(rows.size());
   input_as_window.x_axis.window_size = conv.x_axis.in_size;
   for_each_weight(input_as_window, conv.accumulation, [&](size_t c, size_t row_under_window, size_t column) {
@@ -86,7 +91,7 @@ void scatter_input(const convolution& conv) {
   // The product of padding and an infinite or NaN weight is NaN, so another algorithm has to include the padding.
   if (!are_finite(conv.weights, conv.all_output_channels() * conv.weights_per_output())) {
     convolution general_conv = conv;
-    general_conv.normalization = nullptr;              // convolve_with normalizes the results of this algorithm
+    general_conv.normalization = nullptr;              // the caller of scatter_input normalizes the results afterwards
     return convolve_with(many_outputs, general_conv);
   }
   platform::float_buffer fp32_copy;

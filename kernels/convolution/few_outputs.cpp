@@ -149,12 +149,16 @@ class few_outputs_convolution {
     const size_t min_chunks = fuses_epilogue_ && threads > 1 ? 2 * threads : threads;
     const size_t min_chunks_per_plane = ceil_div(min_chunks, conv_.images * conv_.groups);
     const size_t macs_per_column = conv_.weights_per_output() * conv_.output_channels;
-    set_chunk_width(conv_.output_width());
-    // Chunks with fewer rows or columns wouldn't be worth another thread.
+    set_chunk_width(conv_.output_width());             // also sets staged_x_axis_
+    // Chunks with fewer rows or columns wouldn't be worth another thread. min_rows is for whole rows. It stays valid
+    // after split_rows, which only splits rows with more than min_columns columns: min_rows is 1 for these.
     const size_t staged_row_length = staged_x_axis_.phase_length;
     const size_t min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_row_length);
-    if (fuses_epilogue_ && min_chunks_per_plane > height)
-      split_rows(ceil_div(min_chunks_per_plane, height), ceil_div(min_chunk_macs, macs_per_column));
+    if (fuses_epilogue_ && min_chunks_per_plane > height) {
+      const size_t min_columns = ceil_div(min_chunk_macs, macs_per_column);
+      const size_t chunks_per_row = ceil_div(min_chunks_per_plane, height);
+      split_rows(chunks_per_row, min_columns);
+    }
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks_per_plane)));
     fit_chunk_height(max_rows);
     if (!conv_.has_small_kernel_order) narrow_chunks(max_rows);  // convolve_small_kernel needs whole rows
@@ -168,23 +172,25 @@ class few_outputs_convolution {
     set_chunk_width(std::min(chunk_width_, width));
   }
 
-  // Halves the width of the chunks if this clearly reduces the input that is copied per result, and does so again.
-  // Narrower chunks with several rows may need less of it than chunks of a single long row, since windows in adjacent
-  // rows overlap.
+  // Narrows the chunks if less input is then copied per result. Narrower chunks can have more rows, and windows in
+  // adjacent rows overlap. Tries half the width, a quarter, and so on, until chunks have max_rows rows or are short.
+  // A narrower width only replaces the best one so far if it copies less than max_relative_input times as much per
+  // result.
   void narrow_chunks(size_t max_rows) {
-    constexpr float min_improvement = 0.8f;              // maximum input per result, relative to wider chunks
+    constexpr float max_relative_input = 0.8f;
     size_t best_width = chunk_width_;
     float min_staged_floats = staged_floats_per_output();
     while (chunk_height_ < max_rows && chunk_width_ >= min_row_length) {
       set_chunk_width((chunk_width_ + 1) / 2);
       fit_chunk_height(max_rows);
-      if (staged_floats_per_output() < min_improvement * min_staged_floats) {
+      if (staged_floats_per_output() < max_relative_input * min_staged_floats) {
         min_staged_floats = staged_floats_per_output();
         best_width = chunk_width_;
       }
     }
     set_chunk_width(best_width);
     fit_chunk_height(max_rows);
+    // fit_chunk_height only exceeds the limit if the input of a single output row does. Such rows are split further.
     while (staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
       set_chunk_width((chunk_width_ + 1) / 2);
   }
@@ -350,9 +356,12 @@ class few_outputs_convolution {
   };
 
   // Computes a chunk: copies its input, sums some output channels at a time, and then applies bias and activation to
-  // the stored sums.
+  // the stored sums. All rows of a channel are summed as one long row. Output row y starts at sum y * phase_length,
+  // where phase_length is the length of a copied input row. With 6 results per row and a phase_length of 8, for
+  // example, the sums 0 to 5 and 8 to 13 are results, and 6 and 7 aren't used.
   void compute_chunk(const output_chunk& chunk) const {
     const size_t sums_per_channel = (chunk.height() - 1) * staged_x_axis_.phase_length + chunk.width();
+    // Kernels compute full vectors, so they access up to position_overrun floats after the last sum.
     const size_t channel_stride = round_up(sums_per_channel + position_overrun, positions_per_block);
     // One buffer for the partial sums of a channel, or three for convolve_small_kernel.
     const size_t partial_sum_buffers = conv_.has_small_kernel_order ? 3 : 1;
@@ -373,6 +382,8 @@ class few_outputs_convolution {
                                       .channel_count = channel_count,
                                       .sums_per_channel = sums_per_channel,
                                       .channel_stride = channel_stride};
+      // The order of additions decides how results are summed: in the special order for small kernels, with a partial
+      // sum for each input channel, or in a single sum. The first two sum a single output channel at a time.
       if (conv_.has_small_kernel_order) compute_small_kernel_results(channels, sums, partial_sums);
       else if (conv_.initial_sum == sum_start::bias_by_channel) sum_per_input_channel(channels, sums, partial_sums);
       else compute_channel_sums(channels, sums);
@@ -441,7 +452,9 @@ class few_outputs_convolution {
   }
 
   // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel. The first one
-  // starts with the bias, and the others are added to it.
+  // starts with the bias, and the others are added to it. for_each_partial_sum calls the lambda once for each input
+  // channel, with the part of mac_list_ that has its multiply-accumulates. These contain the offsets of their weights,
+  // so `weights` is the same in all calls.
   void sum_per_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
     const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
     const float* const weights = &weight_at(conv_, group, channels.first_channel);
@@ -459,19 +472,22 @@ class few_outputs_convolution {
     });
   }
 
+  // Computes the sums of some output channels, with a single sum for each result.
   void compute_channel_sums(const channel_group& channels, float* sums) const {
     // With fewer channels, compute_row_sums is faster than outer products, since it sums more positions at a time.
     constexpr size_t min_outer_product_channels = 3;
-    const size_t group = channels.chunk.group, first_channel = group * conv_.output_channels + channels.first_channel;
+    const size_t group = channels.chunk.group;
+    const size_t first_layer_channel = group * conv_.output_channels + channels.first_channel;
     const float* weights[max_channels_at_once];
     for (size_t i = 0; i < channels.channel_count; ++i)
       weights[i] = &weight_at(conv_, group, channels.first_channel + i);
     if (channels.channel_count < min_outer_product_channels)
-      return sum_channels_separately(channels, first_channel, weights, sums);
-    sum_channels_together(channels, first_channel, weights, sums);
+      return sum_channels_separately(channels, first_layer_channel, weights, sums);
+    sum_channels_together(channels, first_layer_channel, weights, sums);
   }
 
-  void sum_channels_separately(const channel_group& channels, size_t first_channel, const float* const* weights,
+  // Sums one channel after another. For the parameters, see sum_channels_together.
+  void sum_channels_separately(const channel_group& channels, size_t first_layer_channel, const float* const* weights,
                                float* sums) const {
     for (size_t i = 0; i < channels.channel_count; ++i)
       kernels_.compute_row_sums({.input = channels.staged_input,
@@ -480,18 +496,19 @@ class few_outputs_convolution {
                                  .mac_count = conv_.weights_per_output(),
                                  .sums = sums + i * channels.channel_stride,
                                  .result_count = channels.sums_per_channel,
-                                 .initial_sum = channel_initial_sum(conv_, first_channel + i)});
+                                 .initial_sum = channel_initial_sum(conv_, first_layer_channel + i)});
   }
 
-  // Sums panel_width positions at a time for all channels of the group, as outer products of input elements and
-  // weights.
-  void sum_channels_together(const channel_group& channels, size_t first_channel, const float* const* weights,
+  // Sums panel_width positions at a time for all of the `channels`, as outer products of input elements and weights.
+  // first_layer_channel: the index of the first channel in the whole layer, whereas channels.first_channel is its index
+  // in its group. weights[i]: the weights of channel i of `channels`.
+  void sum_channels_together(const channel_group& channels, size_t first_layer_channel, const float* const* weights,
                              float* sums) const {
     const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
     if (starts_with_bias)
       for (size_t i = 0; i < channels.channel_count; ++i)
         std::fill_n(sums + i * channels.channel_stride, channels.channel_stride,
-                    channel_initial_sum(conv_, first_channel + i));
+                    channel_initial_sum(conv_, first_layer_channel + i));
     for (size_t x = 0; x < channels.sums_per_channel; x += panel_width)
       kernels_.add_outer_products({.vectors = channels.staged_input + x,
                                    .scalars = weights,
@@ -622,16 +639,18 @@ class few_outputs_convolution {
 // --- Estimated times ---------------------------------------------------------------------------------
 
 // Returns the estimated time for copying the input to a buffer. Input rows that two adjacent chunks of the output need
-// are copied twice.
+// are copied twice. With a step of n, the rows and columns of the copy are split into n phases: phase i has the
+// elements i, i + n, i + 2n, ... (see phased_axis). `row_length` is the length of a copied row in one phase.
 float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_x_axis,
                             float row_length) {
   constexpr size_t single_output_row = 1;
-  const phased_axis y_axis(conv.y_axis, single_output_row);
+  const phased_axis y_axis(conv.y_axis, single_output_row);  // phase_length: rows of each phase under a window
   const auto phase_planes = static_cast<float>(conv.input_channels * y_axis.phase_count * staged_x_axis.phase_count);
   // Of the copied rows for an output row, all but one are also used for the next output row.
   const auto overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
   const float floats_per_row = phase_planes * row_length;
-  const float floats_per_chunk =                         // without the rows that the next chunk copies, too
+  // Floats that fit into a chunk, without the rows that the next chunk copies, too. A chunk has at least one row.
+  const float floats_per_chunk =
       std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row);
   const float row_chunks = std::max(1.0f, size.output_rows * floats_per_row / floats_per_chunk);
   const float staged_rows = size.output_rows + row_chunks * overlapping_rows;
