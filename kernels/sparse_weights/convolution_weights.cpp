@@ -239,12 +239,15 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
 }
 
 // The code of a weight consists of the distance from the input channel of the previous weight (8 bits), the row and the
-// column in the kernel (4 bits each).
+// column in the kernel (4 bits each). After a weight of input channel 5, the code of a weight of channel 7 in row 1 and
+// column 2 is 0x0212.
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
-  const size_t value_size = element_bytes(encoding.value_type(layer)), entry_size = 2 * value_size + 4,
+  // Callers must provide twice the memory that the weights and their codes take, and once that of the list sizes.
+  const size_t value_size = element_bytes(encoding.value_type(layer)), code_size = sizeof(uint16_t),
+               workspace_per_weight = 2 * (value_size + code_size),
                list_sizes_size = (weights.output_ends.size() + 1) * sizeof(uint16_t);
-  if (!check_workspace(request, weights.entries.size() * entry_size + list_sizes_size)) return false;
+  if (!check_workspace(request, weights.entries.size() * workspace_per_weight + list_sizes_size)) return false;
   constexpr uint32_t max_channel_distance = 255;
   weight_list_writer list_writer;
   for (size_t output_channel = 0; output_channel < weights.output_ends.size(); ++output_channel) {

@@ -93,7 +93,9 @@ class encoder {
   explicit encoder(const dense_weights& weights) : dense_weights_(weights) {}
 
   // Encodes the weights of a panel, which has eight outputs. Its lower and its upper half have separate blocks. In each
-  // step, both halves move towards their next block, and those that reach it store it.
+  // step, both halves move towards their next block, by at most `max_delta` inputs, and those that reach it store it.
+  // After its last block, a half moves to the end of the inputs. The last panel may have only four outputs. Its upper
+  // half then has no blocks, and doesn't move.
   void add_panel(range outputs) {
     const size_t input_count = dense_weights_.input_count;
     std::vector<uint16_t> rows(lane_count * input_count);
@@ -249,6 +251,13 @@ class reader : public weights_reader {
 
   // Calls process_step(lower_input, upper_input) for each step of a panel, with the first inputs of the blocks of the
   // lower and the upper half. Returns false as soon as `process_step` returns false.
+  //
+  // Each half has a position, which is the sum of its deltas, and ends at the number of inputs. With 12 inputs, a lower
+  // half with blocks at 0, 4 and 8, and an upper half with a single block at 4:
+  //
+  //   deltas (lower, upper)      0, 4    4, 8    4, 0    4, 0
+  //   positions                  0, 4    4, 12   8, 12   12, 12
+  //   calls of process_step      0, 4    4, 4    8, 8    none
   template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F process_step) const {
     const unsigned width = delta_width(position);
     uint64_t lower_input = deltas.read_bits(width), upper_input = deltas.read_bits(width);
@@ -257,15 +266,15 @@ class reader : public weights_reader {
       lower_input += deltas.read_bits(width);
       upper_input += deltas.read_bits(width);
     }
-    // One half is at the end of the inputs. In the remaining steps, it has zero weights for the inputs of the other
-    // half. A panel with only four outputs has no upper half, whose position stays 0, so it has no remaining steps.
-    const bool has_lower_blocks = lower_input < input_count_, has_upper_half = position.outputs.size() == lane_count;
-    if (!has_lower_blocks && !has_upper_half) return true;
-    uint64_t input = has_lower_blocks ? lower_input : upper_input;
-    while (input < input_count_) {
-      if (!process_step(input, input)) return false;
+    // One half is at the end of the inputs. If the other one isn't, it has more steps. In these, the finished half has
+    // zero weights, so it can use the inputs of the other half. Its deltas are 0.
+    const bool is_lower_unfinished = lower_input < input_count_, has_upper_half = position.outputs.size() == lane_count;
+    if (!is_lower_unfinished && !has_upper_half) return true;          // the position of a missing half stays 0
+    uint64_t unfinished_input = is_lower_unfinished ? lower_input : upper_input;
+    while (unfinished_input < input_count_) {
+      if (!process_step(unfinished_input, unfinished_input)) return false;
       const uint32_t lower_delta = deltas.read_bits(width), upper_delta = deltas.read_bits(width);
-      input += has_lower_blocks ? lower_delta : upper_delta;
+      unfinished_input += is_lower_unfinished ? lower_delta : upper_delta;
     }
     return true;
   }

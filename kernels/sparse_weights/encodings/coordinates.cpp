@@ -110,16 +110,20 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
     return report_failure("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
   if (values.size[0] == 0) return report_failure("VELT Fully Connected Sparse: Number of nonzeros is 0");
   if (!is_readable(values)) return -1;
+  // `call_scratch` needs parameters, but request.parameters may be null. The copy of null has default parameters.
   const stored_filter_parameters parameters = copy_filter_parameters(request.parameters);
-  const call_scratch scratch(parameters, request.workspace ? std::nullopt : matrix_size, 1);
+  constexpr size_t element_size = 1;                 // `matrix_size` is in bytes
+  const call_scratch scratch(parameters, request.workspace ? std::nullopt : matrix_size, element_size);
   void* const memory = request.workspace ? request.workspace : scratch.data;
   if (!memory) return report_failure("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
 
   matrix.descriptor.data = std::memset(memory, 0, *matrix_size);
   if (!store_weights(matrix)) return -1;
 
+  // Encoders only use the size of the workspace, as a limit for the encoded weights. Without a workspace, the limit is
+  // the size of the dense matrix.
   sparsify_settings encoding_request = request;
-  encoding_request.workspace = memory;               // encoders only use the size of the workspace, not its memory
+  encoding_request.workspace = memory;
   encoding_request.workspace_size = request.workspace ? request.workspace_size - *matrix_size : *matrix_size;
   return sparsify_weights(&matrix.descriptor, &out, encoding_request);
 }

@@ -58,14 +58,18 @@ size_t count_kernel_positions(const sparse_convolution_traits& layer) {
   return layer.input_channels * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
 }
 
-// Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
+// Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows. The sizes of the
+// values and the index words are only known after encoding, so generous upper bounds are used for them.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
-  const uint64_t position_count = count_kernel_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2,
+  // For each kernel position, a group counts 64 values: 4 for each of 16 channels, or 2 for each of 32 channels. Its
+  // rows never take more.
+  const uint64_t position_count = count_kernel_positions(layer), values_per_channel = format.has_full_rows ? 4 : 2,
                  channel_count = group_count * format.channels_per_group;
-  const auto values_size = checked_mul(channel_count * max_rows_per_position * value_size, position_count);
+  const auto values_size = checked_mul(channel_count * values_per_channel * value_size, position_count);
 
-  // Index words are counted for blocks of 16 rows, 16 columns and 16 input channels.
+  // Index words are counted for blocks of 16 rows, 16 columns and 16 input channels. Each size is rounded up to the
+  // next larger multiple of 16, which leaves space for the padding after the index words of a group.
   constexpr uint64_t index_bytes_per_block = 16 * 16 * 16 * sizeof(uint64_t);
   const auto count_blocks = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
   const uint64_t block_count = count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) *
@@ -180,14 +184,20 @@ template <class T> class row_encoder {
 
   // Appends the nonzero weights that a group has at a kernel position to a row, and an index for each channel. Returns
   // false if the weights don't fit into a single row.
+  //
+  // Successive positions of a stream share a row of 16 values, of which the last one stays 0. If three channels have a
+  // weight at a position, and two at the next one, the weights have the indices 0 to 2 and 3 to 4 in the row. The row
+  // advance of a position is the distance in values from the row of the previous position in the stream.
   bool add_position(const float* weights, row_stream<T>& stream) {
     size_t weight_count = 0;
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel)
       if (is_nonzero(weights[channel])) ++weight_count;
     const bool needs_full_row = format_.has_full_rows && weight_count == row_size;
-    if (weight_count > unused_index && !needs_full_row) return false;
+    constexpr size_t max_shared_weights = row_size - 1;      // all values but the last one
+    if (weight_count > max_shared_weights && !needs_full_row) return false;
 
-    // A full row has no space for other positions, so the positions before and after it have rows of their own.
+    // A full row has no space for other positions, so the positions before and after it have rows of their own. Some
+    // formats also start a new row if the weights would take exactly the free values of the current one.
     const size_t free_values = stream.free_value_count();
     const bool fits = weight_count < free_values || (weight_count == free_values && !format_.starts_row_early);
     if (needs_full_row || !fits) stream.start_row();

@@ -73,8 +73,12 @@ template <size_t InputsPerSlot> class slot_area {
     bool needs_new_slot = false;                     // whether to append a new slot if `slot` is nullopt, instead of
                                                      // searching at larger distances
   };
-  // Searches for the emptiest slot with enough space, among those that are at most `max_distance` slots away. The
-  // search ends at a slot that the slices would fill completely, and doesn't use that slot.
+  // Searches for the emptiest slot with enough space, among those that are at most `max_distance` slots away. Only the
+  // last `max_open_slots` slots can be used.
+  //
+  // The search ends at a slot that the slices would fill completely. It returns the best slot before that one, or tells
+  // to append a new slot if there is none. Readers would accept any slot with enough space, but another choice would
+  // encode the same weights to other bytes.
   search_result search_slots(const slice_sizes& sizes, size_t max_distance) const {
     const size_t first_near_slot = current_slot_ + 1 > max_distance ? current_slot_ + 1 - max_distance : 0,
                  first_open_slot = slot_count_ > max_open_slots ? slot_count_ - max_open_slots : 0;
@@ -144,9 +148,9 @@ struct form_choice {
 };
 
 // Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they get
-// another form instead: with 40 single weights, 10 shared slices and 2 dense slices, all weights are stored as single
-// weights. `weight_counts` has the number of nonzero weights of each slice. Other limits would
-// be valid, too, but encode the same weights to other bytes.
+// another form instead. With 40 single weights, 10 shared slices and 2 dense slices, the dense slices become shared
+// ones first, and then all 12 shared slices are stored as single weights. `weight_counts` has the number of nonzero
+// weights of each slice. Other limits would be valid, too, but encode the same weights to other bytes.
 form_choice choose_forms(const std::vector<size_t>& weight_counts) {
   size_t single_weights = 0, shared_slices = 0, dense_slices = 0;
   for (const size_t count : weight_counts) {
@@ -157,6 +161,7 @@ form_choice choose_forms(const std::vector<size_t>& weight_counts) {
   constexpr size_t max_few = 31;
   const auto are_few = [](size_t count) { return count >= 1 && count <= max_few; };
 
+  // If one of the forms for slices is rare, the more frequent one replaces it.
   form_choice forms;
   if (are_few(dense_slices) && shared_slices >= dense_slices) {
     forms.replace(slice_form::dense, slice_form::shared);
@@ -167,6 +172,8 @@ form_choice choose_forms(const std::vector<size_t>& weight_counts) {
     dense_slices += shared_slices;
     shared_slices = 0;
   }
+  // Many single weights replace rare slices. Few single weights are stored like the slices if there are more slices
+  // than single weights. Otherwise, they replace shared slices, but never dense ones.
   if (single_weights == 0) return forms;
   if (single_weights > max_few) {
     if (are_few(dense_slices)) forms.replace(slice_form::dense, slice_form::single);
@@ -287,11 +294,12 @@ template <class T, const slice_format& format> class encoder {
     header.single_count = static_cast<uint32_t>(values.size());
     header.single_distance_width = append_unshared_slots(values, inputs_of_values);
 
-    // If the last slot has free space, shared slices can use it.
+    // An fp32 slot has two sections. If the single weights end within the first section of their last slot, shared
+    // slices can use the rest of this section, and the second section, which is empty.
     slot_area<inputs_per_slot>& area = slot_areas_[0];
     const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
-    if (inputs_per_slot == 2 && last_slot_size < shared_slot_size)
-      area.used_sizes(area.current_slot()) = {static_cast<uint8_t>(last_slot_size)};
+    const bool has_shareable_slot = inputs_per_slot == 2 && last_slot_size < shared_slot_size;
+    if (has_shareable_slot) area.used_sizes(area.current_slot()) = {static_cast<uint8_t>(last_slot_size)};
     return header.single_distance_width > 0;
   }
 
@@ -400,6 +408,9 @@ template <class T, const slice_format& format> class encoder {
     // Adds an entry for two inputs, and returns 2. An entry stores the distance of each input from the corresponding
     // input of the previous entry, which is at most `max_shared_distance`. If only one of the inputs can be reached,
     // the entry only has `input`, and 1 is returned. `next_input` may be `no_input`.
+    //
+    // The position of a missing input moves towards the inputs that follow, as far as possible. It never passes the
+    // next one, so distances aren't negative.
     size_t add_input_pair(size_t input, size_t next_input) {
       const auto is_too_far = [&](size_t k) { return input > previous_inputs_[k] + max_shared_distance; };
       while (is_too_far(0) && is_too_far(1)) add_empty_entry();
@@ -412,8 +423,10 @@ template <class T, const slice_format& format> class encoder {
         add_entry({input, next_input}, {distance, next_input - previous_inputs_[1]});
         return 2;
       }
-      // The second input is missing. Its position moves on, unless it would only move past the end of the inputs.
-      const bool moves_on = next_input != no_input || max_next_input < encoder_.dense_weights_.input_count;
+      // The second input is missing, because it is too far away, or because `input` is the last one. Its position moves
+      // on, unless it would move past the end of the inputs.
+      const bool is_next_too_far = next_input != no_input;
+      const bool moves_on = is_next_too_far || max_next_input < encoder_.dense_weights_.input_count;
       add_entry({input, no_input}, {distance, moves_on ? max_shared_distance : 0});
       return 1;
     }

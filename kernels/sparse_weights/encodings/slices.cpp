@@ -87,11 +87,12 @@ class reader : public weights_reader {
     return visit_slices(position, visitor);
   }
 
-  // The slices of the group are visited twice: first to count the weights of each output, then to store them.
+  // The slices of the group are visited twice: first to count the single weights of each output, then to store all
+  // weights as taps.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
     const size_t output_count = position.outputs.size();
     panel_position cursor = position;
-    cursor.end = position.begin;
+    cursor.end = position.begin;                     // `visit_slices` reads from cursor.end on, and moves it
     single_weight_counter counter(output_count);
     if (!visit_slices(cursor, counter)) return false;
 
@@ -105,7 +106,7 @@ class reader : public weights_reader {
     panel.partial_sums_per_output = 1;
     panel.taps.reset(max_taps, offset_scale);
 
-    cursor.end = position.begin;
+    cursor.end = position.begin;                     // back to the first slice
     tap_writer writer = {.taps = panel.taps,
                          .input_count = input_count_,
                          .output_count = output_count,

@@ -186,6 +186,8 @@ class encoder {
       if (!try_encode_group(group, output_count, block_width)) return false;
     append_dense_columns(output_count, block_width);
 
+    // Vector operations that multiply an input row by the block, for a message with statistics. A dense column takes
+    // one for 8 lanes, and four for 32 lanes, where two columns are counted even if there is only one.
     const size_t slot_count = groups_.slot_group_count * block_width * format_.slots_per_group;
     operation_count_ += slot_count / format_.slots_per_operation;
     if (groups_.dense_column_count > 0) operation_count_ += block_width == 32 ? 8 : groups_.dense_column_count;
@@ -294,13 +296,15 @@ class reader : public weights_reader {
     has_few_rows_kernel = !format.has_tiles() && groups_.dense_column_count == 0;
   }
 
-  // The outputs of a block are interleaved. A block with more than 32 outputs is split into several panels.
+  // The outputs of a block are interleaved. A block with more than 32 outputs is split into several panels: a block of
+  // 2048 outputs has 64 panels. `position.end` describes the block that contains the panel. This class doesn't read
+  // `position.begin`.
   bool find_next_panel(panel_position& position) const override {
     const size_t first_output = position.outputs.end;
     position.begin = position.end;
     uint64_t &block_begin = position.end[block_first_output], &lane_count = position.end[block_width];
     const bool is_block_complete = first_output == block_begin + lane_count;
-    if (is_block_complete) {
+    if (is_block_complete) {                         // the panel is the first one of the next block
       const size_t previous_width = lane_count == 0 ? first_tile_width_ : lane_count;
       block_begin = first_output;
       lane_count = next_block_width(format_, first_output, output_count_, previous_width);
@@ -391,7 +395,8 @@ class reader : public weights_reader {
   std::vector<uint32_t> group_starts_, slot_starts_;  // first input of each group; in `slot_starts_`, repeated for each
                                                       // slot
   const std::byte *codes_, *weights_;
-  const size_t first_tile_width_;                    // number of outputs in the first tile; 0 without tiles
+  const size_t first_tile_width_;                    // number of outputs in the first tile, which is the first block; 0
+                                                     // without tiles
 };
 
 // Whether the header of a buffer has the offsets that follow from the size of the layer.

@@ -95,17 +95,22 @@ class encoder {
 
   // Appends a row to a stream, with the next nonzero weight that each output has in the current group of inputs. If
   // this group has no weights left, the stream first moves to the next group that has some. If there is none, the
-  // stream ends without a new row. Returns false if the next group is too far away.
+  // stream ends without a new row.
+  //
+  // Each row has an advance, the number of groups since the stream's previous row, which must fit into a byte. If the
+  // group at an advance of 255 has no weights either, an empty row is stored for it, and the next advance is counted
+  // from there. But a stream skips groups that the other stream has processed, so its advance can also jump from less
+  // than 255 to more than 255. `add_row` then returns false.
   bool add_row(stream& row_stream) {
     const size_t width = row_stream.next_inputs.size(), old_weights_size = weights_.size(),
                  old_codes_size = codes_.size();
     weights_.resize(old_weights_size + width);
     codes_.resize(old_codes_size + width / 2);
-    // The number of groups from the stream's previous row to this one, which is stored in a byte.
     size_t advance = (row_stream.group_start - row_stream.previous_group_start) / group_size;
     while (is_active(row_stream)) {
       if (store_next_weights(row_stream, &weights_[old_weights_size], &codes_[old_codes_size])) break;
-      if (advance == max_advance) break;             // the row stays empty; the next advance is counted from it
+      if (advance == max_advance) break;             // the row stays empty
+      // The current group has no weights left, so the stream moves to the next one.
       advance = (next_free_group_ - row_stream.previous_group_start) / group_size;
       if (advance > max_advance) return false;
       row_stream.group_start = next_free_group_;

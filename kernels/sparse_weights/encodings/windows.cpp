@@ -17,7 +17,8 @@ namespace {
 constexpr uint64_t header_size = 40;
 constexpr size_t widths_field = 8, deltas_field = 16, codes_field = 24, weights_field = 32;
 
-// The parameters that differ between fp32 and fp16 weights. Sizes are in bytes.
+// The parameters that differ between fp32 and fp16 weights. Sizes are in bytes. At least `min_entries_size` bytes of
+// the workspace must be left for entries. `reserved_size` of these bytes stay unused.
 template <class T> struct window_traits;
 template <> struct window_traits<float> {
   static constexpr interleaved_weights::code_format format = interleaved_weights::fp32;
@@ -68,8 +69,10 @@ constexpr uint64_t counted_delta_size(size_t input_count) {
   return input_count <= 16383 ? 2 : 4;
 }
 
-// Returns how many entries (a weight and a code each) fit into the workspace, after the sections with the deltas and
-// their widths. Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small.
+// Returns how many entries (a weight and a code each) the buffer may have. The encoder allocates its own memory, but is
+// limited as if everything had to fit into the workspace: the deltas of all panels and their widths, a list with the
+// deltas of the current panel, a few reserved bytes, and the entries. Without a workspace, a default size is assumed.
+// Returns nullopt if the workspace is too small.
 template <class T>
 std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
   using traits = window_traits<T>;
@@ -82,8 +85,9 @@ std::optional<uint64_t> max_entry_count(const dense_weights& weights, const enco
   if (workspace_size < size_without_entries) return std::nullopt;
   const uint64_t entries_size = workspace_size - size_without_entries;
   if (entries_size < traits::min_entries_size) return std::nullopt;
-  constexpr size_t entry_size = sizeof(T) + sizeof(uint8_t);
-  const uint64_t max_smallest_windows = (entries_size - traits::reserved_size) / (traits::min_lanes * entry_size);
+  // A window has an entry for each lane of its panel, and so at least `min_lanes` entries.
+  constexpr size_t entry_size = sizeof(T) + sizeof(uint8_t), bytes_per_smallest_window = traits::min_lanes * entry_size;
+  const uint64_t max_smallest_windows = (entries_size - traits::reserved_size) / bytes_per_smallest_window;
   return max_smallest_windows * traits::min_lanes;
 }
 
@@ -114,8 +118,10 @@ template <class T> class encoder {
     buffer.set_field(weights_field, buffer.add_section(weights_, 16));
     if (!write_encoded_weights(buffer, id, dense_weights_, request)) return false;
     const auto nonzero_count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
-    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(nonzero_count), 16 * window_count_,
-                            dense_weights_, request);
+    // The message counts each window as if it had 128 lanes, which take 16 vectors of 8 lanes.
+    constexpr size_t operations_per_window = 16;
+    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(nonzero_count),
+                            operations_per_window * window_count_, dense_weights_, request);
     return true;
   }
 
