@@ -64,15 +64,19 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
 
 // Skips integers as long as their sum is certainly below `remaining_sum`, which is then reduced by this sum. Returns
 // how many integers were skipped.
+//
+// Skips whole words, which have as many integers as fit into 57 bits. With 4-bit integers, these are 14, whose sum is
+// at most 14 * 15 = 210. So if the remaining sum is 1000, four words can be skipped at once, whatever they contain.
 size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width, size_t max_count) {
   const packed_integers integers(width, min_peeked_bits);
   size_t count = 0;
   while (remaining_sum > 0) {
+    // The number of words whose sum is certainly too small, limited by `max_count` and the size of the partial sums.
     const uint64_t word_count =
         std::min({(remaining_sum - 1) / integers.max_word_sum(), (max_count - count) / integers.count_per_word(),
                   packed_integers::max_words});
     if (word_count == 0) break;
-    uint64_t partial_sums = 0;
+    uint64_t partial_sums = 0;                       // several sums side by side, each with 16 bits or more
     for (uint64_t i = 0; i < word_count; ++i) {
       partial_sums += integers.add_pairs(peek_bits());
       position_ += integers.count_per_word() * width;

@@ -178,11 +178,13 @@ void multiply_lane_range(const interleaved_weights& weight_matrix, size_t first_
 }
 
 // Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
+// The number of lanes is a multiple of 32, or Codes::min_lanes: 4 for fp32 weights, 8 for fp16 weights with 8-bit
+// codes, and 16 for some with 4-bit codes.
 template <class Codes, class E, size_t Rows>
 void multiply_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, float* sums,
                    size_t sums_row_stride) {
   if constexpr (Codes::min_lanes < 32) {
-    if (weight_matrix.lane_count < 32) {             // 4, 8 or 16 lanes
+    if (weight_matrix.lane_count < 32) {             // Codes::min_lanes
       using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
       return multiply_lane_range<Codes, E, Rows, smallest_vector, 1>(weight_matrix, 0, x, x_row_stride, sums,
                                                                      sums_row_stride);
@@ -236,8 +238,9 @@ inline uint64_t find_used_codes(const std::byte* codes) {
 // Calls process_product(i, weight, input) for each weight that is multiplied by an input. i is step * lane_count +
 // lane, and `input` is an index in the window of the step. The first parameter only selects the format of the codes.
 //
-// With 8-bit codes, most lanes may use no input, so 64 codes are tested at a time. The codes of all steps are
-// contiguous.
+// The code of a lane is the index of its input, multiplied by 2^Shift: with a shift of 2, code 12 selects input 3.
+// Codes from 32 on select no input. Most lanes may have such a code, so 64 codes are tested at a time. The codes of all
+// steps are contiguous.
 template <int Shift, class Weight, class F>
 void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& weight_matrix, F process_product) {
   const auto* const weights = reinterpret_cast<const typename Weight::type*>(weight_matrix.weights);
@@ -258,8 +261,10 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
   }
 }
-// With 4-bit codes, all lanes use an input. There are 16 or 32 lanes. The compiler unrolls the loop over the lanes,
-// because their number is a constant.
+// The same for 4-bit codes: calls process_product(i, weight, input) for each weight, where i is step * lane_count +
+// lane, and `input` is an index in the window of the step. A code is this index, multiplied by 2^Shift: with a shift of
+// 1, code 6 selects input 3. All lanes use an input. There are 16 or 32 lanes. The compiler unrolls the loop over the
+// lanes, because their number is a constant.
 template <int Shift, class F>
 void for_each_product(nibble_selectors<Shift>, const interleaved_weights& weight_matrix, F process_product) {
   const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;

@@ -246,11 +246,12 @@ class panel_worker {
     if (layer_.uses_fp16) round_to_fp16(sums, half_size);
   }
 
-  // Adds the bias to the sums of an input row, applies the activation, and writes the results.
+  // Adds the bias to the sums of an input row, applies the activation unless it is a softmax, and writes the results.
   void store_results(size_t row, float* sums) const {
     if (!layer_.starts_from_bias()) add_bias(sums);
+    constexpr float no_bias = 0;                     // the sums already include the bias
     if (!is_softmax(layer_.activation.function))
-      apply_bias_and_activation(sums, layer_.activation, output_count());
+      apply_bias_and_activation(sums, layer_.activation, output_count(), no_bias);
     write_values(layer_.y, panel_.outputs.begin, inputs_.first_row() + row, output_count(), sums);
   }
   void add_bias(float* sums) const {
@@ -283,6 +284,10 @@ std::vector<panel_position> find_panels(const weights_reader& reader, size_t out
 }
 
 // Computes the outputs for a range of input rows. Returns false if the buffer with the weights is invalid.
+//
+// The weights are split into panels of outputs, and each panel is multiplied by all input rows. Some panels have a
+// kernel for a few input rows, which reads one row after another. All other kernels read interleaved rows, which
+// `pack_panels` stores. Both layouts are needed if there are few rows, but not all panels have a kernel for them.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   input_rows inputs(layer, rows);
   const bool has_few_rows = inputs.count() <= select_kernels_for_cpu(sparse_table).max_few_rows;
@@ -291,7 +296,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
 
   const std::vector<panel_position> positions = find_panels(layer.reader, layer.y.size[0]);
   if (positions.empty()) return false;
-  // Each task computes several panels with the same `panel_worker`, so that its buffers are reused.
+  // Each task computes several panels of outputs with the same `panel_worker`, so that its buffers are reused.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_valid = true;
   const auto compute_chunk = [&](size_t chunk, size_t) {
@@ -304,8 +309,8 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   return is_valid;
 }
 
-// Computes softmax layers. The softmax needs all outputs of a row, so these are computed first. `store_results` applies
-// no softmax, so the first call stores sums, with the bias.
+// Computes softmax layers. The softmax needs all outputs of a row, but `compute_rows` computes them panel by panel. So
+// for these layers, `compute_rows` only stores the sums with the bias, and the softmax is applied to whole rows here.
 bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.size();
   std::vector<float> results(output_count * count);
@@ -323,7 +328,8 @@ bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * output_count];
-    apply_bias_and_activation(row, layer.activation, output_count);
+    constexpr float no_bias = 0;                     // `results` already includes the bias
+    apply_bias_and_activation(row, layer.activation, output_count, no_bias);
     write_values(layer.y, 0, rows.begin + r, output_count, row);
   }
   return true;
@@ -361,6 +367,9 @@ void log_number_of_rows(size_t rows) {
 
 }  // namespace
 
+// Some encodings were made for the VXA, a matrix accelerator that no processor with this library has. Their weights are
+// computed by the same functions as all others. But if y.size[1] is 0, they compute no row, and the others a single
+// one.
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool fp16_sums, size_t threads) {
   const size_t input_count = x.size[0], output_count = y.size[0];
@@ -376,6 +385,7 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     const bool is_for_vxa = encoding.vxa_generation != 0;
     const size_t rows = y.size[1] == 0 && !is_for_vxa ? 1 : y.size[1];
     if (output_count == 0 || rows == 0) return 0;
+    // The encodings that aren't for the VXA were designed for a few rows, so the verbose log mentions a larger number.
     constexpr size_t many_rows = 5;
     if (rows >= many_rows && !is_for_vxa && get_global_config().verbose) log_number_of_rows(rows);
 

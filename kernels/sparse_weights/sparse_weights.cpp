@@ -20,15 +20,18 @@ constexpr const sparse_encoding* matrix_encodings[] = {
     &vxa2_12_16, &vxa2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
     &fp16_windows, &fp32_windows};
 
-// Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows. If a stride is too
-// small, logs an error and returns nullopt.
+// Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows.
+//
+// stride[1] is the distance between rows, or 0 if they are packed. If it is smaller than the number of elements in a
+// row, contiguous rows (stride[0] <= 1) count as packed. With other elements, this is an error, which is logged, unless
+// there is a single row.
 std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& descriptor) {
   const size_t row_length = descriptor.size[0], row_count = descriptor.size[1];
   const size_t element_stride = std::max<size_t>(descriptor.stride[0], 1);
   const auto packed_row_stride = checked_mul(element_stride, row_length);
   if (!descriptor.data || !packed_row_stride || !checked_mul(row_length, row_count)) return std::nullopt;
-  const bool has_row_stride = descriptor.stride[1] != 0;
-  if (has_row_stride && element_stride > 1 && row_count > 1 && descriptor.stride[1] < row_length) {
+  const bool has_row_stride = descriptor.stride[1] != 0, has_strided_elements = element_stride > 1;
+  if (has_row_stride && has_strided_elements && row_count > 1 && descriptor.stride[1] < row_length) {
     report_failure("VELT Fully Connected Sparsify: stride[1] is too small");
     return std::nullopt;
   }
@@ -75,6 +78,8 @@ bool encode_weights(const dense_weights& weights, const encode_request& request)
 
 }  // namespace
 
+// `out` gets one column after another. `convert_tile_to_fp32` writes them in this order if the elements of a column are
+// contiguous. Otherwise, it writes one row after another, so the result must be transposed.
 void read_columns(const view& matrix, range columns, float* out) {
   const size_t column_count = columns.size(), rows = matrix.size[0];
   value_table palette_codes;
@@ -94,10 +99,9 @@ void read_columns(const view& matrix, range columns, float* out) {
     convert_tile_to_fp32(source, tile, out);
     return;
   }
-  std::vector<float> transposed_columns(column_count * rows);
-  convert_tile_to_fp32(source, tile, transposed_columns.data());
-  transpose_2d(sizeof(float), {.width = column_count, .height = rows}, {transposed_columns.data(), column_count},
-               {out, rows});
+  std::vector<float> row_major(column_count * rows);
+  convert_tile_to_fp32(source, tile, row_major.data());
+  transpose_2d(sizeof(float), {.width = column_count, .height = rows}, {row_major.data(), column_count}, {out, rows});
 }
 
 void dense_weights::copy_weights(range output_range, float* out) const { read_columns(matrix, output_range, out); }

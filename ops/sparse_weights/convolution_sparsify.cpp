@@ -79,7 +79,10 @@ void describe_encoded_weights(const VELTNDArrayDescriptor& weights, VELTNDArrayD
   std::copy_n(weights.size, 4, out.size);
 }
 
-// Encodes the nonzero weights of `dense`, which has the sizes of layer.w_desc. Returns 0, or -1 if this isn't possible.
+// Encodes the nonzero weights of `dense`, which has the sizes of layer.w_desc. Also stores their number in
+// request.out->stride[1], so that callers can decide whether a dense convolution would be faster. Returns 0, or -1 if
+// this isn't possible. Logs an error if too many weights are nonzero, except in a trial, whose caller can use the dense
+// weights instead.
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
                            const convolution_encode_request& request) {
   weight_lists nonzero_weights;
@@ -91,6 +94,7 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
   if (layer.o_desc.size[2] != traits.output_channels) return -1;
 
   const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters);
+  // The first byte of the options tells whether the size of the images may change.
   constexpr uint8_t dynamic_size_flag = 1;
   const auto* const flags = static_cast<const uint8_t*>(request.options);
   const bool has_dynamic_size = flags && (*flags & dynamic_size_flag) != 0;

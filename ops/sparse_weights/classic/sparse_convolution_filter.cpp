@@ -38,6 +38,7 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
   const bool is_valid = fill_defaults_and_check_layer(layer, convolution_kind::plain);
   layer.w_desc = encoded_weights;
   if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
+  // Layers don't support a PReLU with a slope for each channel. It becomes a leaky ReLU, with one slope for all.
   layer.activation = with_single_slope(layer.activation);
   // Like most convolutions with dense weights, a layer with a softmax ignores the bias.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
