@@ -224,10 +224,10 @@ template <int Taps, int Step> struct active_row_sums {
   }
 
   // Adds the products of an input row to the sums of all output rows whose windows contain it. tap_inputs[k] has the
-  // elements under column k of the windows. A new output row starts every `Step` input rows: `row_in_step` is the row
-  // of the newest window, sums[0], that the input row is in (0 to Step - 1). The window of sums[i] started i * Step
-  // input rows earlier, so the input row is in its row row_in_step + i * Step. prevent_reordering only matters for the
-  // speed.
+  // elements under column k of the windows. A new output row starts every `Step` input rows, and `row_in_step` counts
+  // the input rows since then. So for the newest output row, sums[0], the input row is multiplied by kernel row
+  // row_in_step. The window of sums[i] started i * Step input rows earlier, so there it is kernel row row_in_step +
+  // i * Step. prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
     for (int tap_column = 0; tap_column < Taps; ++tap_column)

@@ -36,12 +36,12 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
     }
     return grids;
   }
-  // The columns after the last full block are added in the first pass. There are at most three of them if each has its
-  // own partial sum.
+  // The columns after the last full block are added in the first pass.
   if (outputs.pass != all_passes && outputs.pass != 0) return grids;
   const range last_columns{subset.columns_in_blocks(outputs.column_count), outputs.column_count};
-  // gradient_order::blocks has blocks of 4 columns. So last_columns starts at a multiple of 4, and selecting every
-  // fourth column selects a single one: the first for sum 8, the second for sum 9, and the third for sum 10.
+  // With gradient_order::blocks, each of these columns has its own sum. Blocks have 4 columns, so up to 3 columns are
+  // left, and they start at a multiple of 4. Selecting every fourth column then selects a single one: the first for sum
+  // 8, the second for sum 9, and the third for sum 10.
   const bool has_sum_per_column = subset.order == gradient_order::blocks;
   const strided_range columns =
       has_sum_per_column ? select_every_nth(4, sum_index - 8, last_columns) : select_all(last_columns);
@@ -92,6 +92,8 @@ pixel_grids select_interleaved_pixels(const weight_subset& subset, size_t sum_in
 // - sum 72 (corner_sum_index): the last columns of the last rows.
 // - sums 73 to 80 (from last_rows_sums_begin on): the other columns of the last rows. Sum 73 + i has column
 //   column_of_partial_sum[i] of each group of columns.
+//
+// Sums are merged in pairs in the order of their indices, so adjacent rows are merged first.
 pixel_grid select_8x8_pixels(size_t sum_index, const weight_outputs& outputs) {
   const size_t rows_rounded_to_8 = outputs.row_count / 8 * 8, columns_rounded_to_8 = outputs.column_count / 8 * 8;
   // A strip may have no rows in groups, or no last rows. The range then ends before it begins, which counts as empty.

@@ -245,7 +245,7 @@ class tap_summation {
       return;
     }
     // Each of the last columns has its own partial sum. There are up to three, since blocks have 4 columns. If there
-    // are fewer, the ranges for the others don't begin before their end, which counts as empty.
+    // are fewer, the other ranges don't contain a column: `column` is then at least column_count.
     constexpr size_t max_last_columns = 3;
     for (size_t i = 0; i < max_last_columns; ++i)
       sum_columns(1 + i, [&](size_t column_count) {
