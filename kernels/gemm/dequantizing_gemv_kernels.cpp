@@ -82,6 +82,9 @@ struct eight_row_sums {
 // Multiplies all rows by x, eight rows at a time: one from each eighth of the matrix (see `row_streams`). The numbers
 // of rows and columns are multiples of 8. Each row consists of scale blocks, whose weights share a scale and a zero
 // point. The scales of successive rows are contiguous, so `scale_block` is counted on from row to row.
+//
+// Each vector has four elements of each of four rows. Vector 0 is for the rows of streams 0, 4, 2 and 6, and vector 1
+// for those of streams 1, 5, 3 and 7. In this order, adding adjacent lanes results in the sums of streams 0 to 7.
 template <class T, bool has_zero, bool is_fp16>
 void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales& all_scales) {
   using dequantizer = weight_dequantizer<four_row_vector, has_zero, is_fp16>;

@@ -119,7 +119,8 @@ template <size_t Columns, class Vector>
   }
 }
 
-// Stores the sums with the epilogue. If `accumulate` is true, the sums contain the old values of C already.
+// Stores the sums with the epilogue. If `accumulate` is true, the sums contain the old values of C already, and there
+// is nothing else to add: only `accumulate_panel_product` sets it, whose output has no bias and a beta of 1.
 template <size_t Columns, class Vector>
 [[gnu::always_inline]] inline void store_tile(const gemm_output& output, size_t i, size_t j,
                                               const Vector (&sums)[Columns], bool accumulate) {
@@ -162,15 +163,19 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
                                             .ldb = block.ldb};
     multiply_accumulate(sums, block.k, operands);
   } else {
-    const bool needs_packed_panel = block.n != Columns;          // for the other columns
-    float* const packed_a = needs_packed_panel ? block.packed_a + (a - block.a) : nullptr;
+    // These are the first columns of B. If there are others, they are multiplied by the packed panel. `packed_a` and
+    // `a` of the block are the same buffer, so these rows are packed at the position of `a`.
+    const bool has_other_columns = block.n != Columns;
+    float* const packed_a = has_other_columns ? block.packed_a + (a - block.a) : nullptr;
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
     const tile_operands<Vector, Element> operands = {.a = unpacked_a,
                                                      .b = b,
                                                      .a_k_stride = static_cast<size_t>(block.unpacked_a_k_stride),
                                                      .a_micropanel_stride = block.a_micropanel_stride,
                                                      .ldb = block.ldb};
-    const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
+    // Prefetches the same rows of the panel that the next call multiplies.
+    const auto* const next_unpacked_a = static_cast<const typename Element::type*>(block.next_a) + i;
+    const ptrdiff_t prefetch_offset = next_unpacked_a - unpacked_a;
     multiply_accumulate(sums, block.k, packing_operands<Vector, Element>{operands, prefetch_offset, packed_a});
   }
   store_tile(output, i, j, sums, accumulate);
@@ -288,13 +293,18 @@ template <size_t Columns> struct eight_dot_products {
 
 // Computes the dot products of eight rows of `a` with some columns of `b`, from index p to `end`. The elements of the
 // rows and columns are contiguous. totals[j] receives the dot products of the eight rows and column j. If
-// prefetch_offset isn't 0, also prefetches the elements of the rows that are prefetch_offset elements further. Not
-// inlined, because the loop needs all registers. Flattened (all calls are inlined), because short rows would spend much
-// time on calls.
+// prefetch_offset isn't 0, also prefetches the elements of the rows that are prefetch_offset elements further.
+//
+// Each dot product has four partial sums, one for each p % 4. The last products, of which there are fewer than 4, are
+// added to the total one by one. Rows are loaded in the order 0, 4, 2, 6 and 1, 5, 3, 7, since adding adjacent lanes
+// then results in the totals of rows 0 to 7 (see `eight_dot_products`).
+//
+// Not inlined, because the loop needs all registers. Flattened (all calls are inlined), because short rows would spend
+// much time on calls.
 template <class Element, size_t Columns>
-[[gnu::noinline, gnu::flatten]]
-void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
-                    size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
+[[gnu::noinline, gnu::flatten]] void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride,
+                                                    ptrdiff_t prefetch_offset, const float* b, size_t ldb, size_t p,
+                                                    size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;
   const auto row_ptr = [&](size_t row) { return a + static_cast<ptrdiff_t>(row) * a_row_stride + p; };
   eight_dot_products<Columns> sums;
@@ -357,6 +367,10 @@ float horizontal_sum(lanes vector) {
 // Returns the dot product of contiguous vectors with n >= 8 elements. Adds blocks of 8 elements to four partial sums in
 // turn. The last block ends with the last element, so it may overlap the previous block. Elements in both blocks are
 // only added once: as part of the last block if there are only two blocks, and otherwise as part of the previous one.
+// Results depend on this order, so it must not change.
+//
+// Example: with 11 elements, the blocks begin at elements 0 and 3. The elements 3 to 7 are in both, so the last five
+// lanes of the first block are set to 0. tail_mask(n) selects the last n lanes.
 float sdot_contiguous(size_t n, const float* x, const float* y) {
   const auto multiply_eight = [&](size_t i) { return lanes::load(x + i) * lanes::load(y + i); };
   if (n == 8) return horizontal_sum(multiply_eight(0));
@@ -520,9 +534,14 @@ template <size_t K> class small_k_rows {
     return total;
   }
   // Adds the products in the same order as `sdot` for contiguous vectors. k is at most `max_small_k`, which is 16.
+  //
+  // - With k < 8, there are four partial sums, one for each p % 4.
+  // - Otherwise, there are eight, which are the lanes of a vector in `sdot`. The first 8 products are added to them,
+  //   except for those that are also among the last 8, and then the last 8.
   lanes sum_in_sdot_order(const float* b) const {
     if (k < 8) {
-      lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};           // as in `sum_in_four_parts`
+      // The compiler omits additions to -0, which change nothing. One sum starts with 0, so that the total is never -0.
+      lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
       for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + multiply_a_column(b, p);
       return (sums[3] + sums[1]) + (sums[0] + sums[2]);
@@ -750,10 +769,10 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
   for (size_t product = 0; product < Products; ++product)
     a_columns[product] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + product) * block.a_stride;
 
-  // Prefetches a short distance ahead in each column of A. After the last row, this continues at the start of the
-  // columns that are processed next: row m + i stands for their row i.
+  // Prefetches a short distance ahead in each column of A: row i + distance while row i is processed. If there is no
+  // such row, prefetches row i + distance - m of the columns that are processed next.
   constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
-  const ptrdiff_t wrapped_prefetch_distance =
+  const ptrdiff_t offset_in_next_columns =
       next_columns_offset<Products>(block, p) + prefetch_distance - static_cast<ptrdiff_t>(block.m);
   float* sums = block.output.c;
   size_t i = 0;
@@ -761,7 +780,7 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
     constexpr size_t group_height = group_count * micropanel_rows;
     for (; block.m - i >= group_height; i += group_height, sums += group_height * block.n) {
       const bool is_near_end = static_cast<ptrdiff_t>(block.m - i) <= prefetch_distance;
-      const ptrdiff_t prefetch_offset = is_near_end ? wrapped_prefetch_distance : prefetch_distance;
+      const ptrdiff_t prefetch_offset = is_near_end ? offset_in_next_columns : prefetch_distance;
       for (const type* a_column : a_columns)
         for (size_t row = 0; row < group_height; row += micropanel_rows)
           __builtin_prefetch(a_column + prefetch_offset + row);

@@ -154,13 +154,15 @@ class blocked_product {
 
   // --- C as fp32 ------------------------------------------------------------------------------------
 
-  // Chooses where to store sums. If C isn't fp32, its sums are stored in a scratch buffer, and converted at the end.
+  // Chooses where to store sums. k is split into blocks, whose products are added one after another. The last block
+  // stores the sums in `final_output_`, and all others in `partial_output_`. If C isn't fp32, both are a scratch
+  // buffer, which is converted at the end.
   void choose_output_buffers() {
     const matrix& c = gemm_.c;
     partial_output_ = {.c = scratch_.c, .ldc = round_up(gemm_.m, 32) + gemm_scratch::column_padding};
     if (c.type_index != gemm_type_index(VELTDataTypeFloat32)) {
       fp32_c_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
-      partial_output_.ldc = fp32_c_packing_.out_stride;
+      partial_output_.ldc = fp32_c_packing_.out_stride;        // smaller if C is copied as a single long column
       final_output_ = partial_output_;
       if (gemm_.beta != 0) pack_matrix(c, fp32_c_packing_);
       return;
