@@ -412,13 +412,16 @@ class tile_computation {
     b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.b_stride;
     const size_t contiguous_dim = plan_.contiguous_dimension;
     const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
-    // The loops inside and outside of the contiguous dimension. `transpose_terms` iterates over dimension 0 itself.
+    // From the innermost to the outermost, the loops of `sum_nest` are: dimension 0, over which `transpose_terms`
+    // iterates itself, those of `inner_nest`, the contiguous dimension, and those of `outer_nest`. The contiguous
+    // dimension is never dimension 0, for which no transposed copies are needed.
     loop_nest<2, 16> inner_nest, outer_nest;
     for (size_t k = 1; k < contiguous_dim; ++k)
       inner_nest.add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
     for (size_t k = contiguous_dim + 1; k < sum_nest.rank; ++k)
       outer_nest.add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
 
+    // A column of the copies has the terms at one position of the contiguous dimension.
     const size_t max_columns = std::min<size_t>(std::size(buffers_.packed_a) / transposed_column_stride(), 16);
     for_each_run(outer_nest, all_runs(outer_nest), [&](const operand_offsets& outer_offset, size_t) {
       for (size_t first_column = 0; first_column < sum_nest.size[contiguous_dim]; first_column += max_columns) {
@@ -592,27 +595,30 @@ class tile_computation {
     are_totals_initialized_ = true;
   }
 
-  // Stores the sums in the output, multiplied by alpha. If `accumulate` is set, adds them to the old values.
+  // Stores the sums in the output, multiplied by alpha. If `accumulate` is set, adds them to the old values, which are
+  // first copied to a free buffer. At the start, `buffers_.totals` is free, since the totals were already copied to the
+  // sums.
   void write_results(const matrix& out, bool accumulate) {
     const matrix out_tile = out.submatrix(tile_.rows.begin, tile_.columns.begin);
     const size_t height = tile_.height(), width = tile_.width();
     if (out_tile.stride[1] != 1) {
-      float* const old_values = buffers_.totals;         // the totals were already copied to the sums
+      float* const old_value_buffer = buffers_.totals;
       for (size_t column = 0; column < width; ++column)
-        write_column_of_results(out_tile, column, height, buffers_.sums + column * tile_buffers::ldc, old_values,
+        write_column_of_results(out_tile, column, height, buffers_.sums + column * tile_buffers::ldc, old_value_buffer,
                                 accumulate);
       return;
     }
-    // The output is row-major: transposes the sums, and writes them row by row, or all at once.
+    // The output is row-major: transposes the sums, which are column-major, and writes them row by row, or all at once.
+    // The transposed copy replaces the totals. Afterwards, the buffer of the sums is free.
     const matrix sums(buffers_.sums, VELTDataTypeFloat32, tile_buffers::ldc, 1);
     float* const rows_of_sums = buffers_.totals;
     pack_matrix(sums, {.columns = height, .rows = width, .out = rows_of_sums, .out_stride = width});
-    float* const old_values = buffers_.sums;
+    float* const old_value_buffer = buffers_.sums;
     const matrix rows = out_tile.transposed();
     const bool is_contiguous = rows.stride[1] == static_cast<ptrdiff_t>(width);
     const size_t run_length = is_contiguous ? width * height : width, run_count = is_contiguous ? 1 : height;
     for (size_t run = 0; run < run_count; ++run)
-      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, old_values, accumulate);
+      write_column_of_results(rows, run, run_length, rows_of_sums + run * run_length, old_value_buffer, accumulate);
   }
 
   // Finishes n sums, and stores them in a column of `out`. `old_values` is a buffer for n values.
@@ -757,6 +763,7 @@ void remove_all_terms(contraction_params& params) {
 
 }  // namespace
 
+// Computes one sum over all positions of `sum_nest` for each position of `output_nest`, whose operand 0 is the output.
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;
@@ -765,9 +772,11 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
   bool has_terms = std::ranges::find(sum_sizes, 0) == sum_sizes.end();
   for (size_t k = 0; k < params.output_nest.rank; ++k) {
     if (params.output_nest.size[k] != 0) continue;
-    const bool is_output_empty = params.output_nest.stride[0][k] != 0;
-    if (is_output_empty) return 0;
-    has_terms = false;                       // nothing is added along this dimension
+    // Along an output dimension with stride 0, all results are added to the same element. If its size is 0, the element
+    // exists, but nothing is added to it.
+    const bool adds_to_same_element = params.output_nest.stride[0][k] == 0;
+    if (!adds_to_same_element) return 0;     // the output is empty
+    has_terms = false;
   }
   if (!has_terms) remove_all_terms(params);
   else merge_accumulation_into_sums(params);
