@@ -32,6 +32,8 @@ constexpr size_t max_unpacked_neurons = 4096;        // maximum neurons of a til
 constexpr size_t max_unpacked_sums = 3 * max_unpacked_neurons, max_unpacked_tile_rows = 32;
 // Maximum number of an operand's values that are converted to fp32 at once.
 constexpr size_t max_converted_values = max_tile_rows * inputs_per_panel;
+// Maximum number of neurons whose weights for a block of inputs are converted to fp32 at once.
+constexpr size_t max_converted_neurons = max_converted_values / inputs_per_panel;
 constexpr size_t max_l2_weights = 1 << 15;           // number of weights that stay in L2 together with other data
 // A layer with up to this number of weights may still be in L2 from the last call.
 constexpr size_t max_warm_weights = 1 << 18;
@@ -337,7 +339,7 @@ class tile_computation {
     const size_t grouped_count = (layer_.input_count - leading_count) / 8 * 8;
     const size_t groups_end = leading_count + grouped_count;
     // Each of the eight panels has `panel_offset_` floats that are reserved for leading inputs. Blocks of inputs have
-    // equal sizes, which are multiples of a register's size.
+    // equal sizes. These are multiples of 64, so that each panel gets a multiple of 8 inputs, which fill registers.
     const size_t max_block_size = 8 * (k_block_size - panel_offset_);
     const size_t block_count = ceil_div(std::max<size_t>(grouped_count, 1), max_block_size);
     const size_t block_size = round_up(ceil_div(grouped_count, block_count), 64);
@@ -345,6 +347,7 @@ class tile_computation {
       const size_t begin = std::min(leading_count + i * block_size, groups_end);
       const input_block block = {
           .inputs = {begin, std::min(begin + block_size, groups_end)}, .leading_count = i == 0 ? leading_count : 0};
+      // int8 sums are moved to integers after some of the blocks, which depends on the index.
       if (layer_.is_int8()) add_int8_block(block, i, block_count);
       else accumulate_block(block, i > 0);
     }
@@ -401,7 +404,9 @@ class tile_computation {
     }
   }
 
-  // Adds the products of a block of inputs to the partial sums. Reads the weights in place.
+  // Adds the products of a block of inputs to the partial sums. Reads the weights in place. Panel i of the packed
+  // inputs has the inputs of partial sum i, from `panel_offset_` on: every eighth input of the block, or all inputs if
+  // there is only one partial sum. The leading inputs are directly before them in panel 0.
   void accumulate_outer_products(const input_block& block, bool accumulate) const {
     const range all_inputs = {block.inputs.begin - block.leading_count, block.inputs.end};
     const matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = all_inputs});
@@ -435,6 +440,9 @@ class tile_computation {
 
   // Multiplies the packed weights by the packed inputs, for as many neurons at a time as stay in L2. Rounds their
   // number up to a multiple of 8, for which the weights are padded and the rows of sums have space.
+  //
+  // Panel i has the weights or inputs of partial sum i, from column `panel_offset_` on. Panel 0 begins earlier, because
+  // the products of the leading inputs are also added to partial sum 0.
   void accumulate_panel_products(const input_block& block, bool accumulate) const {
     const size_t sum_count = block.partial_sum_count();
     const size_t panel_end = panel_offset_ + block.size() / sum_count;
@@ -465,12 +473,18 @@ class tile_computation {
     pack_weight_columns(block.inputs, out, block.partial_sum_count() == 8 ? panel_stride : micropanel_rows);
   }
 
-  // Packs the weights of some inputs: those of the first input at `out`, and those of the next ones `out_stride` floats
-  // further each. After eight inputs, the next column of the first panel follows. Packs all neurons of the tile in one
-  // call, because memory is read fastest in long runs. If weights are converted to fp32 first, packs as many neurons at
-  // a time as fit into the buffer.
+  // Packs the weights of some inputs. A column has the weights of one input for 16 neurons. With eight partial sums,
+  // `out_stride` is the size of a panel, and the columns are distributed to the panels in turn:
+  //
+  //   panel 0, at `out`:                inputs 0, 8, 16 ...
+  //   panel 1, at `out + out_stride`:   inputs 1, 9, 17 ...
+  //
+  // With a single partial sum, there are fewer than eight inputs, and their columns are adjacent. The columns of the
+  // next 16 neurons begin `micropanel_stride` floats further.
+  //
+  // Packs all neurons of the tile in one call, because memory is read fastest in long runs. If weights are converted to
+  // fp32 first, packs as many neurons at a time as fit into the buffer.
   void pack_weight_columns(range inputs, float* out, size_t out_stride) const {
-    constexpr size_t max_converted_neurons = max_converted_values / inputs_per_panel;
     const size_t neurons_at_once = layer_.can_read_in_place(layer_.w) ? max_tile_neurons : max_converted_neurons;
     for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += neurons_at_once) {
       const size_t neuron_count = std::min(neurons_at_once, y_tile_.height() - first_neuron);
@@ -532,6 +546,9 @@ class tile_computation {
   // - in a pair of rows: two sets for the last neuron, if the number of neurons is odd
   // - in a single last row: two sets for each neuron of the last pair, if the number of pairs is odd, and four sets for
   //   the last neuron, if the number of neurons is odd
+  //
+  // Only the tile with the last neuron does this. It has all of these neurons, since tiles begin at multiples of 16.
+  // The `rows` of `y_tile_` are neurons, and its `columns` are rows of input.
   void recompute_last_neurons() {
     if (y_tile_.rows.end != layer_.neurons) return;
     const size_t neuron_count = layer_.neurons;
@@ -693,8 +710,9 @@ tile_size max_tile_size(const layer_args& layer) {
     case algorithm::neuron_lanes: return max_neuron_lanes_tile(layer);
     case algorithm::outer_products: {
       constexpr size_t max_sums = sizeof(layer_scratch::partial_sums[0]) / sizeof(float);
+      // Other weights are converted to fp32, all neurons of the tile at once, and must fit into the buffer.
       const bool reads_in_place = layer.can_read_in_place(layer.w);
-      return {.neurons = reads_in_place ? max_neurons_for_sums(layer, max_sums) : max_tile_rows,
+      return {.neurons = reads_in_place ? max_neurons_for_sums(layer, max_sums) : max_converted_neurons,
               .input_rows = layer.input_rows};
     }
     default: return {.neurons = max_tile_neurons, .input_rows = max_tile_rows};

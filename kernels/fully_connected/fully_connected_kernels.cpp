@@ -290,6 +290,9 @@ template <class T> struct quantized_neuron_streams {
 // in registers. Each scale block contains some successive weights of a neuron, which share a scale and a zero point. A
 // block is a whole neuron, or has a multiple of 8 weights. In the second case, input_count is a multiple of 8, too, so
 // there are no leading products.
+//
+// Each iteration of the outer loop computes one neuron of each stream. Element i of `partial_sums` and `dequantizers`
+// belongs to stream i and, if registers have room for two neurons, also to stream i + 4.
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& layer_scales) {
   using dequantizer = weight_dequantizer<row_lanes, has_zero, is_half>;

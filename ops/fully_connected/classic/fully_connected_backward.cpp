@@ -210,6 +210,7 @@ class gradient_computation {
     return 0;
   }
 
+  // Computes the gradient of the weights: the products of all inputs and all elements of dy, summed over the rows.
   int compute_weights_delta(const descriptor& requested_delta, const void* x, size_t x_stride) const {
     if (!x)
       return report_failure<computation_failed>(
@@ -217,7 +218,8 @@ class gradient_computation {
     const size_t inputs = layer_.i_desc.size[0], outputs = layer_.o_desc.size[0];
     if (!check_weights_delta(requested_delta, inputs, outputs)) return computation_failed;
     const view dw = make_weights_delta_view(requested_delta, inputs, outputs);
-    // Layouts of arrays may list inputs and neurons in the opposite order, so their strides must suit both orders.
+    // For layouts of arrays, `dw` assigns the two strides to inputs and neurons in the opposite order of what the
+    // layout states. The caller's buffer has the size that follows from the stated order, and `dw` must not exceed it.
     const bool has_array_layout = requested_delta.layout == VELTDataLayout2DFirstMajor ||
                                   requested_delta.layout == VELTDataLayout2DLastMajor;
     if (has_array_layout && !are_transposed_strides_valid(dw))
@@ -229,6 +231,8 @@ class gradient_computation {
     return 0;
   }
 
+  // Computes the gradient of the bias, which is the sum of all rows of dy. Without a bias, the gradient is set to 0, or
+  // left unchanged if it is accumulated.
   int compute_bias_delta(descriptor requested_delta) const {
     const bool has_bias = layer_.bias.data != nullptr;
     const bool accumulates = is_accumulated_gradient(&requested_delta);
@@ -239,13 +243,14 @@ class gradient_computation {
     }
     flatten_bias(requested_delta);
     // A matrix that can't be flattened, because its elements have no common stride, keeps the size of its first
-    // dimension.
+    // dimension, and is rejected here if this is too short.
     const bool states_size = requested_delta.size[0] != 0;     // otherwise, the layer determines the size
     const bool is_incomplete = states_size && requested_delta.size[0] < dy_.size[0];
     if (has_bias && is_incomplete)
       return report_failure<computation_failed>(
           "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
     view bias_delta = make_row_view(requested_delta);
+    // the smallest of the sizes that the descriptors state
     bias_delta.size[0] = bias_delta_length(layer_.bias, requested_delta, dy_.size[0]);
     view summed_rows = dy_;
     if (!has_bias) summed_rows.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows

@@ -347,10 +347,12 @@ bool uses_caller_memory(const filter_parameters& parameters) {
 
 // --- Execution --------------------------------------------------------------------------------------
 
+// Calls the kernel for tiny layers that suits the layout of the weights. `stride[1]` of the weights is the distance
+// from one neuron to the next if they are row-major, and from one input to the next if they are column-major.
 void apply_tiny_layer(const layer_parameters& layer, const filter_call& call) {
   const descriptor& w = layer.w_desc;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
-  // Column-major weights with a stride of 1 belong to a single neuron.
+  // If the weights of adjacent inputs are adjacent in a column-major matrix, there is only one neuron.
   const bool are_neurons_contiguous = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const auto compute_layer = are_neurons_contiguous ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes;
   compute_layer({.neurons = layer.o_desc.size[0],
@@ -501,12 +503,13 @@ void flatten_chw_descriptor(descriptor& d) {
   d.stride[0] = d.stride[1] = d.stride[2] = 0;
 }
 
-// Leaves the bias unchanged if its values have no constant stride.
+// Converts the descriptor of a bias with several dimensions, such as (1, O), to that of a vector. Leaves it unchanged
+// if its values have no constant stride.
 void flatten_bias(descriptor& bias) {
   const size_t rank = descriptor_size_count(bias.layout);
   if (rank < 2 || bias.size[0] == 0) return;
   descriptor d = bias;
-  if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;
+  if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;               // dimension 0 is the innermost one
   std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // 0 stands for a size that was left out
   view bias_view;
   if (ndarray_to_last_major(d, bias_view) != 0) return;
@@ -517,10 +520,11 @@ void flatten_bias(descriptor& bias) {
   const bool has_constant_stride = nest.rank <= 1;
   if (!has_constant_stride) return;
   const ptrdiff_t stride = nest.stride[0][0];
-  // With strides in the wrong order, elements would be far outside of the data. Contiguous elements can't be.
+  // Strides that don't suit the order of the dimensions are invalid: elements would be far outside of the data.
+  // Contiguous elements can't be, so their strides aren't checked.
   if (stride > 1 && validate_ndarray_descriptor(d) != 0) return;
   bias.layout = VELTDataLayoutVector;
-  bias.size[0] = nest.run_count();
+  bias.size[0] = nest.run_count();                       // each run has one value
   bias.stride[0] = static_cast<size_t>(stride);
 }
 
@@ -599,7 +603,8 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
   descriptor in_descriptor = layer.i_desc, out_descriptor = layer.o_desc;
   in_descriptor.stride[1] = x_stride;
   out_descriptor.stride[1] = y_stride;
-  // Rows of the input may overlap, but rows of the output may not.
+  // `set_default_strides` replaces a missing stride by that of contiguous rows, and returns false if rows overlap. Rows
+  // of the input may overlap, so it is only called for them if their stride is missing. Rows of the output may not.
   if (x_stride == 0) set_default_strides(in_descriptor, rows);
   if (!set_default_strides(out_descriptor, rows)) return -1;
   // A tiny filter was checked when it was created, so only the number of rows can rule out its kernel.
