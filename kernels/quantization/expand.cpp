@@ -93,7 +93,8 @@ std::optional<table_loops> plan_palette_loops(const view& out, const view& indic
                .element_strides = {*entry_stride, indices.stride[k]},
                .entry_strides = {table.stride[k]}});
   }
-  // If indices or entries aren't contiguous, each run has a single element.
+  // A run consists of the elements along the innermost dimension. If indices or entries aren't contiguous, each run has
+  // a single element: a dimension with the default size 1 becomes the innermost one. `add` would leave it out.
   const table_loops::dimension& last_dimension = loops.dimensions[loops.rank - 1];
   const bool is_contiguous = last_dimension.element_strides == std::array<ptrdiff_t, 2>{1, 1};
   if (last_dimension.size > 1 && !is_contiguous) loops.dimensions[loops.rank++] = {};

@@ -36,8 +36,13 @@ template <unsigned bits> struct unpack_tables {
                                                  // first and the second eight codes of a 128-bit lane
   alignas(16) uint16_t shift_factors[8] = {};    // factors that shift each code to the highest bits
 
-  // Words have 16 bits, and 128-bit lanes have eight words. A `half` is the first or the second eight codes of a lane.
-  // Multiplying by 2^n shifts a word by n bits, with another n for each word.
+  // Fills the tables for the steps in which `unpack_aligned` converts packed codes to bytes. Words have 16 bits, and
+  // 128-bit lanes have eight words. A `half` is the first or the second eight codes of a lane.
+  //
+  // 1. `word_indices` (only for AVX-512) copies the 2 * bits bytes of 16 codes to each 128-bit lane.
+  // 2. `byte_indices` copies the two bytes that contain a code to a word. The code begins at bit first_bit % 8.
+  // 3. Multiplying by `shift_factors` shifts the code to the highest bits of its word. This removes the bits above it.
+  // 4. A right shift by 16 - bits moves the code to the lowest bits.
   constexpr unpack_tables() {
     for (unsigned lane = 0; lane < 4; ++lane)
       for (unsigned word = 0; word < 8; ++word)
@@ -479,7 +484,7 @@ template <class T, class F, class Count>
 #endif
 
 // Returns how many codes to unpack at once, from code i on: several whole scale blocks, or a part of a block that is
-// longer than `max_count`.
+// longer than `max_count`. So the codes begin with a whole block, or all belong to the same block.
 size_t count_codes_to_unpack(size_t i, size_t block_length, size_t max_count) {
   if (block_length <= max_count) return max_count / block_length * block_length;
   const size_t remaining_in_block = block_length - i % block_length;
@@ -507,14 +512,14 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n
   // Unpacks the other codes to one byte each. After the groups of 32, the remaining codes all belong to the same block.
   constexpr size_t max_unpacked_codes = 2048;
   alignas(64) uint8_t unpacked[max_unpacked_codes];
-  if (i == 0 && n <= max_unpacked_codes) {
+  if (i == 0 && n <= max_unpacked_codes) {           // all codes fit into the buffer
     unpack_to_bytes(4, codes, first_code, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, apply_scale);
   }
   while (i < n) {
     const size_t count = std::min(n - i, count_codes_to_unpack(i, params.block_length, max_unpacked_codes));
     unpack_to_bytes(4, codes, first_code + i, count, unpacked);
-    const size_t block = i / params.block_length;
+    const size_t block = i / params.block_length;    // the only block, or the first of several whole ones
     const block_scales remaining_scales = {.block_length = params.block_length,
                                            .scales = params.scales + block,
                                            .zero_points = params.zero_points + block};

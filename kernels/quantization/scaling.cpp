@@ -48,8 +48,10 @@ class scale_reader {
       : tensor_(tensor), stride_(stride), returns_reciprocals_(returns_reciprocals),
         to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
-  // Returns the values for a chunk. `run_entry` is the offset of the entry for block 0 of the sequence. Recent results
-  // are cached, since the next run often needs the same values.
+  // Returns the scale or zero point of each element of a chunk, or of each scale block if `sequence` doesn't repeat
+  // them. A chunk is a part of a run, which consists of the elements along the innermost dimension. `run_entry` is the
+  // offset of the entry for the first scale block of the run. Recent results are cached, since the next run often needs
+  // the same values.
   const float* read_scales(ptrdiff_t run_entry, const scale_sequence& sequence) {
     if (!tensor_.data) return zeros;
     const ptrdiff_t first_entry = run_entry + static_cast<ptrdiff_t>(sequence.first_block) * stride_;
@@ -58,8 +60,8 @@ class scale_reader {
     if (is_fp32_array && !repeats_values) return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
 
     cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
-    // `repeat_count` is the same for all chunks. A cached chunk is long enough, since each run begins with its longest
-    // chunk.
+    // `repeat_count` and the period of repeated scales are the same for all chunks. The length needn't be compared:
+    // each run begins with its longest chunk, so a cached chunk has enough values.
     const bool is_cached = cached.first_entry == first_entry && cached.block_count == sequence.block_count &&
                            cached.first_repeat_count == sequence.first_repeat_count;
     if (is_cached) return cached.values;
@@ -214,7 +216,9 @@ struct chunk_loops : blocked_loop_nest<2> {
                                .period = period,
                                .length = chunk_length};
     if (has_long_blocks) return sequence;
-    // With this limit, all chunks within a block have the same sequence, and find the cached values.
+    // The first scale is repeated until its block ends, but not beyond the chunk. Without this limit, chunks within a
+    // long block would have different sequences, and wouldn't find the values that were cached for the first one.
+    // Example: in a block of 4096 elements, 4096, 3072, 2048 and 1024 elements remain at the start of the four chunks.
     sequence.first_repeat_count = std::min(block_size - offset_in_block, chunk_size);
     sequence.repeat_count = block_size;
     return sequence;
@@ -247,10 +251,13 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
     loops.add(dimension);
   }
   loops.split_off_chunks(in.data_type);
-  loops.merge_short_rows();
+  loops.merge_short_rows();                          // sets `scale_period` if it merges rows with the same scales
 
   const size_t block_size = loops.innermost().block_size;
   const bool has_repeated_scales = loops.scale_period != 0;
+  // A long block has a single scale, which isn't repeated for each element. This is impossible if the caller needs a
+  // scale for each element, if the scales start again in each merged row, or if elements are gathered, since gathered
+  // chunks have at most `chunk_size` elements.
   loops.has_long_blocks =
       !args.is_per_element && !has_repeated_scales && loops.has_contiguous_chunks() && block_size >= min_long_block;
   if (loops.has_long_blocks) loops.max_chunk_elements *= block_size;

@@ -49,7 +49,9 @@ constexpr uint32_t select_nibble_dequantizing_kernel(const quantization_kernel_q
   const bool has_several_axes = query.blocks == quantization_kernel_query::along_several_axes;
   if (!has_several_axes) {
     if (query.scheme == asymmetric_integer_zero_point) return KERNEL_DEQUANTIZE_GENERIC;
-    return kernel_for_scheme(KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT, query.scheme);
+    // Each other scheme has its own kernel. `asymmetric` is the first scheme, and its kernel has the first id.
+    constexpr uint32_t first_kernel = KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT;
+    return kernel_for_scheme(first_kernel, query.scheme);
   }
   switch (query.scheme) {
     case symmetric_full: return KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT;

@@ -55,15 +55,17 @@ Tensor* quantize::find_operand(std::string_view name) const {
   return output_operand ? output_operand : find_input(name);
 }
 
-// An axis has blocks if several elements along it share a scale. For `quantize` and `dequantize`, it has blocks if
-// there are several scales along it. Returns nullopt if no axis has blocks, and also if several axes have some.
+// Returns the axis that has blocks, or nullopt if no axis or several axes have some. What counts as blocks depends on
+// the operator. For `quantize` and `dequantize`, an axis has blocks if there are several scales along it. For all
+// others, for which `kbit_style` is set, it has blocks if several elements along it share a scale.
 std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = float_operand();
   std::optional<axis_blocks> result_axis;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
     const int64_t size = tensor.shape[k];
     const int64_t block_size = block_sizes[k] == 0 ? size : block_sizes[k];
-    const bool has_blocks = kbit_style ? block_size != 1 : block_size != size;
+    const bool has_shared_scales = block_size != 1, has_several_scales = block_size != size;
+    const bool has_blocks = kbit_style ? has_shared_scales : has_several_scales;
     if (!has_blocks) continue;
     if (result_axis) return {};
     const bool is_dynamic = block_size < 0;
@@ -83,6 +85,7 @@ VELTDataType quantize::quantized_type() const {
   return packed_bits && packed_bits != element_bits(type) ? 0x40000 | packed_bits : type;
 }
 
+// Describes the operands, the scheme and the blocks, for which `select_quantization_kernel` chooses a kernel.
 uint32_t quantize::select_kernel() const {
   const Tensor* const zero_point = find_operand("zero_point");
   const Tensor* const table = find_input("custom_lut");
@@ -94,7 +97,8 @@ uint32_t quantize::select_kernel() const {
   auto blocks = quantization_kernel_query::along_several_axes;
   if (axis) blocks = quantization_kernel_query::along_one_axis;
   else if (has_single_scale) blocks = quantization_kernel_query::not_blocked;
-  // The blocks along the axis may also be a single one, if `kbit_style` is set.
+  // Long blocks are several blocks with more than one element each. If `kbit_style` is set, `blocked_axis` also returns
+  // an axis with a single block, so `is_blocked` must check that there are several.
   const bool has_long_blocks = axis && axis->block_size != 1 && is_blocked();
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,

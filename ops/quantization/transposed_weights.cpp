@@ -156,6 +156,8 @@ bool can_transpose_weights(const Operation& decompression) {
   // If each element has its own scale, transposed weights are only faster if their rows have at least this length
   // (measured).
   const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
+  // With one scale for each row (index of axis 0), all columns have the same scales. They become the rows, each of
+  // which then uses the same scales, so their length doesn't matter.
   const bool has_row_scales = find_scale_block_length(decompression, 1) == uint64_t(out.shape[1]);
   return has_row_scales || out.shape[0] >= min_row_length;
 }
