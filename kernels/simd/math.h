@@ -142,13 +142,14 @@ template <class V> inline V exp2(V x) {
 // Returns 1 / (1 + e^-x), but 0 for NaN: `max` returns its second argument if the first one is NaN. `value_barrier`
 // makes the compiler interleave the instructions of several vectors.
 template <class V> inline V sigmoid(V x) {
-  x = min(max(x, V(-104.0f)), V(18.0f));
+  x = min(max(x, V(-104.0f)), V(18.0f));       // beyond these bounds, the result is rounded to 0 or 1
   // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_of_remainder).
   const V n = round_to_nearest(x * V(-log2_e));
   const V remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
   // Multiplies numerator and denominator of 1 / (1 + e^-x) by 2^(25 - n), so that neither overflows, and small results
   // are rounded only once.
   const V scale(0x1p25f);
+  // The exponent of a float begins at bit 23, and has an offset of 127. So these are the bits of 2^(25 - n).
   const V numerator = float_with_bits(V((127 + 25) * 0x1p23f) - n * V(0x1p23f));
   V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
   for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
@@ -193,8 +194,10 @@ inline lane_pair lookup(const float (&table)[8], lane_pair i) {
 
 // Returns log2(x). Powers of two have exact results, including subnormal ones.
 template <class V> inline V log2(V x) {
-  // Divides the significand by the nearest of nine centers from 1 to 2. Center 2 is replaced by center 1 with the next
-  // exponent.
+  // x is significand * 2^n, with a significand from 1 to 2. Divides the significand by the nearest of nine centers, and
+  // adds the logarithms of the center and of the quotient to n. Center i is close to 1 + i / 8, at
+  // a value whose inverse is nearly exact in fp32. Center 8 is 2. It is replaced by center 0, with half the significand
+  // and the next exponent.
   static constexpr float centers[8] = {1,          1.1218983f, 1.2475212f, 1.3722541f,
                                        1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
@@ -207,7 +210,8 @@ template <class V> inline V log2(V x) {
   V significand = and_not(V(-infinity), normal) | V(1.0f);
   const V center_index = floor((significand - V(1.0f)) * V(8.0f) + V(0.5f));
   const V is_last = center_index == V(8.0f);
-  // `exponent` assumes a significand from 0.5 to 1, so 1 is subtracted for a significand from 1 to 2.
+  // `exponent` assumes a significand from 0.5 to 1, so it returns n + 1. From center 4 on, 1 is added to n, since the
+  // logarithms in the table are 1 less. Subnormals were multiplied by 2^24.
   const V binary_exponent =
       exponent(normal) - V(1.0f) + ((center_index >= V(4.0f)) & V(1.0f)) - (is_subnormal & V(24.0f));
   significand = significand - (is_last & (significand * V(0.5f)));
@@ -239,7 +243,9 @@ inline lanes reduce_angle(lanes x, double phase) {
     int32_t bits[8];
     double hi_values[8], lo_values[8];
     bits_of(x).store(bits);
-    constexpr int first_half_exponent = (127 + 23) / 2;          // of row 0; each row is for two exponents
+    // The bits from 23 on are the exponent with an offset of 127, and those from 24 on are half of it. Each row is for
+    // two exponents. Row 0 is for 23 and 24, so for arguments below 2^25, and also for smaller exponents.
+    constexpr int first_half_exponent = (127 + 23) / 2;
     for (int i = 0; i < 8; ++i) {
       const int half_exponent = (bits[i] >> 24) & 0x7f;
       const int table_row = std::max(half_exponent - first_half_exponent, 0);
@@ -254,7 +260,7 @@ inline lanes reduce_angle(lanes x, double phase) {
   const double_lanes rounding_constant(integer_rounding_constant);
   const double_lanes rounded = half_periods + rounding_constant;
   const lanes reduced = to_lanes((half_periods - (rounded - rounding_constant)) + lo * x64);
-  const int_lanes sign_if_odd = lower_bits(rounded) << 31;
+  const int_lanes sign_if_odd = lower_bits(rounded) << 31;       // the lowest bits of `rounded` are the integer
   return reduced ^ from_bits(sign_if_odd);
 }
 

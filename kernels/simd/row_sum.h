@@ -130,9 +130,13 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
     for (; row_length - i >= 4; i += 4) partial_sums[k] = partial_sums[k] + load_terms(i);
     partial_sums[k + 4] = tail != 0 ? load_terms(row_length - 4) : partial_sums[k];
   }
-  // Afterwards, registers i and i + 4 have partial sum i of the eight rows in their lower halves, and term i of the
-  // last four in their upper halves. Of these, the terms from 4 - tail on are still missing in the sums. Without a
-  // tail, the upper halves aren't used.
+  // Afterwards, the registers have, for i from 0 to 3:
+  //
+  //   register i:       partial sum i of rows 0 to 3 | term i of the last four, of rows 0 to 3
+  //   register i + 4:   partial sum i of rows 4 to 7 | term i of the last four, of rows 4 to 7
+  //
+  // The partial sums are added first. Of the last four terms, those from 4 - tail on are still missing in the sums, and
+  // are added afterwards. Without a tail, the upper halves aren't used.
   transpose(partial_sums);
   lanes sum = lower_halves((partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]),
                            (partial_sums[4] + partial_sums[6]) + (partial_sums[5] + partial_sums[7]));
