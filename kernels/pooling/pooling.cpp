@@ -15,30 +15,33 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
   return axis.padding_before < axis.window_size && padding_after(axis) < axis.window_size;
 }
 
-// Returns the number of elements along one axis of a window by which its sum is divided. The sum of a window is divided
-// by the numbers of all axes.
-int64_t find_axis_divisor(const window_axis& axis, pool_divisor divisor, int64_t output) {
-  switch (divisor) {
-    case pool_divisor::window_size: return axis.window_size;
-    case pool_divisor::taps_in_input: return taps_in_input(axis, output).tap_count;
-    case pool_divisor::taps_in_input_or_one: return std::max<int64_t>(1, taps_in_input(axis, output).tap_count);
-    case pool_divisor::none: break;
-  }
-  return 1;
-}
+// Returns to_scale(n) for each output of an axis, where n is the number of elements along this axis by which the sum of
+// the window is divided. The sum is divided by the numbers of all axes. The result has floats_per_vector more elements
+// than the axis, because kernels read whole vectors.
+template <class F> std::vector<float> make_axis_scales(const window_axis& axis, pool_divisor divisor, F&& to_scale) {
+  std::vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
+  if (divisor == pool_divisor::none) return scales;
+  std::fill_n(scales.begin(), axis.out_size, to_scale(axis.window_size));
+  if (divisor == pool_divisor::window_size) return scales;
 
-// Returns the divisor for each output of an axis. The result has floats_per_vector more elements than the axis, because
-// kernels read whole vectors.
+  // Windows with taps outside of the input are only at both ends of the axis. Returns false for other windows.
+  const auto set_scale_of_partial_window = [&](int64_t output) {
+    int64_t tap_count = taps_in_input(axis, output).tap_count;
+    if (tap_count == axis.window_size) return false;
+    if (divisor == pool_divisor::taps_in_input_or_one) tap_count = std::max<int64_t>(1, tap_count);
+    scales[static_cast<size_t>(output)] = to_scale(tap_count);
+    return true;
+  };
+  int64_t begin = 0, end = axis.out_size;
+  while (begin < end && set_scale_of_partial_window(begin)) ++begin;
+  while (begin < end && set_scale_of_partial_window(end - 1)) --end;
+  return scales;
+}
 std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor) {
-  std::vector<float> divisors(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
-  for (int64_t output = 0; output < axis.out_size; ++output)
-    divisors[static_cast<size_t>(output)] = static_cast<float>(find_axis_divisor(axis, divisor, output));
-  return divisors;
+  return make_axis_scales(axis, divisor, [](int64_t n) { return static_cast<float>(n); });
 }
 std::vector<float> make_axis_reciprocals(const window_axis& axis, pool_divisor divisor) {
-  std::vector<float> values = make_axis_divisors(axis, divisor);
-  for (float& value : values) value = 1.0f / value;
-  return values;
+  return make_axis_scales(axis, divisor, [](int64_t n) { return 1.0f / static_cast<float>(n); });
 }
 
 // Restricts an axis to up to `max_outputs` outputs, beginning with output `first_output`.
