@@ -72,8 +72,10 @@ bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion
   return reads_pixels || writes_pixels;
 }
 
-// Returns the matrix that a copy transposes in each iteration of the other loops. Returns nullopt if there is none, or
-// if another way to copy is faster.
+// Finds out whether a copy is a transpose: the input must be contiguous along one loop of the nest, and the output
+// along another one. These two loops are a matrix, which is transposed in each iteration of all other loops. Rows and
+// columns are those of the output: the loop with stride 1 in the output iterates over the columns, and the loop with
+// stride 1 in the input over the rows. Returns nullopt if there are no such loops, or if another way to copy is faster.
 std::optional<transposed_matrix> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;
   const auto& out_strides = nest.stride[out_operand];
@@ -158,7 +160,13 @@ struct tile_transposer {
     for_each_subrange(rows, rows_per_pass, [&](range pass_rows) { transpose_rows(batch, pass_rows, columns); });
   }
 
-  // Transposes the rows of a tile that are written in one pass.
+  // Transposes a part of each matrix in the range `batch`: the given rows and columns of the output matrix. Output rows
+  // and input columns are contiguous, so element (r, c) is copied
+  //
+  //   from in[c * in_column_stride + r] to out[r * out_row_stride + c].
+  //
+  // `batch_nest` has the offsets of the matrices. To `convert_transposed`, an input column is a row of `row_count`
+  // elements.
   void transpose_rows(range batch, range rows, range columns) const {
     const size_t out_row_stride = matrix.out_row_stride, in_column_stride = matrix.in_column_stride;
     const size_t out_element_size = conversion.destination_size(), in_element_size = conversion.source_size();
@@ -176,8 +184,10 @@ struct tile_transposer {
   }
 };
 
-// Copies a loop nest by transposing a matrix in each iteration of the other loops. Splits large copies into tiles for
-// several threads.
+// Copies a loop nest by transposing a matrix in each iteration of the other loops. Two loops of the nest are the rows
+// and columns of the output matrix, as `matrix` tells, and the other loops are the batch. Results that exceed the
+// caches are written with non-temporal stores ("streaming"). Large copies are split into tiles for several threads:
+// some rows and columns of some matrices.
 void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matrix, size_t threads, void* out,
                         const void* in, const element_conversion& conversion) {
   // The incomplete cache lines at both ends of a row can't be streamed, so only long rows gain.
@@ -389,9 +399,9 @@ struct short_run_copier {
   }
 };
 
-// Whether it is fast to copy the runs of contiguous elements in the order of the output's memory. This requires that
-// the innermost loop is long enough, and that it also has the smallest stride in the input. Otherwise, each cache line
-// of the input would be read several times.
+// Whether it is fast to copy the runs of contiguous elements in the order of the output's memory, which is the order of
+// the loop nest. This requires that the innermost loop (dimension 0) is long enough, and that it also has the smallest
+// stride in the input. Otherwise, each cache line of the input would be read several times.
 bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.rank == 0) return false;
   // Converted runs pass a buffer, so their size doesn't matter.
@@ -416,7 +426,9 @@ bool has_short_inner_loops(const loop_nest<2>& nest) {
   return nest.rank > 1 && nest.size[0] * nest.run_length < min_long_loop_elements;
 }
 
-// Copies short runs in the order of the output's memory. If inner loops are short, a chunk for a thread consists of
+// Copies short runs of contiguous elements in the order of the output's memory. Each thread copies chunks of successive
+// runs, as `split` tells. One call of the kernel copies the runs of an inner loop, which is a complete pass over
+// dimension 0 of the nest. If inner loops are short, a call copies several of them, so a chunk must then consist of
 // complete ones.
 void copy_short_runs_in_output_order(const loop_nest<2>& nest, work_split split, size_t threads, void* out,
                                      const void* in, const element_conversion& conversion) {
@@ -516,8 +528,10 @@ void permute_rows(const permutation_plan& plan, range rows, void* out, const voi
   });
 }
 
-// Permutes the elements of all rows in the innermost loops with the indices `inner_loops`. Each call of the kernel
-// executes several of these loops, as a batch.
+// Permutes the elements within short rows, for example to swap color channels. `plan.row_nest` is the loop nest over
+// the rows. One inner loop visits all rows along its dimension 0, and this function executes the inner loops with the
+// numbers `inner_loops`. Each call of the kernel executes several inner loops, as a batch: all inner loops along the
+// next dimension, whose strides are therefore the batch strides.
 void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void* out, const void* in) {
   const auto permute = select_kernels_for_cpu(segment_copy_table).permute_rows;
   const size_t element_size = plan.permutation.element_bytes;
@@ -533,7 +547,10 @@ void permute_rows_of_loops(const permutation_plan& plan, range inner_loops, void
   });
 }
 
-// Executes the plan, on several threads if there are many rows.
+// Permutes the elements within short rows, for example to swap color channels. `plan.row_nest` is the loop nest over
+// the rows, with dimension 0 as the innermost loop. Large copies are split into chunks of successive rows for several
+// threads. If inner loops are short, chunks consist of complete ones, so that one call of the kernel can execute
+// several of them.
 void permute_elements(const permutation_plan& plan, size_t threads, void* out, const void* in) {
   const loop_nest<2>& nest = plan.row_nest;
   work_split split = split_copy(
@@ -561,8 +578,10 @@ VELTDataType find_word_type(size_t bytes) {
   }
 }
 
-// If runs have 2, 4 or 8 bytes, and all strides are multiples of the run length, turns each run into a single integer
-// element of this size. Returns the conversion that copies such elements, or nullopt if runs can't be merged.
+// Turns each run of contiguous elements into a single integer element, because there are faster kernels for single
+// elements. This requires that runs have 2, 4 or 8 bytes, and that all strides are multiples of the run length. For
+// example, runs of two fp16 elements become uint32 elements, and all strides are halved. Changes `nest`, and returns
+// the conversion that copies such elements. Returns nullopt if runs can't be merged.
 std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length == 1 || !conversion.is_plain_copy()) return std::nullopt;
   const VELTDataType word_type = find_word_type(nest.run_length * conversion.source_size());
@@ -585,7 +604,9 @@ void stream_run(size_t n, std::byte* out, const std::byte* in, const element_con
   });
 }
 
-// Copies or converts each run of contiguous elements separately, in the order of the nest.
+// Copies or converts each run of contiguous elements with a call of its own, in the order of the nest. `split` tells
+// which runs, or which parts of long runs, a thread processes at a time. Results that exceed the caches are written
+// with non-temporal stores ("streaming").
 void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t threads, void* out, const void* in,
                     const element_conversion& conversion) {
   // Minimum size in bytes of a run of contiguous elements that is copied with non-temporal stores. For shorter runs,
@@ -608,8 +629,13 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
 // Runs of up to this size count as short if they are converted, or aren't copied in the order of the output (measured).
 constexpr size_t max_converted_run_bytes = 64;
 
-// Copies or converts a loop nest that isn't a transpose or a permutation of short rows. Chooses the order of the runs
-// of contiguous elements, and whether a call of a kernel copies one run or many short ones.
+// Copies or converts a loop nest in which each iteration processes a run of `nest.run_length` contiguous elements.
+// Transposes and permutations of short rows have their own functions. There are three ways:
+//
+// - Long runs are copied one by one. This is also necessary in place, and if several runs are added to the same output
+//   elements (`runs_per_output`), which is the case for loops with an output stride of 0.
+// - Short runs are copied in the order of the output's memory, many at a time, if the input's order is similar.
+// - Other short runs are copied in blocks that fit into L1, many at a time.
 void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
                const element_conversion& conversion) {
   const bool is_in_place = out == in;
@@ -636,6 +662,9 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
 
 }  // namespace
 
+// Sorts the axes by their stride in the output, merges axes that continue each other, and turns a contiguous innermost
+// axis into the run that each iteration copies at once. For example, a copy between packed tensors [2, 3, 4] has no
+// loops, and a single run of 24 elements.
 loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   // Axes with an output stride of 0, along which elements are summed up, don't take part in sorting and merging.
   loop_nest<2> nest, summing_nest;
@@ -653,13 +682,17 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
   merge_dimensions(nest);
   split_off_contiguous_run(nest);
   if (summing_nest.rank == 0) return nest;
-  // They are the innermost loops.
+  // The axes along which elements are summed up become the innermost loops.
   summing_nest.run_length = nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
     summing_nest.add_dimension(nest.size[k], {nest.stride[out_operand][k], nest.stride[in_operand][k]});
   return summing_nest;
 }
 
+// Tries the algorithms in order, from the most special to the most general one: a single call for few contiguous
+// elements, transposes, permutations within short rows, and copies of runs of contiguous elements. The functions
+// `merge_runs_into_words` and `match_...` return nullopt if a copy isn't of their kind. If runs can be merged into
+// integers of up to 8 bytes, starts again with these integers.
 void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
               const element_conversion& conversion) {
   // For few contiguous elements, the choice of an algorithm would take longer than the copy.
@@ -680,6 +713,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   copy_runs(nest, threads, out, in, conversion);
 }
 
+// Copies elements, or converts them if the types differ. Elements of less than 8 bits, whose size in bytes is 0, are
+// packed bits. They can't be converted, and are only copied if they are a single run without loops.
 int run_copy(const loop_nest<2>& nest, size_t max_threads, void* out, VELTDataType out_type, const void* in,
              VELTDataType in_type) {
   if (nest.run_count() == 0) return 0;

@@ -33,6 +33,8 @@ class row_accumulator {
  public:
   static constexpr size_t capacity = 1024;         // maximum number of output elements that are computed at once
 
+  // Selects the conversions for all steps of a sum. `copy_settings` has the factor, and tells if results are added to
+  // the old output. `sums_start_from_output` tells that each sum starts with the old output element.
   row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
                   const copy_options& copy_settings, bool sums_start_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
@@ -73,7 +75,10 @@ class row_accumulator {
   // Memory for the terms, sums or results of `capacity` output elements of any type.
   struct alignas(64) element_buffer { std::byte data[capacity * sizeof(uint64_t)]; };
 
-  // Computes at most `capacity` equally spaced output elements.
+  // Computes at most `capacity` output elements, which are `out_stride` bytes apart. `in` points to the first term of
+  // the first one, and the first terms of successive output elements are `in_stride` bytes apart. If the output
+  // elements aren't contiguous, computes them in a buffer. The buffer gets their old values first, if these are part of
+  // the result.
   void compute_outputs(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                        ptrdiff_t in_stride) const {
     const size_t element_size = sum_to_output_.destination_size();
@@ -88,8 +93,13 @@ class row_accumulator {
     copy_segments({.bytes = element_size, .count = output_count}, {packed_out.data, packed_stride}, {out, out_stride});
   }
 
-  // Computes at most `capacity` contiguous output elements: adds up their terms in the type of the sums, multiplies the
-  // sums by the factor, and converts them to the output's type. `out` has the old output elements at first.
+  // Computes at most `capacity` contiguous output elements in three steps: adds up the terms of each one in the type of
+  // the sums, multiplies the sums by the factor (`sum_scaling_`), and converts them to the output's type
+  // (`sum_to_output_`). `in` points to the first term of the first element, and `in_stride` is the distance in bytes to
+  // the first term of the next one. `out` has the old output elements at first.
+  //
+  // `term_nest_` is the loop nest over the terms of a sum. If it has no loops, each sum has a single term. Such sums
+  // are written directly to the output if they have its type.
   void compute_packed_outputs(size_t output_count, std::byte* out, const std::byte* in, ptrdiff_t in_stride) const {
     element_buffer buffer;
     std::byte* sums = buffer.data;
@@ -116,7 +126,11 @@ class row_accumulator {
     single_term_conversion_.convert(output_count, packed_terms.data, sums);
   }
 
-  // Computes sums of several terms, or sums that start from the old output.
+  // Computes `output_count` sums, which have several terms, or start from the old output elements
+  // (`sums_start_from_output_`). `in` points to the first term of the first sum, and `in_stride` is the distance in
+  // bytes to that of the next sum. `term_nest_` is the loop nest over the terms of one sum. If there are few sums with
+  // many terms, completes one sum after the other. Otherwise, adds one term to all sums, then the next term to all
+  // sums, and so on.
   void add_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
     constexpr size_t few_sums = 8, min_long_run = 16;
@@ -160,7 +174,9 @@ class row_accumulator {
   }
 
   // Adds terms if those of one sum are contiguous, but those of adjacent sums aren't. Transposes blocks of terms first,
-  // so that the terms of adjacent sums become contiguous.
+  // so that row k of a block has term k of all sums. Each row is then added to the sums at once. `term_nest_` is the
+  // loop nest over the terms of one sum, and `term_range` tells which of them to add. Adjacent sums have their terms
+  // `in_stride` bytes apart.
   void add_transposed_terms(size_t output_count, const std::byte* in, size_t in_stride, range term_range,
                             std::byte* sums) const {
     const size_t element_size = accumulating_conversion_.source_size();
@@ -179,7 +195,9 @@ class row_accumulator {
     });
   }
 
-  // Adds terms with any strides.
+  // Adds terms with any strides. A row consists of one term for each sum, which are `in_stride` bytes apart. Copies the
+  // row to contiguous memory first, and then adds it to all sums at once. `term_nest_` is the loop nest over the terms
+  // of one sum, and `term_range` tells which of them to add.
   void add_strided_rows(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
                         std::byte* sums) const {
     const size_t element_size = accumulating_conversion_.source_size();
@@ -294,8 +312,10 @@ struct output_rows {
   size_t runs_per_output = 1;
 };
 
-// Splits the loops of `output_nest` into rows and the elements of a row. `sums_accumulated_axes` tells that `term_nest`
-// contains the axes with an output stride of 0, so that the rows don't need them.
+// Splits the loops over the output elements into rows and the elements of a row. `output_nest` has a stride in the
+// output and one in the input for each axis. The elements along one axis become a row, and all other axes become the
+// loops over the rows. An output stride of 0 means that all sums along this axis are added to the same output element.
+// `sums_accumulated_axes` tells that `term_nest`, the loops over the terms of a sum, contains these axes already.
 output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest, bool sums_accumulated_axes,
                              size_t out_element_size, size_t in_element_size) {
   const auto& [out_strides, in_strides] = output_nest.stride;
@@ -347,8 +367,12 @@ work_split split_sums(const output_rows& rows, size_t term_count, bool single_th
 
 }  // namespace
 
-// `output_nest` visits the output elements, and `sum_nest` the terms of each of them. If an axis of `output_nest` has
-// an output stride of 0, several sums are added to the same output element.
+// `output_nest` visits the output elements, and `sum_nest` the terms of each of them. For example, to compute the sum
+// of each row of a matrix, `output_nest` is a loop over the rows, and `sum_nest` a loop over the elements of a row. If
+// an axis of `output_nest` has an output stride of 0, several sums are added to the same output element.
+//
+// The output elements along one axis of `output_nest` are computed together, as a row. Each thread computes some rows,
+// or some columns of long rows.
 void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_nest, size_t threads, void* out,
                      VELTDataType out_type, const void* in, VELTDataType in_type, const copy_options& copy_settings,
                      bool fp16_sums) {

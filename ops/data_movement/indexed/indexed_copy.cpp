@@ -70,8 +70,10 @@ void add_valid_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index
     for (size_t i = 0; i < indices.size; ++i) offsets[i] += int64_t{static_cast<int32_t>(indices[i])} * stride;
 }
 
-// Adds to each element of `offsets` the offset of the position that an index selects in one dimension. Returns how many
-// indices precede the first one that is rejected, which is `indices.size` if all are valid.
+// Adds to each element of `offsets` the offset of the position that an index selects in one dimension, which is the
+// index times the stride. Returns how many indices precede the first one that is rejected because it is out of range.
+// This is `indices.size` if all are valid. `index_policy` tells if invalid indices are rejected, or select another
+// position.
 template <std::integral Index, class Stride>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index, Stride> indices,
                          const access_plan::selected_dimension& dimension, invalid_index_policy index_policy) {
@@ -107,8 +109,11 @@ struct index_traversal {
   size_t index_count = 1, row_count = 1;
   std::array<ptrdiff_t, 3> index_strides{}, row_strides{};
 
-  // `nest` is the index nest of a plan, innermost loop first. The constructor assigns its loops to the members, one
-  // after the other.
+  // Assigns the loops of `nest`, which visits all indices, to the members, from the innermost loop outwards: first
+  // loops over equally spaced indices to `offset_nest`, then one loop that repeats these indices to the rows, and all
+  // others to `outer_nest`. Each loop has strides in three operands: the tensor with the gathered slices
+  // (`gathered_side`), the tensor that is indexed (`indexed_side`), and the indices. A loop with stride 0 in the
+  // indices uses the same indices in each iteration.
   explicit index_traversal(const loop_nest<3>& nest) {
     const auto strides_of_loop = [&](size_t k) {
       return std::array{nest.stride[gathered_side][k], nest.stride[indexed_side][k], nest.stride[indices_operand][k]};
@@ -202,8 +207,10 @@ template <std::integral Index> class slice_finder {
     });
   }
 
-  // Adds the offsets of the positions that the tuples select. Returns how many tuples precede the first one that is
-  // rejected.
+  // Adds the offsets of the positions that the tuples select to `offsets_`, which has an element for each tuple. A
+  // tuple has one index for each of several dimensions, and its offset is the sum of their offsets. For example, the
+  // tuple (2, 3) has the offset 2 * stride0 + 3 * stride1. Returns how many tuples precede the first one with an index
+  // that is rejected.
   size_t add_tuple_offsets(const std::byte* first_tuple, size_t tuple_count) {
     // A constant stride lets the compiler vectorize the loops over contiguous indices.
     constexpr std::integral_constant<ptrdiff_t, 1> contiguous;
@@ -259,8 +266,10 @@ struct copy_operands {
   const std::byte* in_ptr(const slice_offsets& offsets) const { return in + offsets[in_side()] * in_element_size; }
 };
 
-// Copies elements with vector shuffles. This is possible if rows are short and all use the same indices, as when color
-// channels are swapped. Otherwise returns false and copies nothing.
+// Gathers single elements with vector shuffles. This is possible if the same few indices are used for each of many
+// short rows, as when the color channels of pixels are swapped: the indices 2, 1, 0 then reverse the channels of each
+// pixel. `indices` has the offsets that the indices select within a row, and the strides of the rows. Returns false and
+// copies nothing if the copy isn't of this kind.
 bool try_permute_words(const copy_operands& operands, const resolved_indices& indices) {
   const auto element_size = static_cast<size_t>(operands.out_element_size);
   const size_t index_count = indices.indexed_offsets.size();
@@ -285,8 +294,9 @@ bool try_permute_words(const copy_operands& operands, const resolved_indices& in
   return true;
 }
 
-// Copies the selected elements with a strided copy if the indices are equally spaced, such as those of every second
-// column. Otherwise returns false and copies nothing.
+// Gathers single elements with a strided copy if the indices are equally spaced, such as those of every second column.
+// `indices` has the offsets that the indices select within a row, and the strides of the rows, each of which uses the
+// same indices. Returns false and copies nothing for other indices, and for a scatter.
 bool try_copy_strided(const copy_operands& operands, const resolved_indices& indices) {
   constexpr size_t min_index_count = 8;
   const std::span offsets = indices.indexed_offsets;
@@ -322,11 +332,13 @@ template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::b
 }
 void copy_bytes(std::byte* out, const std::byte* in, size_t slice_bytes) { std::memcpy(out, in, slice_bytes); }
 
-// Copies slices of `slice_bytes` bytes to the selected positions, by calls of `copy_slice`. Finishes a row of the
-// tensor before it starts the next one, so that the row stays in L1.
+// Copies slices of `slice_bytes` bytes, which are equally spaced in the input, to the positions of the output that
+// indices select. `indices.indexed_offsets` has the offsets of these positions within a row, in elements. The same
+// indices apply to all rows, as in a scatter to some columns of a matrix. Finishes a row before it starts the next one,
+// so that the row stays in L1.
 //
-// The local copy of `indices.indexed_offsets` avoids that the compiler reloads the pointer after each store, which
-// could alias `indices`.
+// `copy_slice` is the function that copies a slice. The local copy of `indices.indexed_offsets` avoids that the
+// compiler reloads the pointer after each store, which could alias `indices`.
 template <auto copy_slice>
 void scatter_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   const std::span<const ptrdiff_t> offsets = indices.indexed_offsets;
@@ -347,7 +359,10 @@ void prefetch_slice(const std::byte* slice, size_t bytes) {
   for (size_t offset = 0; offset < bytes; offset += cache_line_bytes) __builtin_prefetch(slice + offset);
 }
 
-// Copies the selected slices to successive positions, like `scatter_slices` in the other direction.
+// Copies slices of `slice_bytes` bytes from the positions of the input that indices select to equally spaced positions
+// of the output. `indices.indexed_offsets` has the offsets of the selected slices within a row, in elements. The same
+// indices apply to all rows, as in a gather of some columns of a matrix. `copy_slice` is the function that copies a
+// slice.
 template <auto copy_slice>
 void gather_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   // Long slices are prefetched some indices ahead, because the hardware prefetcher can't predict random offsets.
@@ -378,7 +393,8 @@ void copy_slices(const copy_operands& operands, const resolved_indices& indices,
 constexpr size_t words_per_store = 4;                   // number of words that one store writes
 
 // Gathers words to contiguous memory, one row after the other. A word is a slice of `Bytes` bytes, which can consist of
-// several elements.
+// several elements. `indices.indexed_offsets` has the offsets of the selected words within a row, in elements, and the
+// same indices apply to all rows. Collects `words_per_store` words, and writes them with a single store.
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
   const size_t index_count = indices.indexed_offsets.size();
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
@@ -431,8 +447,12 @@ void gather_words_in_rows(std::byte* out, std::array<const std::byte*, words_per
   }
 }
 
-// Copies words if there are few indices. Processes blocks of rows that stay in L1: applies an index to all rows of the
-// block before the next index.
+// Copies words for a gather or scatter in which few indices apply to many rows. A word is a slice of `Bytes` bytes.
+// `indices` has the offsets of the words that the indices select in a row, and the strides of the rows. Processes
+// blocks of 64 rows that stay in L1: applies an index to all rows of the block before the next index.
+//
+// `is_contiguous_gather` tells that the words of an output row are contiguous. Then several indices are applied at a
+// time, and their words are written with a single store.
 template <size_t Bytes>
 void copy_words_in_row_blocks(const copy_operands& operands, const resolved_indices& indices,
                               bool is_contiguous_gather) {
@@ -470,7 +490,9 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
   copy_slices<copy_word<Bytes>>(operands, indices, Bytes);
 }
 
-// Copies slices of `slice_bytes` contiguous bytes. Chooses a function for this size.
+// Copies slices of `slice_bytes` contiguous bytes for a gather or scatter. Chooses a function for this size: a single
+// load and store for sizes of 1, 2, 4 and 8, two loads and stores that may overlap for other sizes up to 64, and memcpy
+// for larger ones.
 void copy_contiguous_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   switch (slice_bytes) {
     case 1: return copy_words<1>(operands, indices);
@@ -494,6 +516,9 @@ struct slice_copier final : slice_visitor {
   slice_copier(const copy_operands& operands, const loop_nest<2>& slice_nest)
       : operands(operands), slice_nest(slice_nest) {}
 
+  // Copies the slices whose offsets are in `indices`. `slice_nest` is the loop nest over one slice. Without loops, the
+  // slice is a single run of contiguous elements. If the same indices select single elements in several rows, there may
+  // be a faster function: the functions `try_...` return false if they don't support the copy.
   void visit_slices(const resolved_indices& indices) const override {
     const size_t run_bytes = slice_nest.run_length * static_cast<size_t>(operands.out_element_size);
     const bool is_contiguous_slice = slice_nest.rank == 0;
@@ -583,12 +608,13 @@ size_t count_slice_elements(const access_plan& plan) {
   return count;
 }
 
-// Chooses the loop or dimension of a gather or scatter that is divided among threads: the outermost one with enough
+// Chooses how to divide a gather or scatter among threads. Either a loop over indices is divided (`index_nest`,
+// innermost loop first), or a dimension of the slices that the indices select. Chooses the outermost one with enough
 // elements for all chunks, or else the longest one. Chunks of outer dimensions share few cache lines.
 //
-// Different indices may select the same position, so a scatter can't be split between arbitrary indices. It is only
-// split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must
-// be far apart, because threads that write to the same cache lines delay each other.
+// Different indices may select the same position, so a scatter (`out_side` is `indexed_side`) can't be split between
+// arbitrary indices. It is only split where chunks write to different positions: between rows, or along a dimension of
+// long slices. These chunks must be far apart, because threads that write to the same cache lines delay each other.
 split_choice choose_split(const access_plan& plan, index_side out_side) {
   constexpr size_t min_chunk_distance = 256, min_chunk_elements = 1024;
   split_choice best_split;
@@ -633,6 +659,9 @@ access_chunk make_index_chunk(const access_plan& plan, const indexed_tensors& te
   return chunk;
 }
 
+// Divides a gather or scatter into chunks, and calls `process_chunk` for each. `plan.index_nest` is the loop nest over
+// the indices, each of which selects a slice. A chunk consists of some iterations of one of these loops, or of a part
+// of every slice, as `choose_split` decides.
 int process_chunks_in_parallel(const access_plan& plan, const indexed_tensors& tensors,
                                invalid_index_policy index_policy, index_side out_side, size_t threads,
                                const process_chunk_function& process_chunk) {
@@ -679,8 +708,9 @@ size_t contiguous_slice_bytes(const access_plan& plan, size_t element_size) {
   return slice_elements * element_size;
 }
 
-// Sets `offset` to the offset in `indexed` of the slice that a single index or index tuple selects. Returns 0 or
-// `index_out_of_range`.
+// Sets `offset` to the offset of the slice that a single index selects. The index may be a tuple of `tuple_length`
+// indices, which select a position in several dimensions at once. `selected_dimensions` has the sizes and strides of
+// these dimensions. Returns 0, or `index_out_of_range` if `index_policy` rejects the index.
 template <std::integral Index>
 int find_single_slice(const access_plan& plan, const view& indices, invalid_index_policy index_policy,
                       ptrdiff_t& offset) {
@@ -696,8 +726,9 @@ int find_single_slice(const access_plan& plan, const view& indices, invalid_inde
   return 0;
 }
 
-// Copies the slice that a single index or index tuple selects, without the overhead of a loop nest. Loops in models
-// often gather or scatter one slice in each iteration.
+// Copies the slice that a single index selects, without the overhead of a loop nest. Loops in models often gather or
+// scatter one slice in each iteration. The slice has `bytes` contiguous bytes. A gather copies from `indexed` to
+// `gathered` (`out_side` is `gathered_side`), and a scatter in the other direction.
 int copy_single_slice(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                       index_side out_side, size_t bytes) {
   ptrdiff_t offset = 0;
@@ -716,7 +747,10 @@ int copy_single_slice(const access_plan& plan, const indexed_tensors& tensors, i
 
 }  // namespace
 
-// Copies from `indexed` to `gathered` if `out_side` is `gathered_side`, and otherwise in the other direction.
+// Executes a gather or scatter that only copies or converts. A gather copies the slices that the indices select from
+// the tensor `indexed` to `gathered`: then `out_side` is `gathered_side`. A scatter copies them in the other direction.
+// A single contiguous slice is copied directly. Otherwise, `copy_chunk` copies a part of the slices, and is called for
+// each chunk, on several threads if there are many elements.
 int copy_selected_slices(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
                          index_side out_side, size_t threads) {
   const index_side in_side = opposite_side(out_side);
