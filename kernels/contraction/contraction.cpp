@@ -233,7 +233,8 @@ struct contraction_plan {
   bool does_only_b_vary(size_t output_dim) const { return params.output_nest.stride[1][output_dim] == 0; }
 
   // Moves the row, the column, and dimensions with stride 0 from `output_nest` to the plan's own members. The others
-  // stay, as `batch`.
+  // stay, as `batch`. Removing a dimension moves the later ones forward, so dimension `original_index` is now at index
+  // k.
   void split_output_nest(const tile_dimensions& dims) {
     const size_t original_rank = params.output_nest.rank;
     size_t removed_count = 0;
@@ -495,7 +496,9 @@ class tile_computation {
     }
   }
 
-  // Appends terms to the `packed_term_count_` terms that are already in the panels.
+  // Appends terms to the `packed_term_count_` terms that are already in the panels. A term is one of the products that
+  // are added up to a result. For each term, packs the elements of all rows of the tile, from both operands. In a
+  // matrix product, b doesn't vary along the rows, so its elements are packed for all columns instead.
   void pack_terms(const term_range& terms) {
     append_rows(a_, terms.a_offset, plan_.row_dim.a_stride, terms.a_stride, terms.count, buffers_.packed_a);
     if (plan_.is_matrix_product) {
@@ -642,9 +645,11 @@ class tile_computation {
   bool are_sums_initialized_ = false, are_totals_initialized_ = false;
 };
 
-// Computes a contraction as matrix products: one for each position of `accumulation_nest`, whose results are added to
-// the same elements, and of the remaining dimensions of `sum_nest`. The first product replaces the output, unless
-// `accumulate` is set. All others are added to it.
+// Computes a contraction as one or more matrix products, whose results are added up in `out`. `row_dim` and
+// `column_dim` of the plan are the rows and columns of the output, and `inner_dim` is the dimension over which each
+// product sums. There is a product for each position of the remaining summed dimensions (`sum_nest`), and of the output
+// dimensions with stride 0 (`accumulation_nest`), whose results belong to the same elements. The first product replaces
+// the output, unless `accumulate` is set.
 int multiply_matrices(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const contraction_params& params = plan.params;
   const dimension &rows = plan.row_dim, &columns = plan.column_dim, &inner = plan.inner_dim;
@@ -787,6 +792,8 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
   return compute_tiles(plan, out, a, b, threads);
 }
 
+// Returns the dot product of two contiguous vectors with n elements, or NaN if their types aren't supported. Vectors
+// with more than 2^20 elements are split, and their partial results are added.
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
   const size_t a_type_index = gemm_type_index(a_type), b_type_index = gemm_type_index(b_type);
   if (!is_gemm_float(a_type_index) || !is_gemm_float(b_type_index)) return std::numeric_limits<float>::quiet_NaN();

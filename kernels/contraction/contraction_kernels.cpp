@@ -40,6 +40,9 @@ void add_row_dot_products(float* sums, size_t sum_count, strided_operand a, stri
   }
 }
 
+// Returns the dot product of two contiguous vectors with n elements. The element policies X and Y convert the elements
+// to fp32. Product i is added to lane i % 8 of `sums`, and the last n % 8 products to the total of the lanes. Results
+// depend on this order.
 template <class X, class Y> float dot_product(const void* x_data, const void* y_data, size_t n) {
   const auto* x = static_cast<const typename X::type*>(x_data);
   const auto* y = static_cast<const typename Y::type*>(y_data);

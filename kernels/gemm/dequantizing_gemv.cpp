@@ -28,6 +28,8 @@ bool can_multiply_quantized(const view& weights, const weight_scales& scales, co
 
 }  // namespace
 
+// Computes y = weights * x + bias for up to `max_rows` rows at a time. The kernels read x as fp32, and store fp32 sums.
+// Both are in `operands`, a buffer that belongs to the thread. Returns -1 if an operand isn't supported.
 int dequantizing_gemv(const view& weights, const weight_scales& scales, const view& x, const view& y,
                       const view& bias) {
   if (!can_multiply_quantized(weights, scales, x, y, bias)) return -1;

@@ -17,6 +17,10 @@ namespace {
 // tiles have about the same size.
 class work_partition {
  public:
+  // Splits a batch of `product_count` products into tasks. A task computes the same tile of C for `products_per_task_`
+  // products. So it computes several small products, or a part of one large product. `row_splits_` and `column_splits_`
+  // are the numbers of tiles along the rows and the columns of C. They start with the smallest numbers whose tiles the
+  // algorithm supports.
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t product_count, size_t threads)
       : product_count_(product_count), rows_(gemm.m), columns_(gemm.n),
         row_splits_(ceil_div(gemm.m, algorithm.max_rows)), column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
@@ -140,6 +144,8 @@ bool are_types_supported(const gemm_product& gemm) {
 
 }  // namespace
 
+// Splits the products into tasks, and computes each with the algorithm that is fastest for the sizes and layouts.
+// `options.batch` has a position for each product, with the offsets of its matrices.
 int gemm(const view& a, const view& b, const view& c, const gemm_options& options) {
   static constexpr loop_nest<3> single_product;
   const loop_nest<3>& batch = options.batch ? *options.batch : single_product;

@@ -313,6 +313,7 @@ template <class Element, size_t Columns>
     if (should_prefetch)
       for (size_t row = 0; row < 8; ++row) __builtin_prefetch(row_ptr(row) + prefetch_offset);
     for (size_t parity = 0; parity < 2; ++parity) {  // the even rows, and then the odd ones
+      // Loads eight elements of four rows: elements p to p + 3 of each row, and then elements p + 4 to p + 7.
       const auto [first_four, last_four] = load_row_halves<Element>(row_ptr(parity), row_ptr(parity + 4),
                                                                     row_ptr(parity + 2), row_ptr(parity + 6));
       sums.add_products(parity, first_four, b + p, ldb);
@@ -320,6 +321,8 @@ template <class Element, size_t Columns>
     }
   }
   if (end - p >= 4) {
+    // Four more elements of each row. `load_four` loads them into the lower half of a register, and `even_quarters`
+    // combines the lower halves of four registers.
     const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
     for (size_t parity = 0; parity < 2; ++parity) {
       const twice<lanes> first_rows(load_four(parity), load_four(parity + 4));
@@ -426,7 +429,9 @@ void multiply_last_columns(const gemm_panel_batch& block, size_t full_group_rows
 }
 
 // Multiplies the rows from `first_row` on, of which there are fewer than 8, by all columns. Element (r, p) of these
-// rows is at a_tail_rows[r * k_block_size + p].
+// rows is at a_tail_rows[r * k_block_size + p], where r is counted from `first_row`. Full groups of 8 columns are
+// multiplied by several rows at a time, as many as fit into the registers (`max_dot_vectors`). The last columns are
+// multiplied one element of C at a time.
 void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows, size_t first_row) {
   const size_t full_group_columns = block.n / 8 * 8;
   for_each_tile<max_dot_vectors>(block.m - first_row, [&](auto row_count, size_t tail_row) {
@@ -441,6 +446,8 @@ void multiply_last_rows(const gemm_panel_batch& block, const float* a_tail_rows,
   }
 }
 
+// Computes C for one block of k. The order of additions depends on the part of C, so each has its own function: full
+// groups of 8 rows and 8 columns (tiles), the last n % 8 columns, and the last m % 8 rows.
 void multiply_block(const gemm_panel_batch& block) {
   if (block.k == 0) return apply_epilogue_only(block.output, block.m, block.n);
   const size_t full_group_rows = block.m / 8 * 8, full_group_columns = block.n / 8 * 8;
@@ -587,8 +594,12 @@ template <size_t K> class small_k_rows {
   }
 
 #ifdef __AVX512F__
-  // Computes `Rows` rows of C, which are all rows: element (r, j) is at c[r + j * Rows]. Adds the products in the same
-  // order as `sum_in_order`, or as `sum_in_four_parts` for K = 4. Both begin with 0, so that a sum is never -0.
+  // Computes columns of C before column `end`, sixteen at a time, and returns their number. C has `Rows` rows and
+  // contiguous columns, so element (r, j) is at c[r + j * Rows]. a[p] has column p of A. `transpose_rows` reads sixteen
+  // columns of B, with K elements each, and stores row p of them in b_rows[p].
+  //
+  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` for K = 4. Both begin with 0, so
+  // that a sum is never -0.
   template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
     // Local copies, which stores to C can't alias.
     const small_k_rows copy = *this;
@@ -863,7 +874,9 @@ void pack_elementwise(const gemm_packing& packing, size_t column, size_t first_r
   }
 }
 
-// Packs a matrix whose columns are contiguous: copies its columns.
+// Packs a matrix whose columns are contiguous: copies its columns as fp32, multiplied by `packing.scale`. The result
+// consists of micropanels: 16 elements of a column are contiguous, and the next 16 begin `out_micropanel_stride` floats
+// further. `packed_ptr` returns where the element in column j and row `begin` is stored.
 template <class Element> void pack_contiguous_columns(const gemm_packing& packing) {
   const auto* in = static_cast<const typename Element::type*>(packing.in);
   const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
@@ -894,8 +907,9 @@ template <class Element> void pack_contiguous_columns(const gemm_packing& packin
     pack_elementwise<Element>(packing, 0, rows_rounded_to_8, packing.rows - rows_rounded_to_8);
 }
 
-// Transposes up to eight rows of up to eight contiguous elements, and stores them as columns, from `out` on. Pads the
-// columns with zeros.
+// Packs up to eight rows of up to eight contiguous elements: transposes them in registers, and stores each column from
+// `out` on, as eight floats. Missing rows become zeros. `row_length` is the constant 8 for full blocks, so that the
+// compiler unrolls the last loop.
 template <class Element, class Width>
 [[gnu::always_inline]] inline void pack_transposed(const gemm_packing& packing, const typename Element::type* in,
                                                    size_t row_count, Width row_length, float* out) {

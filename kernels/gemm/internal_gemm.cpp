@@ -42,6 +42,8 @@ view operand_view(const gemm_buffer& buffer, const gemm_operand& layout, uint64_
 
 }  // namespace
 
+// Describes the operands, which are column-major, by views, and multiplies them with `gemm` on the calling thread. All
+// matrices must be fp32. If `workspace_size` is set, only stores the size of the workspace.
 int internal_gemm(const gemm_arguments& args) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (args.a.data_type != fp32 || args.b.data_type != fp32 || args.c_type != fp32) {

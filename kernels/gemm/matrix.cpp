@@ -16,6 +16,7 @@ void read_column(const matrix& source, size_t first_row, size_t column, size_t n
   pack_matrix(source.submatrix(first_row, column), {.columns = 1, .rows = n, .out = values});
 }
 
+// Rounds n fp32 values to the type of the matrix, and stores them in a column, from `first_row` on.
 void write_column(const matrix& target, size_t first_row, size_t column, size_t n, const float* values) {
   const auto convert = select_kernels_for_cpu(gemm_table).element_kernels[target.type_index].convert_from_fp32;
   if (target.stride[0] == 1) return convert(target.element_ptr(first_row, column), values, n);

@@ -127,8 +127,13 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
   }
 }
 
-// The sums of row i and column j are at sums[i / 16 * 16 * b_column_count + j * 16 + i % 16], with i counted from
-// rows.begin.
+// Multiplies some rows of a matrix that is read in place (`unpacked_`) by columns of b, and adds the products to
+// `sums`. The columns of the matrix are processed in blocks of up to 128, since the elements of a column of b are only
+// contiguous within such a block.
+//
+// The sums have the layout of the kernel: groups of 16 rows, each with all columns. The sum of row i, counted from
+// rows.begin, and column j is at sums[i / 16 * 16 * b_column_count + j * 16 + i % 16]. With two columns, for example,
+// the first 16 floats are the sums of rows 0 to 15 and column 0, and the next 16 those of the same rows and column 1.
 void packed_matrix::add_outer_products(range rows, const packed_columns& b, size_t b_column_count, float* sums) const {
   const gemm_element_kernels& kernels = select_kernels_for_cpu(gemm_table).element_kernels[unpacked_.type_index];
   for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block) {

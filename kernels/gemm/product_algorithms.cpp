@@ -260,7 +260,9 @@ class blocked_product {
     return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
-  // Packs the rows of A, and multiplies them. `next_a` is the A of the next call, which is prefetched.
+  // Multiplies some rows of A by the block of B that `block` describes, and stores beta * (old values of C) + product +
+  // bias. First packs the rows as fp32: full groups of 8 rows in `scratch_.a`, in micropanels of 16 rows, and the last
+  // rows in `scratch_.a_tail`. `next_a` is the A of the next call, which is prefetched.
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
     const size_t full_group_rows = block.m / 8 * 8;
     constexpr gemm_strided_batch single_product;

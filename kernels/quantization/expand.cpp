@@ -75,8 +75,12 @@ std::optional<ptrdiff_t> find_entry_stride(const view& out, size_t k, size_t ent
   return has_whole_entries ? std::optional(stride / elements_per_entry) : std::nullopt;
 }
 
-// Plans loops over the output and the indices, with one palette for each scale block. Strides of the output are in
-// palette entries. Returns nullopt if sizes don't match.
+// Plans loops over the output and the indices, in which each scale block has its own palette. Each index stands for a
+// palette entry of `entry_length` elements, which are adjacent along the last dimension of the output. Strides of the
+// output are in entries. Returns nullopt if sizes don't match.
+//
+// Example: 4 x 6 indices with entries of 2 elements have an output of 4 x 12 elements. If `table` has the sizes 2 x 1 x
+// ..., there are two palettes, one for each 2 x 6 indices.
 std::optional<table_loops> plan_palette_loops(const view& out, const view& indices, const view& table,
                                               size_t entry_length) {
   table_loops loops;
@@ -113,6 +117,9 @@ int depalettize_stream(const view& out, const view& index_stream, const view& ta
 
 }  // namespace
 
+// `index_stream` is a tensor of bytes that contains one index of `bits` bits for each element of `out`, without
+// padding. Returns the same data as a tensor with the sizes of `out` and elements of `bits` bits. `table`, a vector of
+// 2^bits elements, gets the sizes [1, ..., 1, 2^bits, 1]: one palette for the whole tensor.
 std::optional<palettized_tensor> view_as_palettized(const view& out, const view& index_stream, const view& table) {
   const size_t entry_count = table.size[0], rank = out.rank;
   const auto bits = static_cast<unsigned>(std::countr_zero(entry_count));
@@ -134,8 +141,9 @@ std::optional<palettized_tensor> view_as_palettized(const view& out, const view&
   return result;
 }
 
-// `table` has the sizes [blocks along each dimension of `indices`..., entries, elements of an entry], or a single
-// dimension if `indices` is a packed stream.
+// Replaces each index by an entry of its palette. `table` has the sizes [blocks along each dimension of `indices`...,
+// entries, elements of an entry]: each block of indices has its own palette. If `table` has a single dimension, all
+// indices share a palette, and `indices` is a packed stream of bits.
 int depalettize(const view& out, const view& indices, const view& table) {
   if (element_count(out) == 0) return 0;
   const size_t element_size = element_bytes(out.data_type);
@@ -188,6 +196,8 @@ static void pack_codes(const uint8_t* codes, size_t code_count, unsigned bits, u
   }
 }
 
+// Transposes a matrix of packed codes, such as 4-bit integers. In each pass, unpacks 128 columns to one byte for each
+// code, transposes the bytes, and packs them as 128 rows of the result. Strides are in codes.
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
   constexpr size_t rows_per_pass = 128;              // rows of the result that are computed per pass; a multiple of 8,
                                                      // so that each pass ends with a whole byte
@@ -233,6 +243,8 @@ template <class F> static void for_each_set_bit(const uint8_t* mask, size_t n, F
   }
 }
 
+// Expands a sparse tensor: each 1 in the bit mask stands for the next element of `values`, and each 0 for a 0. First
+// checks that the operands are contiguous, and that there are enough values.
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes) {
   const size_t bits = element_bits(out.data_type), output_count = element_count(out);
   if (output_count == 0) return 0;

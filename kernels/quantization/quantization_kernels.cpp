@@ -88,7 +88,8 @@ template <unsigned bits> __m512i unpack_sixty_four(__m512i packed) {
 }
 #endif
 
-// Unpacks n codes, the first of which begins with a whole byte.
+// Unpacks n codes of `bits` bits to one byte each. The first code begins with a whole byte. Eight codes take `bits`
+// bytes, so code i, for any i that is a multiple of 8, begins at byte i / 8 * bits.
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
   size_t i = 0;
 #ifdef __AVX512BW__
@@ -253,6 +254,8 @@ template <> class register_table<uint32_t> {
 
 #endif
 
+// Computes out[i] = table[codes[i]] for i < n. `table` is a `register_table`, whose entries are in registers, and which
+// looks up 16 or 32 codes at a time.
 template <class T, class Table>
 void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& table) {
   size_t i = 0;
@@ -273,6 +276,8 @@ void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& t
   std::memcpy(out + i, tail, (n - i) * sizeof(T));
 }
 
+// Computes result[i] = entries[codes[i]] for i < n. Tables of up to 16 entries fit into registers, in which lookups are
+// fastest. With AVX-512, so do tables of 64 and 256 entries that have more than one byte each.
 template <class T>
 void look_up_entries(void* result, const uint8_t* codes, size_t n, const void* entries, size_t entry_count) {
   T* const out = static_cast<T*>(result);
@@ -371,9 +376,8 @@ size_t transform_blocks_of_vectors(typename Out::type* out, size_t n, const bloc
 // Computes out[i] = apply_scale(in[i], scale, zero_point), with the scale and the zero point of the scale block of
 // element i. Flattened (all calls are inlined), since calls would pass vectors through memory.
 template <class Out, class F, class In>
-[[gnu::flatten]]
-void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F apply_scale,
-                            const In& in) {
+[[gnu::flatten]] void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params,
+                                             F apply_scale, const In& in) {
   const size_t block_length = params.block_length;
   if (block_length == 1)
     return transform_unrolled<Out>(out, n, apply_scale, in, contiguous_reader<f32>{params.scales},
@@ -614,6 +618,9 @@ struct bounds {
   }
 };
 
+// Stores the minimum and the maximum of each block of n elements. The blocks are contiguous. Each call of `include`
+// compares 16 elements (`bounds::lane_total`). The last elements of a block are padded with copies of one of them,
+// which don't change the result.
 template <class T> void find_block_bounds(const void* in, size_t n, size_t block_count, float* minima, float* maxima) {
   const auto* x = static_cast<const T*>(in);
   const size_t tail_size = n % bounds::lane_total;
@@ -631,6 +638,9 @@ template <class T> void find_block_bounds(const void* in, size_t n, size_t block
   }
 }
 
+// Stores the minimum and the maximum of each column of a matrix with n columns. Elements of a row are contiguous, and
+// rows are `row_stride` elements apart. Processes 16 columns at a time (`bounds::lane_total`), one in each lane. The
+// last columns are padded with zeros, whose bounds aren't copied.
 template <class T>
 void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_stride, float* minima, float* maxima) {
   const auto* const x = static_cast<const T*>(in);

@@ -21,6 +21,8 @@ static size_t choose_neurons_per_task(const quantized_product& product, size_t w
   return tiles_per_task * neurons_per_tile;
 }
 
+// Splits the neurons (rows of weights) into tasks for the threads. Each thread has a buffer for the dequantized weights
+// of `neurons_per_tile` neurons, which the kernel multiplies by all rows of input.
 void compute_quantized_product(const quantized_product& product, size_t threads) {
   const size_t worker_count = resolve_thread_count(threads);
   const size_t neurons_per_task = choose_neurons_per_task(product, worker_count);

@@ -178,7 +178,12 @@ struct chunk_loops : blocked_loop_nest<2> {
     else chunk_strides = last_dimension.element_strides;
   }
 
-  // Merges short contiguous rows that use the same scales, such as the channels of pixels, into one long run.
+  // Merges short contiguous rows that use the same scales into one long run, which is faster than a loop over the rows.
+  // The scales then repeat after `scale_period` elements. Chunks have whole rows, so that each begins with the first
+  // scale.
+  //
+  // Example: 1000 pixels with 3 channels become a run of 3000 elements with a period of 3. Chunks have at most 320
+  // pixels, which is a multiple of 64.
   void merge_short_rows() {
     if (rank < 2) return;
     const dimension& row = dimensions[rank - 1];
@@ -202,8 +207,9 @@ struct chunk_loops : blocked_loop_nest<2> {
     --rank;
   }
 
-  // Returns which scales the elements of a chunk have. The chunk begins at element `chunk_begin` of the innermost
-  // dimension. `scale_sequence` has an example. The scales of long blocks aren't repeated.
+  // Returns which scale each element of a chunk has. The chunk consists of `chunk_length` elements of the innermost
+  // dimension, from element `chunk_begin` on. `scale_sequence` has an example. By default, the scale of a block is
+  // repeated for each of its elements in the chunk. For long blocks, there is only one scale for each block.
   scale_sequence find_scales(size_t chunk_begin, size_t chunk_length) const {
     const size_t block_size = innermost().block_size;
     // If the scales repeat, each chunk begins where they start again.
@@ -348,6 +354,11 @@ bool has_code_for_each_element(const view& codes, const view& tensor) {
   return true;
 }
 
+// Returns the strides of `entries`, such as scales or zero points, from one scale block of `tensor` to the next.
+// Returns nullopt unless there is one entry for each block, or a single entry, which has strides of 0.
+//
+// Example: a tensor of 6 x 8 elements with blocks of 2 x 4 elements has 3 x 2 blocks. If their entries are packed, the
+// strides are 2 and 1.
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& block_shape) {
   const auto entry_count = checked_element_count(entries);
@@ -381,6 +392,9 @@ view view_as_nibbles(view bytes) {
   return bytes;
 }
 
+// Dequantizes `rows` rows of the tensor for each destination, a buffer with the index of its first row. The kernels
+// process contiguous chunks of n codes. For 4-bit codes, `codes` is the start of the tensor, and the chunk begins with
+// code `first_code`. `table` has the values that the 16 possible 4-bit codes stand for.
 int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations) {
   if (!args.codes.data || !args.scale.data || !has_supported_types(args)) return -1;
   if (!has_code_for_each_element(args.codes, args.out)) return -1;
@@ -438,6 +452,8 @@ int dequantize(const dequantizer& args, size_t threads) {
   });
 }
 
+// Checks the operands, and quantizes them in chunks, with the kernel for their types. The kernel multiplies by the
+// scale. To divide by it instead, `inverts_scale` passes 1 / scale to the kernel.
 int quantize(const quantizer& args, size_t threads) {
   if (element_count(args.codes) == 0) return 0;
   if (!args.codes.data || !args.in.data || !args.scale.data) return -1;
