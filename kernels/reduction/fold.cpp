@@ -67,7 +67,8 @@ void make_longest_dimension_innermost(reduction_plan& plan) {
 }
 
 // Whether the groups form small batch items that can be folded together, in one kernel call. An item is a matrix whose
-// columns are the groups. `plan` must be for a reduction without weights.
+// columns are the groups. If the middle axis of [100, 50, 3] is reduced, there are 100 items with 50 rows and 3 columns
+// each. `plan` must be for a reduction without weights.
 bool has_small_batch_items(const reduction_plan& plan) {
   const loop_nest<3>& group_nest = plan.group_nest;
   if (plan.has_contiguous_elements || plan.reduced_nest.rank != 1 || group_nest.rank < 2) return false;
@@ -113,6 +114,10 @@ template <class T> void count_nonzero_weights(uint64_t* counts, const T* weights
 // four elements of each group, the samples.
 class group_samples {
  public:
+  // Chooses the samples, which are evenly spaced: of the elements 0 to 9, they are the elements 0, 3, 6 and 9.
+  // `samples_[i]` points to sample i of the first group. The samples of other groups are at the offsets of these groups
+  // from there. `element_nest` has the loops over the elements of a group.
+  //
   // `rounding_mask_` excludes groups whose fp32 sums are exact anyway. Plain sums are exact if the samples have few
   // significant bits, like small integers. Other operations, such as sums of squares, change the elements first, so
   // only samples of 0 are excluded.
@@ -151,6 +156,9 @@ class group_samples {
   static constexpr uint32_t low_mantissa_bits = 0xfff, all_bits = ~0u;
   static constexpr float relative_tolerance = 0x1p-8f;
 
+  // Returns the number of groups whose four samples are nearly equal. `stride` is the distance between two groups in
+  // elements: an integer or a compile-time constant. With `expected_matches::few`, first compares only two samples of
+  // each group, in chunks of 32 groups, and skips a chunk if these two differ in every group.
   template <class Stride> size_t count_with_stride(Stride stride, expected_matches expectation) const {
     constexpr size_t max_chunk_groups = 32;
     uint32_t match_count = 0;
@@ -208,8 +216,13 @@ float merge_partial_results(const std::vector<float>& partial_results, reduction
 
 }  // namespace
 
-// Plans the loops over the groups, and over the elements of a group. The order of the loops over elements is that in
-// which they are added (see `summation_order`).
+// Plans two loop nests over the input, the output and the weights, in which dimension 0 is the innermost loop:
+// - `group_nest` has an iteration for each group. A group has all elements that are reduced to one result.
+// - `reduced_nest` has an iteration for each element of a group, in the order in which they are added (see
+//   `summation_order`).
+//
+// If the middle axis of [100, 50, 3] is reduced, there are 300 groups of 50 elements. The three groups with adjacent
+// elements are folded together (`adjacent_group_count`), so `group_nest` has only 100 iterations.
 reduction_plan plan_reduction(const reduction& args) {
   view output = args.output;
   for (size_t axis = 0; axis < output.rank; ++axis) {
@@ -232,6 +245,7 @@ reduction_plan plan_reduction(const reduction& args) {
     plan.adjacent_group_count = plan.group_nest.size[0];
     plan.group_nest.remove_dimension(0);
   }
+  // Groups with stride 1 stay in the innermost loop, because column kernels can fold them.
   if (plan.reduced_nest.rank > 1 && plan.group_nest.stride[input_operand][0] != 1)
     make_longest_dimension_innermost(plan);
   return plan;
@@ -247,6 +261,8 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduct
       has_short_rows_(plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && group_size_ != 0 &&
                       group_size_ <= max_short_row_elements) {}
 
+// Returns the value that accumulators have before the first element is folded into them: 0 for sums, 1 for products,
+// and the lowest finite value of the input type for maxima.
 double group_fold::initial_value(reduction_op op) const {
   // Argmin returns index 0 if no element is less than the initial value. With uint16 indices, this is infinity, so that
   // the largest finite value is found, too.
@@ -264,6 +280,8 @@ double group_fold::initial_value(reduction_op op) const {
   }
 }
 
+// Sets accumulators to the initial value of `op`, in the type in which `op` accumulates. Also sets the eight elements
+// after them, because kernels process eight accumulators at a time.
 void group_fold::initialize_accumulators(group_accumulators& accumulators, reduction_op op,
                                          size_t accumulator_count) const {
   const double value = initial_value(op);
@@ -342,8 +360,9 @@ void group_fold::fold_single_group_in_parallel(group_accumulators& accumulators,
   result = merge_partial_results(partial_results, op, result);
 }
 
-// Folds a range of the elements of each group. Sets the accumulators to their initial values first (`sum_in_fp32` does
-// this itself).
+// Folds a range of the elements of each group into the group's accumulator. Sets the accumulators to their initial
+// values first (`sum_in_fp32` does this itself). `exp_shifts` is null, or has a value for each group that is subtracted
+// from its elements before the exponential.
 void group_fold::fold_element_range(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                                     const float* exp_shifts, range element_range) const {
   // With several batch items, `indices_or_counts` is a scratch buffer for one item. Kernels may write eight elements
@@ -400,9 +419,9 @@ template <class F>
     if (needs_precise_sum(i)) sums[i] = static_cast<float>(precise_accumulators.values_as<double>()[i]);
 }
 
-// Sums elements in fp32. If a group has too many terms for this, `accumulate_sums` splits them into ranges, and adds up
-// the fp32 sums of the ranges in double precision. A term is an element or, for the kernels in `sum_rows`, a whole row,
-// because these kernels are accurate for rows of any length.
+// Sums elements in fp32. With more than `max_fp32_terms` terms, such a sum would be inaccurate. `accumulate_sums` then
+// splits the terms into ranges, and adds up the fp32 sums of the ranges in double precision. A term is an element or,
+// for the kernels in `sum_rows`, a whole row, because these kernels are accurate for rows of any length.
 void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                              const float* exp_shifts, range element_range) const {
   const size_t element_count = element_range.size();
@@ -449,9 +468,11 @@ bool group_fold::uses_sum_rows_kernel(reduction_op op, const strided_groups& gro
 
 // --- Kernel calls ----------------------------------------------------------------------------------------------------
 
-// Calls the first kernels that support the layout. Groups are columns if their first elements are adjacent, and rows if
-// the elements of each group are contiguous. `fold_tiles` supports every layout: it copies the elements of eight groups
-// at a time.
+// Folds the elements in `element_range` of all groups into the accumulators, with the first kernels that support the
+// layout:
+// - Groups are columns if their first elements are adjacent in memory, then their second elements, and so on.
+// - Groups are rows if the elements of each group are contiguous.
+// - `fold_tiles` supports every layout: it copies the elements of eight groups at a time.
 void group_fold::call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                                    const float* exp_shifts, range element_range) const {
   const fold_args args = {
@@ -470,6 +491,8 @@ void group_fold::call_fold_kernels(group_accumulators& accumulators, const strid
   fold_tiles(accumulators, groups, op, args, element_range);
 }
 
+// Folds groups that are columns. Each iteration folds the elements along the innermost reduced axis. They are a matrix
+// with a row for each element and a column for each group.
 void group_fold::fold_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                               const fold_args& args, range element_range) const {
   const auto kernel = kernels_.columns[static_cast<size_t>(op)][element_type_index_];
@@ -481,6 +504,8 @@ void group_fold::fold_columns(group_accumulators& accumulators, const strided_gr
   });
 }
 
+// Folds groups that are rows of contiguous elements. If several axes are reduced, a group consists of several rows, and
+// each iteration folds one row of every group. `sum_rows` are the kernels for the summation order of graphs.
 void group_fold::fold_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                            const fold_args& args, range element_range) const {
   const bool uses_sum_rows = uses_sum_rows_kernel(op, groups);
@@ -507,7 +532,7 @@ reduction_fold_kernels::fold_columns group_fold::get_column_kernel(reduction_op 
 }
 
 // Folds adjacent groups with adjacent weights: multiplies several rows of elements by their weights, and folds the rows
-// of products.
+// of products. A row has one element of each group.
 void group_fold::fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups,
                                        reduction_op op, fold_args args, range element_range) const {
   constexpr size_t max_products = 8 * max_groups;
@@ -522,6 +547,7 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
         for (size_t i = 0; i < element_offset.size(); ++i) element_offset[i] += element_stride(i);
       }
       kernel(accumulators.values, products, columns, rows, static_cast<ptrdiff_t>(columns), args);
+      // the index of the next element in its group, for argmax and argmin
       args.first_index += rows;
       remaining_rows -= rows;
     }
@@ -546,6 +572,7 @@ void group_fold::compute_weighted_row(float* products, const strided_groups& gro
   multiply_by_weights(products, elements, weights, nonzero_counts, groups.count, row_count);
 }
 
+// Whether the groups are rows of up to `max_short_row_elements` elements, without gaps within or between the rows.
 bool group_fold::has_short_rows(const strided_groups& groups) const {
   return has_short_rows_ &&
          (groups.count == 1 || groups.stride[input_operand] == static_cast<ptrdiff_t>(group_size_));
@@ -571,6 +598,9 @@ void group_fold::for_each_short_row_chunk(const strided_groups& groups, size_t m
   }
 }
 
+// Writes one fp32 result for each group. The groups must be short rows, which kernels reduce sixteen at a time. `args`
+// already has the last step of the reduction, a factor or a square root. Returns false and writes nothing if the groups
+// aren't short rows, or if no kernel supports the type or the operation.
 bool group_fold::reduce_short_rows(float* results, const strided_groups& groups, reduction_op op,
                                    short_row_args args) const {
   if (!has_short_rows(groups) || !is_floating(type_)) return false;
@@ -615,7 +645,9 @@ void group_fold::fold_tiles(group_accumulators& accumulators, const strided_grou
   });
 }
 
-// Folds `tile_length` elements of up to eight groups. Transposes the elements, so that each group becomes a column.
+// Folds `tile_length` elements of up to eight groups, from `first_group` on. Copies them to a tile with the layout
+// [element][group], in which each group is a column, so that a column kernel can fold it. `element_offset` is the
+// offset of the first of these elements from the beginning of its group.
 void group_fold::fold_tile(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                            const fold_args& args, size_t first_group, const operand_offsets& element_offset,
                            size_t tile_length) const {
@@ -632,8 +664,10 @@ void group_fold::fold_tile(group_accumulators& accumulators, const strided_group
                         groups_per_tile, args.starting_at_group(first_group));
 }
 
-// Loads `tile_length` elements of eight groups, transposed so that each group is a column. If fewer than eight groups
-// are left, repeats the first one.
+// Copies `tile_length` elements of eight groups to a tile with the layout [element][group]. Strided elements are first
+// copied to contiguous rows, `packed_rows`, because the kernel that transposes eight rows needs them. If fewer than
+// eight groups are left, repeats the first one. `element_offset` is the offset of the first element from the beginning
+// of its group.
 void group_fold::load_transposed_tile(tile& out, reduction_operand operand, const strided_groups& groups,
                                       size_t first_group, const operand_offsets& element_offset,
                                       size_t tile_length) const {
@@ -662,8 +696,11 @@ void group_fold::load_transposed_tile(tile& out, reduction_operand operand, cons
   kernels_.transpose_eight_rows[element_type_index_](out, rows, tile_length);
 }
 
-// Multiplies elements by weights. Rounds bf16 products to bf16. Rounds fp16 products to fp16 only for reductions that
-// neither add nor multiply their elements, such as a maximum. For int32 tensors, the pointers are to int32 values.
+// Multiplies elements by weights. All arrays are matrices with a column for each group. For `VELTReductionMeanNonZero`,
+// also adds the number of nonzero weights in each column to `nonzero_counts`.
+//
+// Rounds bf16 products to bf16. Rounds fp16 products to fp16 only for reductions that neither add nor multiply their
+// elements, such as a maximum. For int32 tensors, the pointers are to int32 values.
 void group_fold::multiply_by_weights(float* products, const float* elements, const float* weights,
                                      uint64_t* nonzero_counts, size_t columns, size_t rows) const {
   const size_t n = rows * columns;

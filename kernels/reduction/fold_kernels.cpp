@@ -103,9 +103,9 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
   }
 }
 
-// Splits rows into blocks of up to four rows and eight columns, and calls fold_block(column, first_row, row_count,
+// Splits a matrix into blocks of up to four rows and eight columns, and calls fold_block(column, first_row, row_count,
 // load_row) for each block, where load_row(k) returns row k of the block. Always loads eight elements, so at least
-// seven readable elements must follow the last column.
+// seven readable elements must follow the last column. Prefetches each cache line 8 KB ahead.
 template <class E, class F>
 void for_each_padded_column_block(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                                   F fold_block) {
@@ -202,6 +202,9 @@ template <class Op, class E>
   }
 }
 
+// Folds each column of a matrix into its accumulator, row by row, and eight columns at a time. `Op::transform` converts
+// an element to a term, such as its square, and `Op::combine` adds the term to the accumulator, for example.
+// `op_parameter` is the second argument of `transform` (see reduction_ops.h).
 template <class Op, class E>
 void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                   const fold_args& args) {
@@ -303,6 +306,8 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
   store(accumulators, Op::combine(V::load(accumulators), result));
 }
 
+// Folds each row of contiguous elements into its accumulator, eight rows at a time. `exp_shifts` is null, or has a
+// value for each row that is subtracted from its elements before the exponential.
 template <class Op, class E>
 void fold_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                const fold_args& args) {
@@ -332,7 +337,9 @@ void update_best(V& best_value, V& best_row, size_t first_row, size_t row_count,
   }
 }
 
-// Finds the index of the maximum or minimum of each column, for up to `max_fold_columns` columns.
+// Finds the index of the maximum or minimum of each column, for up to `max_fold_columns` columns, and writes it to
+// `args.indices`. `accumulators` has the best value of each column so far, and the index of a column is only replaced
+// if a better value is found. `args.first_index` is the index of the first row.
 template <class Op, class E>
 void find_extrema_in_item(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                           const fold_args& args) {
@@ -488,6 +495,7 @@ void find_extrema_in_rows(void* accumulators, const void* in, size_t row_length,
   }
 }
 
+// Transposes eight rows, and converts their elements to fp32 or int32: transposed[8 * i + k] is element i of row k.
 template <class E> void transpose_eight_rows(void* transposed, const void* const* rows, size_t row_length) {
   auto* out = static_cast<float*>(transposed);  // loaded elements have 32 bits; int32 elements are moved as floats, too
   for (size_t i = 0; i < row_length; i += 8) {
@@ -535,6 +543,7 @@ template <class Op, class... E> constexpr void add_index_kernels(reduction_fold_
   std::ranges::copy(row_kernels, table.rows[static_cast<size_t>(op)]);
 }
 
+// Returns the table of kernels. `add_sum_kernels` also adds kernels that sum in double precision.
 constexpr reduction_fold_kernels make_table() {
   reduction_fold_kernels table{
       .columns = {},

@@ -11,6 +11,9 @@ class gradient_executor {
   using kernel_operands = std::array<reduction_gradient_args::operand, operand_count>;
 
  public:
+  // Plans the loops over all input elements, since each of them gets a gradient. They are divided into rows of
+  // `row_length_` elements, whose distance is `element_stride_`, and `row_nest_` has the loops over the rows. Operands
+  // that have one element for each group, the output and its gradient, have stride 0 along the reduced axes.
   explicit gradient_executor(const reduction_gradient& args)
       : args_(args), function_(*find_reduction_function(args.function)),
         kernel_(
@@ -27,6 +30,7 @@ class gradient_executor {
       sequential_item_count_ = 1;
     }
     remove_unit_dimensions(row_nest_);
+    // The function sorts by the strides of operand 0, which is the input here, so that memory is read in order.
     sort_by_output_stride(row_nest_);
     merge_dimensions(row_nest_);
     if (row_nest_.rank == 0) return;
@@ -36,9 +40,9 @@ class gradient_executor {
     row_nest_.remove_dimension(0);
   }
 
-  // Computes the gradients of all rows. If those of the weights are needed, each thread processes the batch items in
-  // order, because they are summed over the batch. Otherwise, the batch is part of the rows, and
-  // `sequential_item_count_` is 1.
+  // Computes the gradients of all rows, in chunks that have a range of rows and columns. If the gradients of the
+  // weights are needed, each thread processes the batch items in order, because these gradients are summed over the
+  // batch. Otherwise, the batch is part of the rows, and `sequential_item_count_` is 1.
   void compute_gradients() const {
     const size_t row_count = row_nest_.run_count();
     if (row_count == 0) return;
@@ -190,7 +194,10 @@ class gradient_executor {
       });
   }
 
-  // Does the same for a single group whose product is 0.
+  // Adds the missing gradient in a group whose product is 0. A factor is an element times its weight. If only one
+  // factor is 0, its gradient is dy times all other factors. By the chain rule, the element's gradient is this gradient
+  // times the weight, and the gradient of the weight is this gradient times the element. If several factors are 0, all
+  // gradients are 0.
   void add_gradient_of_single_zero(size_t batch_item, const offsets& group_offset,
                                    const loop_nest<operand_count>& element_nest) const {
     float gradient = *element_ptr(output_delta, batch_item, group_offset);   // becomes that of the factor 0

@@ -52,8 +52,10 @@ template <bool is_read, class Reader> auto read_if(const Reader& reader) {
   else return zero_reader{};
 }
 
-// Computes the gradients of the elements x and the weights w of a row. `dx` and `dw` are null if they aren't needed.
-// The gradients of the weights are always added to `dw`, because they are sums over the batch.
+// Computes the gradients of the elements x and the weights w of a row. `Derivative::apply` returns the gradient of the
+// product w * x, from which the chain rule gives those of x and w. It reads `extra_operand_count` operands besides dy:
+// w * x, and then the result y. `dx` and `dw` are null if they aren't needed. The gradients of the weights are always
+// added to `dw`, because they are sums over the batch.
 template <class Derivative, class Result, class W>
 void compute_row_gradients(const reduction_gradient_args& args, const float* x, const Result& y, const Result& dy,
                            const W& w, float* dx, float* dw) {
@@ -116,8 +118,8 @@ template <class Derivative> void fill_rows_with_gradients(const reduction_gradie
   }
 }
 
-// Computes the gradients of rows. ResultReader reads the results and their gradients: one for each element, or one for
-// the whole row.
+// Computes the gradients of rows. x are the elements that were reduced, w their weights, and y the results.
+// ResultReader reads y and its gradient dy: one for each element, or one for the whole row.
 template <class Derivative, class ResultReader> void compute_rows(const reduction_gradient_args& original_args) {
   const reduction_gradient_args args = original_args;  // a local copy, as in `fill_rows_with_gradients`
   for (size_t row = 0; row < args.rows; ++row) {

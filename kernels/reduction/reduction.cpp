@@ -53,9 +53,9 @@ class reducer {
   }
 
   // Reduces the groups of successive iterations of the innermost loop over groups, as many at a time as there are
-  // accumulators. `offset` is the offset of the first group. An iteration has a single group or, for small batch items,
-  // `adjacent_group_count` groups whose first elements and whose results are adjacent. The results of successive items
-  // are contiguous, too.
+  // accumulators. `offset` is the offset of the first group. An iteration usually has a single group. For small batch
+  // items, it has one item with `adjacent_group_count` groups, whose first elements and whose results are adjacent,
+  // such as the coordinates x, y and z of a point. The results of successive items are contiguous, too.
   void reduce_inner_loop(group_accumulators& accumulators, operand_offsets offset, size_t iteration_count) const {
     const loop_nest<3>& group_nest = fold_.plan().group_nest;
     const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
@@ -78,8 +78,8 @@ class reducer {
     }
   }
 
-  // Folds the elements of the groups, applies the epilogue, and stores the results. int32 accumulators have no
-  // epilogue.
+  // Folds the elements of each group into an accumulator, applies the epilogue, which is the last step of the function,
+  // such as a division or a square root, and stores the results. int32 accumulators have no epilogue.
   void reduce_groups(group_accumulators& accumulators, const strided_groups& groups) const {
     if (reduce_short_rows(accumulators, groups)) return;
     const reduction_state accumulator_type = fold_.get_accumulator_type(op_);
@@ -115,6 +115,7 @@ class reducer {
       return fold_.reduce_short_rows(results, groups, op_, args);
     }
     if (!fold_.reduce_short_rows(accumulators.values_as<float>(), groups, op_, args)) return false;
+    // The kernels for short rows have written indices like other results, in fp32.
     store_results(accumulators, groups, index_storage::accumulators);
     return true;
   }
@@ -186,6 +187,9 @@ class reducer {
 
   // Computes log(sum(exp(x))) of each group. If a sum of exponentials leaves the range of fp32, all groups are folded
   // again, and the maximum of each group that was out of range is first subtracted from its elements.
+  //
+  // Most sums stay in range, so the maxima are only computed when they are needed, or if the first element is large. In
+  // that case, they may show that all sums would be out of range, and the first attempt is skipped.
   void reduce_fp32_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
     constexpr float min_sum = 1e-30f, max_sum = 1e38f;
     const auto is_in_range = [](float sum) { return sum >= min_sum && sum <= max_sum; };

@@ -50,7 +50,10 @@ class running_sum_executor {
                     static_cast<ptrdiff_t>(element) * element_stride(i));
   }
 
-  // Computes the cumulative sums of groups with a constant stride.
+  // Computes the cumulative sums of `group_count` groups with a constant stride. A group has the elements along the
+  // axis, from which one sequence of sums is computed, and `offset` is that of the first group. Groups are rows if
+  // their elements are contiguous, and columns if their first elements are adjacent, then their second elements, and so
+  // on. Groups that are neither are copied to rows.
   void sum_groups(offsets offset, size_t group_count) const {
     const auto length = static_cast<ptrdiff_t>(axis_length_);
     const bool are_rows_adjacent =
@@ -83,7 +86,9 @@ class running_sum_executor {
                          direction * element_stride(input), args_.exclusive);
   }
 
-  // Computes the cumulative sums of up to eight rows. The kernel expects eight, so missing rows repeat the first one.
+  // Computes the cumulative sums of up to eight groups, as rows. The kernel expects eight rows, so missing ones repeat
+  // the first one. `sums` has the sum of each row so far. Rows whose elements aren't contiguous are copied in chunks,
+  // from the last one to the first if `reverse` is set.
   void prefix_sum_rows(const offsets& offset, size_t row_count) const {
     alignas(64) std::byte sums[8 * sizeof(double)] = {};
     if (are_rows_contiguous()) {
@@ -104,8 +109,8 @@ class running_sum_executor {
     }
   }
 
-  // Computes the cumulative sums of successive elements of up to eight strided rows. Copies the elements to contiguous
-  // buffers, and the sums back. `sums` holds the sum of each row between calls.
+  // Computes the cumulative sums of `length` successive elements of up to eight strided rows, from `first_element` on.
+  // Copies the elements to contiguous buffers, and the sums back. `sums` holds the sum of each row between calls.
   void prefix_sum_strided_elements(std::byte* sums, const offsets& offset, size_t row_count, size_t first_element,
                                    size_t length) const {
     std::byte packed[8][packed_row_length * sizeof(float)];

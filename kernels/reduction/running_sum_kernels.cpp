@@ -72,7 +72,8 @@ void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type*
   }
 }
 
-// Computes the cumulative sums of `row_count` rows, a cache line of each row at a time.
+// Computes the cumulative sums of the columns of a matrix with `row_count` rows, a cache line of each row at a time.
+// `sums` has the sum of each column so far, and is updated.
 template <class E, size_t row_count, class Sum>
 void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in, size_t columns,
                          ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
@@ -91,6 +92,8 @@ void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::typ
   }
 }
 
+// Computes the cumulative sums of each column of a matrix. `sums` has the sum of each column so far. Processes four
+// rows at a time, so that the sums are only loaded and stored once for four rows.
 template <class E, class Sum>
 void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
                         ptrdiff_t in_stride, bool exclusive) {
@@ -191,6 +194,8 @@ void prefix_sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, si
     }
   }
 }
+// Computes the cumulative sums of adjacent rows of 1 to 8 elements. There is a function for each length, in which the
+// compiler unrolls the loop over the elements.
 template <class E, class Sum>
 void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse) {
   using kernel = void (*)(Sum*, const Sum*, size_t rows, bool exclusive, bool reverse);
