@@ -22,8 +22,9 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
 // --- Positions of maxima ---------------------------------------------------------------------------------------------
 
 // Stores the maximum of one window, and the offset of the first element in the window that is equal to it, or -1 if no
-// element is larger than -infinity. The offset isn't for the input, but for a plane with the strides `args.row_stride`
-// and `args.column_stride`.
+// element is larger than -infinity. The offset isn't for the input, but for another plane of the same size, which has
+// the strides `args.row_stride` and `args.column_stride`. `row_taps` are the rows of the window that are inside the
+// image.
 template <class In>
 void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window_index) {
   const window_axis::taps column_taps = taps_in_input(args.x_axis, window_index);
@@ -83,6 +84,7 @@ template <class In>
 block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
                                const window_block& block) {
   using T = typename In::type;
+  // The number of elements of each row that are loaded for the block.
   const int64_t loaded_length = window_span(x_axis) - 1 + x_axis.step * floats_per_vector;
   const bool is_inside = block.first_input_column >= 0 && block.first_input_column + loaded_length <= x_axis.in_size;
   if (is_inside)
@@ -112,7 +114,8 @@ block_argmax gather_block_argmax(const pool_argmax& args, const window_axis& x_a
   });
 }
 
-// Stores the maxima of a block, and their offsets in the plane.
+// Stores the maxima of a block of adjacent windows, and the offset of each maximum in the plane. `result` has offsets
+// from the first element of each window, or -1 if a window has no maximum.
 void store_block_argmax(const pool_argmax& args, int64_t window_step, const window_axis::taps& row_taps,
                         const window_block& block, const block_argmax& result) {
   store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
@@ -188,6 +191,7 @@ void add_window_sums(float* row, const float* window_values, size_t row_length, 
 }
 
 // Returns a value for each element of a vector: that of the window which contains the element, or 0 if no window does.
+// Element k is in window `first_window` + `window_offsets[k]` if bit k of `covered_mask` is set, and else in no window.
 float_vector load_window_values(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
   return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered_mask),
@@ -221,8 +225,9 @@ void fill_block(float* out, ptrdiff_t row_stride, int64_t row_count, Count colum
   }
 }
 
-// Writes the values of a row of windows to some rows of the plane. If `window_values` is null, the rows are in no
-// window, and get 0.
+// Writes the value of each window to the elements of the window, in the rows `begin` to `end` - 1 of the plane. All
+// these rows are in the same row of windows, whose values are `window_values`. If this is null, they are between two
+// rows of windows, and get 0.
 void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, const float* window_values) {
   const int64_t width = args.x_axis.in_size;
   const ptrdiff_t row_stride = args.row_stride;
@@ -240,6 +245,8 @@ void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, co
   }
 }
 
+// Writes the value of each window to all elements of the window, and 0 to elements that are in no window. Windows don't
+// overlap.
 [[gnu::flatten]] void broadcast_window_values(const pool_window_broadcast& arguments) {
   const pool_window_broadcast args = arguments;          // copies, because stores could alias the arguments
   const window_axis y_axis = args.y_axis;

@@ -16,8 +16,9 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
 }
 
 // Returns to_scale(n) for each output of an axis, where n is the number of elements along this axis by which the sum of
-// the window is divided. The sum is divided by the numbers of all axes. The result has floats_per_vector more elements
-// than the axis, because kernels read whole vectors.
+// the window is divided. The sum is divided by the numbers of all axes: if one column of a 3x3 window is in the padding
+// and doesn't count, by 3 for the rows and by 2 for the columns. The result has `floats_per_vector` more elements than
+// the axis, because kernels read whole vectors.
 template <class F> std::vector<float> make_axis_scales(const window_axis& axis, pool_divisor divisor, F&& to_scale) {
   std::vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
   if (divisor == pool_divisor::none) return scales;
@@ -150,6 +151,8 @@ static bool has_no_depth(const window_axis& z_axis) {
   return z_axis.window_size == 1 && z_axis.in_size == 1 && z_axis.out_size == 1 && z_axis.padding_before == 0;
 }
 
+// Chooses the first algorithm in the table `algorithms`, from `first_algorithm` on, that supports the pool. Its
+// `try_plan` function also prepares what only depends on the sizes and strides, such as scales and tiles.
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                            pool_strides out_strides, size_t first_algorithm)
     : pool_(pool), in_type_(in_type), out_type_(out_type), in_strides_(in_strides), out_strides_(out_strides),
@@ -298,7 +301,8 @@ template <auto kernel> void pooling_plan::run_kernel(const row_chunk& chunk) con
                               .output = make_pool_output(chunk.out, axes, {.y = chunk.first_row})});
 }
 
-// Describes the part of the output tensor that begins at `first_output`.
+// Describes the part of the output tensor that begins at `first_output`: its address, and the scales of its columns,
+// rows and planes. `axes` are those of this part.
 pool_output pooling_plan::make_pool_output(std::byte* image, const pool_axes& axes,
                                            const pool_position& first_output) const {
   const ptrdiff_t offset = first_output.z * out_strides_.depth + first_output.y * out_strides_.row +
@@ -391,9 +395,11 @@ void pooling_plan::reduce_axis_by_axis(const std::byte* in, const pool_output& o
     for (int64_t y = 0; y < y_axis.out_size && copied_length > 0; ++y, out_row += row_length) {
       const window_axis::taps row_taps = taps_in_input(y_axis, y);
       const float* const first_row = plane_maxima + (row_taps.first_input_position - rows.begin) * x_axis.in_size;
+      // Computes the maxima along the columns, for one row of outputs.
       max_of_fp32_rows(first_row, row_taps.tap_count, y_axis.dilation * x_axis.in_size, out_row, copied_length);
     }
   }
+  // Computes the maxima along the rows, in all rows at once.
   kernels_.sliding_max_in_row(x_axis, maxima, row_count * maxima_per_row);
 
   // `store_output` only needs to know where the results are.
@@ -409,8 +415,8 @@ pooling_plan::input_rows pooling_plan::find_covered_rows(const window_axis& y_ax
   return {.begin = std::max<int64_t>(0, -y_axis.padding_before), .end = std::min(y_axis.in_size, windows_end)};
 }
 
-// Computes the maxima along the depth for one plane of outputs, for each element in some rows of the input. The rows of
-// the result are contiguous.
+// Computes the maxima along the depth for one plane of outputs, for each element in some rows of the input. So out[i]
+// is the maximum of element i in all planes that the windows contain. The rows of the result are contiguous.
 void pooling_plan::reduce_depth(const std::byte* in, const window_axis& z_axis, int64_t output_plane,
                                 const input_rows& rows, float* out) const {
   const int64_t width = pool_.x_axis.in_size;
@@ -478,13 +484,14 @@ static window_axis& find_axis_with_least_overlap(pool_axes& axes) {
   return *result;
 }
 
-// Plans the packed algorithm: chooses how many outputs have their windows packed into the buffer at a time. Starts with
-// all outputs, and halves the tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and
-// smaller tiles would read too many elements twice. Returns false if the buffer can't hold a single window, or if
-// summing without packing is faster.
+// Plans the packed algorithm: chooses how many outputs have their windows packed into the buffer at a time. These
+// outputs are a tile. Starts with all outputs, and halves the tile until its windows stay in the cache. Stops earlier
+// if they fit into the buffer, and smaller tiles would read too many elements twice. Returns false if the buffer can't
+// hold a single window, or if summing without packing is faster.
 bool pooling_plan::try_plan_packed() {
   if (is_unpacked_sum_fast(pool_)) return false;
   constexpr int64_t max_images_per_tile = 1 << 10;
+  // the proportion of elements along an axis that two tiles may both read
   constexpr double max_overlap = 0.25;
   tile_axes_ = {.z_axis = pool_.z_axis, .y_axis = pool_.y_axis, .x_axis = pool_.x_axis};
   if (is_2d_) tile_axes_.z_axis = {.in_size = max_images_per_tile, .out_size = max_images_per_tile};
@@ -525,7 +532,9 @@ static void for_each_tap(pool_order order, int64_t row_count, int64_t column_cou
   }
 }
 
-// Appends the offsets of some rows and columns of taps in the packed windows, including all taps along the depth.
+// Appends the offsets of taps, the elements of a window, to the plan for sums. An offset is the distance of the tap
+// from the first element of the window in the buffer of packed windows, and is the same for all windows. Appends the
+// taps in some rows and columns, with all planes along the depth.
 void pooling_plan::append_tap_offsets(int64_t row_count, int64_t column_count) {
   const auto& [z_axis, y_axis, x_axis, data] = packed_;
   // Reserves memory first: growing the vector would take as long as a small pool.
@@ -548,7 +557,9 @@ static void append_tap_range(std::vector<pool_sum_plan::tap_range>& ranges, cons
   else ranges.push_back(taps);
 }
 
-// Plans how four vectors (blocks) of windows are summed at a time. The blocks are below each other, or in one row.
+// Plans how the kernel sums four vectors (blocks) of windows at a time. A block has one window in each lane. The blocks
+// are below each other, or in one row. `block_step` is the distance between the first elements of two blocks, in rows
+// or columns of the input.
 void pooling_plan::plan_packed_sums() {
   const auto& [z_axis, y_axis, x_axis, data] = packed_;
   sum_plan_.adds_pairs = adds_pairs();
@@ -608,8 +619,9 @@ void pooling_plan::run_packed(const row_chunk& chunk) const {
   for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.z_axis); });
 }
 
-// Pools an image, or a batch of 2D images as the planes of `z_axis`. Packs the windows of a tile of outputs, reduces
-// them, and stores the results.
+// Pools an image, or a batch of 2D images as the planes of `z_axis`, in tiles of outputs. For each tile, copies the
+// elements of all windows to the buffer, in fp32 and with their padding, reduces the windows there, and stores the
+// results.
 void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& z_axis) const {
   packed_windows packed = packed_;
   packed.data = thread_scratch<pool_scratch>().data;

@@ -235,8 +235,10 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto& [z_axis, y_axis, x_axis] = axes;
   const int64_t height = y_axis.in_size;
   const int64_t first_input_column = outputs.first_column * window_step - x_axis.padding_before;
+  // the end of the image, counted from the first column of the first window
   const int64_t end_column = x_axis.in_size - first_input_column;
   const int64_t block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset;
+  // The last block of a row can have fewer outputs than the vector has lanes.
   const int64_t stored_count = is_at_edge ? x_axis.out_size - outputs.first_column : floats_per_vector;
 
   auto row_reader = [&] {
@@ -248,6 +250,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
+  // The results of the rows that the current windows have in common with those above them.
   shared_row_results* const results_above = has_single_block ? &local_results : shared_results;
 
   // Returns the first output of a block, counted from `outputs.first_column`. The last block may overlap the previous
@@ -369,7 +372,8 @@ constexpr int64_t max_blocks = 16;
 // Computes the outputs in the columns `begin` to `end` - 1, in some rows of some planes, in blocks of
 // `floats_per_vector` columns. The last block can overlap the previous one, so that it ends with the row. Blocks at the
 // edges of the image, and rows shorter than a block, need a slower kernel, which computes one block per call.
-// `shared_results` has one element for each block.
+// `kernels.input_span` is the number of elements that a block reads from each row. `shared_results` has an element for
+// each block: the results of the input rows that its windows have in common with the next windows below.
 void pool_columns(const pool_arguments& arguments, const small_window_kernels& kernels, int64_t begin, int64_t end,
                   range planes, range rows, shared_row_results* shared_results) {
   const window_axis& x_axis = arguments.output.axes.x_axis;
@@ -492,14 +496,17 @@ void load_adjacent_blocks(const bounded_row<In>& row, int64_t index, float_vecto
   else load_blocks_from(row);
 }
 
-// Packs rows with contiguous elements. Elements are grouped into phases in registers: phase k has the elements k, k +
-// step, k + 2 * step, ... If windows are narrower than the step, the last phases are in no window, and aren't stored.
+// Packs rows with contiguous elements: converts them to fp32, adds the padding, and groups them into phases. Phase k
+// has the elements k, k + step, k + 2 * step, ... At a step of 3, the order is 0 3 6 ..., 1 4 7 ..., 2 5 8 ... This is
+// done in registers, for `step` vectors at a time. If windows are narrower than the step, the last phases are in no
+// window, and aren't stored.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
                                       const row_packing<typename In::type>& packing) {
   const int64_t phase_count = x_axis.phase_count(), phase_stride = x_axis.phase_stride,
                 padding_before = x_axis.padding_before;
   const pool_reduction reduction = packing.reduction;
+  // Counts elements from the beginning of the padding. Those outside of the image get the padding value.
   bounded_row<In> padded_row{.data = nullptr, .first = padding_before, .end = padding_before + x_axis.in_size,
                              .outside_value = packing.padding_value};
   const auto pack_block = [&](int64_t row, int64_t plane, int64_t phase_position) {
@@ -583,7 +590,9 @@ void fill_packed_padding(const packed_windows& packed, float* phase, const posit
   }
 }
 
-// Copies the elements of all windows to the buffer, phase by phase (see `packed_windows`), and adds the padding.
+// Copies the elements of all windows to the buffer, and adds the padding. Elements are grouped into phases along each
+// axis, by their position modulo the step: at a step of 3, the order is 0 3 6 ..., 1 4 7 ..., 2 5 8 ... So element k of
+// adjacent windows is contiguous. Each iteration packs one phase of planes and rows, with all phases of columns.
 template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
@@ -751,8 +760,9 @@ void sliding_max_along_axis(const packed_windows::axis& axis, float* values, int
 }
 
 // Computes the maxima along one axis after the other. 0 and -0 are equal, and `order` decides which one is the result:
-// the first in this order. The elements of each axis are grouped into phases, by their position modulo the step. The
-// maximum of a window overwrites its first element, which is in the first phase.
+// the first in this order. The elements of each axis are grouped into phases, by their position modulo the step: at a
+// step of 2, phase 0 has the elements 0 2 4 ..., and phase 1 the others. The maximum of a window overwrites its first
+// element, which is in the first phase.
 void compute_window_maxima(const packed_windows& packed, pool_order order) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   // Once an axis is reduced, only the first of its phases is needed, and the first `out_size` positions in the phase.
@@ -784,6 +794,7 @@ void compute_window_maxima(const packed_windows& packed, pool_order order) {
   }
 }
 
+// Computes the maximum of several rows for each column: out[i] = max(rows[0][i], rows[1][i], ...).
 template <class In>
 void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t row_length) {
   const auto* const in = static_cast<const typename In::type*>(rows);
@@ -819,7 +830,8 @@ template <int64_t step> float_vector max_of_strided_windows(const float* values,
   return maximum;
 }
 
-// A maximum can be stored at once: window i begins at element i * step, so no later window contains element i.
+// Computes `window_count` maxima in place: values[i] gets the maximum of the window that begins at values[i * step].
+// A maximum can be stored at once, because later windows begin after values[i].
 void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
   const int64_t step = x_axis.step, window_size = x_axis.window_size;
   if (step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
@@ -893,6 +905,8 @@ template <class In> class window_batch {
     windows_[window_count_] = new_window;
     ++window_count_;
   }
+  // Reduces the windows of the batch, stores their results, and empties the batch. `reduce_elements` calls the function
+  // for each offset from the first element of a window.
   void reduce_and_store() {
     float results[max_windows];
     if (window_count_ == 1) {

@@ -16,7 +16,10 @@ constexpr window_axis trim_windows(window_axis axis) {
   return axis;
 }
 
-// Returns which windows contain the elements of one vector (block) of a row.
+// Returns which window contains each element of one vector (block) of a row. Windows don't overlap, but there can be
+// elements between them: with windows of 2 elements at a step of 3, the elements 0 to 5 are in the windows 0 0 - 1 1 -.
+// `window_offsets` has the number of the window, counted from `first_window`, and `covered_mask` has a bit for each
+// element that is in a window.
 block_windows find_windows_of_block(const window_axis& x_axis, int64_t block_index) {
   const int64_t first_position = block_index * floats_per_vector + x_axis.padding_before;
   const auto find_window = [&](int64_t position) {
@@ -34,8 +37,9 @@ block_windows find_windows_of_block(const window_axis& x_axis, int64_t block_ind
   return block;
 }
 
-// Returns which windows contain the elements of a row, for each vector (block) of elements. The pattern is periodic,
-// except for `first_window`, so only the first period and the end of the row are computed.
+// Returns which window contains each element of a row, for each vector (block) of 16 elements. The pattern is periodic,
+// except for `first_window`: with a step of 3, it repeats after 3 blocks, in which 16 windows begin. So only the first
+// period and the end of the row are computed.
 std::vector<block_windows> find_block_windows(const window_axis& x_axis) {
   const int64_t block_count = (x_axis.in_size - 1) / floats_per_vector + 1;
   const int64_t blocks_per_period = x_axis.step / std::gcd(x_axis.step, int64_t{floats_per_vector});
