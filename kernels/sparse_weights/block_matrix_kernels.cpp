@@ -36,6 +36,11 @@ struct block_16x1 {
   static void store_sums(lanes_16 sums, float* y) { sums.store(y); }
 };
 
+// Multiplies rows of blocks by the vector x, and stores the products in y. The matrix is sparse: only blocks with
+// nonzero values are stored. Block row i has the blocks row_offsets[i] up to row_offsets[i + 1] - 1. A block has 16
+// values: 4 x 4, column by column, or 16 x 1. `Block` is the class for one of these layouts. `Block::broadcast_inputs`
+// returns the element of x by which each of the 16 values is multiplied. Even and odd blocks are accumulated in
+// separate sums.
 template <class Block>
 void multiply_blocks(const block_rows& matrix, size_t block_row_count, const float* x, float* y) {
   const auto multiply_block = [&](size_t block) {

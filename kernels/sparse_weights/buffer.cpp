@@ -62,11 +62,12 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
   if (size >= header_size && size <= bytes.size()) bytes_ = bytes.first(size);
 }
 
-// Skips integers as long as their sum is certainly below `remaining_sum`, which is then reduced by this sum. Returns
-// how many integers were skipped.
+// Skips packed integers of `width` bits as long as their sum is certainly below `remaining_sum`, which is then reduced
+// by this sum. Returns how many integers were skipped, which are at most `max_count`.
 //
-// Skips whole words, which have as many integers as fit into 57 bits. With 4-bit integers, these are 14, whose sum is
-// at most 14 * 15 = 210. So if the remaining sum is 1000, four words can be skipped at once, whatever they contain.
+// Skips whole words, which have as many integers as fit into the 57 bits that `peek_bits` returns at least. With 4-bit
+// integers, these are 14, whose sum is at most 14 * 15 = 210. So if the remaining sum is 1000, four words can be
+// skipped at once, whatever they contain.
 size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width, size_t max_count) {
   const packed_integers integers(width, min_peeked_bits);
   size_t count = 0;
@@ -79,7 +80,7 @@ size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width,
     uint64_t partial_sums = 0;                       // several sums side by side, each with 16 bits or more
     for (uint64_t i = 0; i < word_count; ++i) {
       partial_sums += integers.add_pairs(peek_bits());
-      position_ += integers.count_per_word() * width;
+      position_ += integers.count_per_word() * width;  // in bits
     }
     remaining_sum -= integers.add_partial_sums(partial_sums);
     count += word_count * integers.count_per_word();
@@ -87,6 +88,9 @@ size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width,
   return count;
 }
 
+// Skips packed integers of `width` bits until their sum equals `sum`, and returns how many integers were skipped.
+// Returns nullopt if they exceed `sum`, or don't reach it within `max_count` integers. Small integers are first skipped
+// many at a time, as long as they can't reach the sum.
 std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
   uint64_t remaining_sum = sum;
   size_t count = 0;
@@ -111,9 +115,11 @@ uint64_t buffer_writer::add_section(std::span<const std::byte> section, size_t a
 
 void buffer_writer::add_padding(size_t alignment) { size_ = align_up<uint64_t>(size_, alignment); }
 
+// Copies the header and all sections to `memory`, or to new memory if `memory` is null. Sections have gaps between them
+// because of their alignment, which are filled with zeros. Returns null after an error.
 void* buffer_writer::write(void* memory, const filter_parameters* parameters, size_t alignment,
                            const char* no_memory_message) const {
-  if (size_ > std::numeric_limits<uint32_t>::max()) return nullptr;
+  if (size_ > std::numeric_limits<uint32_t>::max()) return nullptr;  // the header has 32 bits for the size
   if (!memory) memory = filter_alloc_aligned(parameters, alignment, size_);
   if (!memory) return report_failure<nullptr>(no_memory_message);
 

@@ -138,7 +138,9 @@ class bit_reader {
     return value;
   }
 
-  // Reads an integer of `width` bits for each element of `values`, and stores the prefix sums of these integers.
+  // Reads an integer of `width` bits for each element of `values`, and stores the prefix sums of these integers: 2, 5
+  // and 6 for the integers 2, 3 and 1. `position_` is the index of the next bit. `peek_bits` returns a word that begins
+  // with this bit, and in which at least `min_peeked_bits` bits are valid.
   void read_delta_coded_values(std::span<uint32_t> values, unsigned width) {
     const size_t deltas_per_load = width == 0 ? values.size() : min_peeked_bits / width;
     const uint64_t mask = (uint64_t{1} << width) - 1;

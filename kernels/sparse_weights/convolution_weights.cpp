@@ -87,8 +87,10 @@ struct weight_list_writer {
     list_sizes.push_back(static_cast<uint16_t>(count));
     return count <= max_list_size;
   }
-  // Writes the weights and the codes of their positions to a buffer. Coordinates directly follow the weights, while
-  // deltas are the last section.
+  // Writes the nonzero weights of all output channels to a buffer, with a 16-bit code for the position of each weight
+  // in the kernel. `list_sizes` has the number of weights of each channel. Codes that are coordinates directly follow
+  // the weights, while codes that are distances (deltas) are the last section. Returns false if the buffer isn't
+  // smaller than the dense weights, or can't be allocated.
   bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, code_kind kind,
                     const convolution_encode_request& request) const {
     constexpr size_t buffer_alignment = 64;
@@ -164,8 +166,10 @@ class delta_decoder {
   bool is_valid() const { return plane_size_ > 0 && plane_size_ <= std::numeric_limits<uint32_t>::max(); }
 
   void start_list() { input_channel_ = position_ = 0; }
-  // Moves to the next weight, and stores its position in the kernel in `weight`. Returns false if no kernel position
-  // has this input element.
+  // Moves to the next weight, and stores its input channel, row and column in the kernel in `weight`. `delta` is the
+  // distance from the input element of the previous weight to that of this weight, when the kernel is at its first
+  // position. The channels of the input are planes of `plane_size_` elements. `position_` is the element's index in the
+  // plane of `input_channel_`. Returns false if no kernel position has this input element.
   bool decode(uint16_t delta, sparse_weight& weight) {
     position_ += delta;
     if (position_ >= plane_size_) {
@@ -208,8 +212,11 @@ class coordinate_decoder {
 
 }  // namespace
 
-// Each weight is multiplied by one element of the padded input when the kernel is at its first position. Deltas are the
-// distances between these elements, in the order of the weights.
+// Encodes the nonzero weights of a convolution. For each weight, a delta tells which element of the input it is
+// multiplied by when the kernel is at its first position. It is the distance from the element of the previous weight.
+// For example, if the padded input is 10 elements wide, a weight in row 1 and column 2 has element 12. If the previous
+// weight has element 5, the delta is 7. Returns false if a delta has more than 16 bits, or if the buffer can't be
+// written.
 bool encode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                    const weight_lists& weights, const convolution_encode_request& request) {
   constexpr uint64_t max_delta = std::numeric_limits<uint16_t>::max();
@@ -319,6 +326,9 @@ bool check_workspace(const convolution_encode_request& request, std::optional<ui
   return report_failure<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
 }
 
+// Writes a buffer with the encoded weights of a convolution, and describes it in `request.out`. `entry_count` is stored
+// in the header. If `request.out` has no memory, it is allocated with this alignment. Returns false if the buffer isn't
+// smaller than the dense weights, or can't be allocated.
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding& encoding,
                                const sparse_convolution_traits& layer, size_t entry_count, size_t alignment,
                                const convolution_encode_request& request) {

@@ -28,7 +28,12 @@ template <class E, size_t TapsPerRounding, class Vector>
   sum.store(sums);
 }
 
-// Processes 64 sums at a time, and the remaining ones in smaller blocks.
+// Adds weight * x[offset + i] to sums[i] for each tap and for i < n, such as n adjacent pixels. A tap consists of a
+// weight and the offset of the input that it is multiplied by. Before they are added to a sum, `TapsPerRounding`
+// successive products are added to each other. Sums are rounded to type E after each addition.
+//
+// Processes 64 sums at a time, and the remaining ones in smaller blocks. The smallest vector, `lanes`, has 8 elements,
+// so up to 7 elements after the n sums are accessed, too.
 template <class E, size_t TapsPerRounding>
 void sum_taps(const tap* taps, size_t tap_count, const float* x, size_t n, float* sums) {
   size_t i = 0;
@@ -142,8 +147,12 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
   else return load_blocks<V>(contiguous_reader<E>{data}, 0);
 }
 
-// Computes the sums of 16 * VectorCount lanes from `first_lane` on, for `Rows` input rows. If V has only eight lanes,
-// VectorCount must be 1. Sums are rounded to type E after each step.
+// Multiplies `Rows` input rows by the sparse weights of 16 * VectorCount lanes, from `first_lane` on, and stores the
+// sums. A lane is an output of the layer. V is a vector of 16 lanes. It may have only eight lanes if VectorCount is 1.
+//
+// The weights are stored in steps. In each step, all lanes share a window of adjacent inputs, which begins at
+// `*window_start`. Every lane has a weight, and a code that selects the input of the window that is multiplied by it.
+// Sums are rounded to type E after each step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
 void multiply_lane_range(const interleaved_weights& weight_matrix, size_t first_lane, const float* x,
                          size_t x_row_stride, float* sums, size_t sums_row_stride) {
@@ -177,7 +186,10 @@ void multiply_lane_range(const interleaved_weights& weight_matrix, size_t first_
       sums_of_row[r][vector].store(sums + r * sums_row_stride + first_lane + 16 * vector);
 }
 
-// Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
+// Multiplies `Rows` input rows by sparse weights, and stores a sum for each lane, which is an output of the layer.
+// Processes as many lanes at a time as fit into the registers. `Codes` is the format of the weights, and of the codes
+// that select the input for each of them. Sums are rounded to type E.
+//
 // The number of lanes is a multiple of 32, or Codes::min_lanes: 4 for fp32 weights, 8 for fp16 weights with 8-bit
 // codes, and 16 for some with 4-bit codes.
 template <class Codes, class E, size_t Rows>
@@ -199,7 +211,9 @@ void multiply_rows(const interleaved_weights& weight_matrix, const float* x, siz
     multiply_lane_range<Codes, E, Rows, lanes_16, 2>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
-// Processes as many rows at a time as fit into the registers, because the codes are only decoded once for these rows.
+// Multiplies a few input rows by sparse weights. Stores the result of row r and output l in sums[r * sums_row_stride +
+// l]. Each weight has a code that selects its input. Codes are only decoded once for all rows that are processed
+// together, so these are as many as fit into the registers. Sums are rounded to type E.
 template <class Codes, class E>
 void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                        float* sums, size_t sums_row_stride) {
@@ -235,8 +249,10 @@ inline uint64_t find_used_codes(const std::byte* codes) {
   return ~unused_mask;
 }
 
-// Calls process_product(i, weight, input) for each weight that is multiplied by an input. i is step * lane_count +
-// lane, and `input` is an index in the window of the step. The first parameter only selects the format of the codes.
+// Calls process_product(i, weight, input) for each weight that is multiplied by an input. The weights are stored in
+// steps. In each step, all lanes, which are outputs of the layer, share a window of adjacent inputs. Each lane has a
+// weight, and an 8-bit code that selects an input of the window, or none. i is step * lane_count + lane, and `input` is
+// an index in the window of the step. The first parameter only selects the format of the codes.
 //
 // The code of a lane is the index of its input, multiplied by 2^Shift: with a shift of 2, code 12 selects input 3.
 // Codes from 32 on select no input. Most lanes may have such a code, so 64 codes are tested at a time. The codes of all
@@ -254,6 +270,7 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
       for (size_t i = 0; i < codes_per_mask; ++i) padded_codes[i] = i < remaining_codes ? codes[i] : unused_code;
       codes = padded_codes;
     }
+    // Each iteration removes the lowest bit of the mask, which stands for a code that selects an input.
     for (uint64_t used_mask = find_used_codes(codes); used_mask != 0; used_mask &= used_mask - 1) {
       const auto i = static_cast<size_t>(__builtin_ctzll(used_mask));
       const size_t input = static_cast<size_t>(codes[i]) >> Shift;
@@ -261,16 +278,19 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
   }
 }
-// The same for 4-bit codes: calls process_product(i, weight, input) for each weight, where i is step * lane_count +
-// lane, and `input` is an index in the window of the step. A code is this index, multiplied by 2^Shift: with a shift of
-// 1, code 6 selects input 3. All lanes use an input. There are 16 or 32 lanes. The compiler unrolls the loop over the
-// lanes, because their number is a constant.
+// Calls process_product(i, weight, input) for each weight, like the function above, but for 4-bit codes. In each step,
+// all lanes, which are outputs of the layer, share a window of adjacent inputs, and the code of a lane selects one of
+// them. i is step * lane_count + lane, and `input` is an index in the window. A code is this index, multiplied by
+// 2^Shift: with a shift of 1, code 6 selects input 3. All lanes use an input.
+//
+// There are 16 or 32 lanes. The compiler unrolls the loop over the lanes, because their number is a constant.
 template <int Shift, class F>
 void for_each_product(nibble_selectors<Shift>, const interleaved_weights& weight_matrix, F process_product) {
   const std::byte *codes = weight_matrix.codes, *weights = weight_matrix.weights;
   const auto for_each_lane = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
     for (size_t step = 0; step < weight_matrix.step_count; ++step) {
       for (size_t lane = 0; lane < Lanes; ++lane) {
+        // `nibble_byte` and `nibble_shift` return the byte and the bit at which the code of a lane begins.
         const size_t code = static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15;
         const float weight = to_float(reinterpret_cast<const half*>(weights)[lane]);
         process_product(step * Lanes + lane, weight, code >> Shift);
@@ -314,7 +334,10 @@ void multiply_many_rows(const interleaved_weights& weight_matrix, const float* x
 
 // --- Blocks of 4 x 4 weights ------------------------------------------------------------------------
 
-// Each step has four columns of eight weights, and the first input of the lower and of the upper block.
+// Multiplies input rows by sparse weights for eight outputs, and stores the sums. The weights are stored in steps. Each
+// step has two blocks of 4 outputs x 4 inputs: the lower block is for outputs 0 to 3, and the upper one for outputs 4
+// to 7. `window_starts` has the first inputs of both blocks. Their weights are stored in four columns of eight. Each
+// column is added to a separate sum, and the four sums of an output are added at the end. Sums are rounded to type E.
 template <class E>
 void multiply_4x4_blocks(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                          float* sums, size_t sums_row_stride) {

@@ -181,9 +181,13 @@ class panel_worker {
     return kernels_by_format[panel_.interleaved_matrix.codes_format];
   }
 
-  // Multiplies a panel of weights by all panels of input rows.
+  // Multiplies the weights of the current panel, which is a range of outputs, by all input rows. The input is stored in
+  // panels, too, which consist of `panel_rows` interleaved rows. For each of them, the sums of all outputs are computed
+  // and transposed. Then `store_results` adds the bias, and applies the activation. An output may have several partial
+  // sums.
   void multiply_input_panels() {
     const size_t panel_rows = inputs_.panel_rows(), outputs = output_count();
+    // There is no kernel that multiplies many rows by blocks of weights.
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
     const size_t sum_count = panel_.is_interleaved() ? panel_.interleaved_matrix.lane_count
                                                      : outputs * panel_.partial_sums_per_output;
@@ -211,7 +215,9 @@ class panel_worker {
       std::fill_n(sums + output * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + output]);
   }
 
-  // Multiplies the weights by a panel of input rows, and adds the products to the sums.
+  // Multiplies the weights of the current panel of outputs by `panel_rows` input rows, and adds the products to the
+  // sums. The rows are interleaved: input i of row r is x[i * panel_rows + r]. The panel has either interleaved
+  // weights, or a list of taps for each sum. A tap is a weight with the offset of its input.
   void accumulate_products(const float* x, float* sums, size_t sum_count) const {
     const size_t panel_rows = inputs_.panel_rows();
     if (panel_.is_interleaved()) {
@@ -227,7 +233,9 @@ class panel_worker {
     }
   }
 
-  // Adds up the partial sums of each output. Returns the distance between the sums of successive outputs.
+  // Adds up the partial sums of each output. Depending on the format of the weights, an output has one, two or four of
+  // them. Each partial sum has a value for each of `panel_rows` input rows. Returns the distance between the sums of
+  // successive outputs, in elements.
   size_t merge_partial_sums(float* sums, size_t sum_count) const {
     const size_t panel_rows = inputs_.panel_rows(), partial_sums = panel_.partial_sums_per_output;
     if (panel_.is_interleaved()) {                   // the second partial sums of all outputs follow the first ones
@@ -367,6 +375,11 @@ void log_number_of_rows(size_t rows) {
 
 }  // namespace
 
+// Computes y = activation(w * x + bias) with sparse weights, which the buffer `w` contains in encoded form. Dimension 0
+// of x and y is the input and the output, and dimension 1 the row of the batch. If `fp16_sums` is true, sums may be
+// rounded to fp16. If `threads` is 0, the number of threads depends on the size of the layer. Returns 0, or -1 after an
+// error.
+//
 // Some encodings were made for the VXA, a matrix accelerator that no processor with this library has. Their weights are
 // computed by the same functions as all others. But if y.size[1] is 0, they compute no row, and the others a single
 // one.

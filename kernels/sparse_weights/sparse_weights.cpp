@@ -119,6 +119,9 @@ void dense_weights::copy_weights(range output_range, uint16_t* out) const {
   }
 }
 
+// Writes a buffer with encoded weights, and describes it in `request.out`. `id` identifies the encoding, and
+// `dense_bytes` is the size of the dense weights. If `request.out` has no memory, it is allocated. Returns false if the
+// buffer can't be written, or isn't smaller than the dense weights.
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
                            const encode_request& request, uint64_t dense_bytes) {
   constexpr size_t alignment = 16384;

@@ -92,10 +92,15 @@ class encoder {
  public:
   explicit encoder(const dense_weights& weights) : dense_weights_(weights) {}
 
-  // Encodes the weights of a panel, which has eight outputs. Its lower and its upper half have separate blocks. In each
-  // step, both halves move towards their next block, by at most `max_delta` inputs, and those that reach it store it.
-  // After its last block, a half moves to the end of the inputs. The last panel may have only four outputs. Its upper
-  // half then has no blocks, and doesn't move.
+  // Encodes the weights of a panel, which consists of eight outputs. Only blocks of 4 outputs x 4 inputs that have
+  // nonzero weights are stored. The lower and the upper four outputs (the halves of the panel) have separate blocks.
+  //
+  // In each step, both halves move towards their next block, by at most `max_delta` inputs, and those that reach it
+  // store it. `deltas` has these distances, in inputs. After its last block, a half moves to the end of the inputs.
+  // With 12 inputs, blocks at inputs 0, 4 and 8 in the lower half, and a single block at 4 in the upper half, the
+  // deltas are (0, 4), (4, 8), (4, 0) and (4, 0).
+  //
+  // The last panel may have only four outputs. Its upper half then has no blocks, and doesn't move.
   void add_panel(range outputs) {
     const size_t input_count = dense_weights_.input_count;
     std::vector<uint16_t> rows(lane_count * input_count);
@@ -203,7 +208,10 @@ class reader : public weights_reader {
     is_valid = delta_widths_ && supports_size(input_count, output_count);
   }
 
-  // The end of a panel is found by reading all of its steps.
+  // Moves `position` to the next panel, which consists of eight outputs, or of the last four. A panel is stored in
+  // steps, each of which has one block of weights for the lower half of the outputs, and one for the upper half.
+  // `position.begin` and `position.end` tell where the panel begins and ends: a bit in `deltas_`, and the index of a
+  // step. The end is only found by reading all steps. Returns false if the buffer is invalid.
   bool find_next_panel(panel_position& position) const override {
     position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, output_count_)};
     position.begin = position.end;
@@ -214,6 +222,7 @@ class reader : public weights_reader {
       ++step_count;
       return step_count <= max_step_count && lower_input <= last_block_start && upper_input <= last_block_start;
     };
+    // The width is the number of bits of each delta. It comes from the buffer, which may be invalid.
     if (delta_width(position) > 32) return false;
     bit_reader deltas(deltas_, position.begin[delta_bit]);
     if (!for_each_step(position, deltas, check_step)) return false;
@@ -221,7 +230,10 @@ class reader : public weights_reader {
     return true;
   }
 
-  // The kernels read the weights from the buffer, so only the first inputs of the blocks are decoded.
+  // Describes the weights of a panel for the kernels, which read them from the buffer. A panel has eight outputs, and
+  // is stored in steps. Each step has two blocks of weights for 4 outputs x 4 inputs: one for the lower half of the
+  // outputs, and one for the upper half. `window_starts` gets the first inputs of both blocks of each step, which are
+  // the only data that must be decoded.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t /*offset_scale*/) const override {
     const size_t first_step = position.begin[step_index], step_count = position.end[step_index] - first_step;
     panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * step_count));
@@ -249,11 +261,13 @@ class reader : public weights_reader {
     return static_cast<unsigned>(delta_widths_[position.outputs.begin / lane_count]);
   }
 
-  // Calls process_step(lower_input, upper_input) for each step of a panel, with the first inputs of the blocks of the
-  // lower and the upper half. Returns false as soon as `process_step` returns false.
+  // Calls process_step(lower_input, upper_input) for each step of a panel. A panel has eight outputs, and a step has
+  // two blocks of weights for 4 outputs x 4 inputs: one for the lower half of the outputs, and one for the upper half.
+  // The arguments are the first inputs of these blocks. Returns false as soon as `process_step` returns false.
   //
-  // Each half has a position, which is the sum of its deltas, and ends at the number of inputs. With 12 inputs, a lower
-  // half with blocks at 0, 4 and 8, and an upper half with a single block at 4:
+  // `deltas` contains the distances by which the positions of both halves move before each step. Each position ends at
+  // the number of inputs. With 12 inputs, a lower half with blocks at 0, 4 and 8, and an upper half with a single block
+  // at 4:
   //
   //   deltas (lower, upper)      0, 4    4, 8    4, 0    4, 0
   //   positions                  0, 4    4, 12   8, 12   12, 12

@@ -58,8 +58,13 @@ size_t count_kernel_positions(const sparse_convolution_traits& layer) {
   return layer.input_channels * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
 }
 
-// Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows. The sizes of the
-// values and the index words are only known after encoding, so generous upper bounds are used for them.
+// Returns the workspace size in bytes that callers must provide to encode the weights of a convolution, or nullopt if
+// the size overflows. `group_count` is the number of groups of 16 or 32 output channels, and `value_size` the size of a
+// weight in bytes.
+//
+// The buffer contains the nonzero weights, 64-bit index words that assign them to 16 channels each, one byte for each
+// group and kernel position (the row advances), and tables with an entry for each group. The sizes of the weights and
+// the index words are only known after encoding, so generous upper bounds are used for them.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
   // For each kernel position, a group counts 64 values: 4 for each of 16 channels, or 2 for each of 32 channels. Its
@@ -129,8 +134,11 @@ template <class T> class row_encoder {
       : format_(format), layer_(layer), weights_(weights),
         dense_group_weights_(count_kernel_positions(layer) * format.channels_per_group) {}
 
-  // Encodes the weights of a group of output channels. Returns false if too many of these channels have a weight at the
-  // same kernel position, because a single row must hold these weights.
+  // Encodes the weights of a group of 16 or 32 output channels, from `first_channel` on. A kernel position is a
+  // combination of input channel, row and column. The nonzero weights that the group has at a position are stored in a
+  // row of 16 values. Successive even positions share rows, and so do odd ones, so there are two streams of rows. Index
+  // words tell which weight of a row belongs to which channel. Returns false if too many channels have a weight at the
+  // same position, because a single row must hold these weights.
   bool add_group(size_t first_channel) {
     unpack_group(first_channel);
     for (row_stream<T>& stream : streams_) stream.start_group();
@@ -144,6 +152,7 @@ template <class T> class row_encoder {
                  word_count = (used_words / 16 + 1) * 16;
     index_words_.resize(old_word_count + word_count);
 
+    // Readers need the sizes to find the next group.
     group_tables_[even_values].push_back(streams_[0].group_size());
     group_tables_[odd_values].push_back(streams_[1].group_size());
     group_tables_[index_word_counts].push_back(static_cast<uint32_t>(word_count));
@@ -151,6 +160,10 @@ template <class T> class row_encoder {
     return true;
   }
 
+  // Writes the encoded weights to a buffer. The header gets the byte offset of each section: two streams with the
+  // nonzero weights, for even and odd kernel positions; the row advances, which locate the weights of each position in
+  // a stream; the index words, which assign these weights to output channels; and tables with the sizes of each group
+  // of output channels. Returns false if the buffer isn't smaller than the dense weights, or can't be allocated.
   bool write_buffer(const convolution_encoding& encoding, const convolution_encode_request& request) {
     constexpr size_t buffer_alignment = 16384;
     buffer_writer buffer(convolution_header_size);
@@ -182,12 +195,14 @@ template <class T> class row_encoder {
       }
   }
 
-  // Appends the nonzero weights that a group has at a kernel position to a row, and an index for each channel. Returns
-  // false if the weights don't fit into a single row.
+  // Appends the nonzero weights that a group of output channels has at a kernel position (input channel, row and
+  // column) to a stream of rows. Also appends a 4-bit index for each channel, which selects its weight from the row.
+  // Returns false if the weights don't fit into a single row.
   //
   // Successive positions of a stream share a row of 16 values, of which the last one stays 0. If three channels have a
-  // weight at a position, and two at the next one, the weights have the indices 0 to 2 and 3 to 4 in the row. The row
-  // advance of a position is the distance in values from the row of the previous position in the stream.
+  // weight at a position, and two at the next one, the weights have the indices 0 to 2 and 3 to 4 in the row. Channels
+  // without a weight have index 15. The row advance of a position is the distance in values from the row of the
+  // previous position in the stream.
   bool add_position(const float* weights, row_stream<T>& stream) {
     size_t weight_count = 0;
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel)
@@ -247,8 +262,12 @@ class row_decoder {
       : format_(format), layer_(layer), buffer_(buffer), value_size_(element_bytes(type)),
         position_count_(count_kernel_positions(layer)) {}
 
-  // Appends the weights of a group of output channels to `decoded_weights`. Groups must be decoded in order, because
-  // each one begins where the group before ends. Returns false if the buffer is invalid.
+  // Appends the weights of a group of 16 or 32 output channels to `decoded_weights`. The buffer has tables with the
+  // size of each group in all sections. Groups must be decoded in order, because each one begins where the group before
+  // ends: at `value_offsets_`, `index_word_offset_` and `row_advance_offset_`. Returns false if the buffer is invalid.
+  //
+  // The weights that a group has at a kernel position (input channel, row and column) are stored in a row. Row advances
+  // locate the rows, and index words tell which weight of a row belongs to which channel.
   bool decode_group(size_t group, weight_lists& decoded_weights) {
     const uint64_t index_words = buffer_.read_uint64(index_words_offset) + index_word_offset_ * sizeof(uint64_t),
                    row_advances = buffer_.read_uint64(row_advances_offset) + row_advance_offset_,
@@ -292,8 +311,10 @@ class row_decoder {
     return true;
   }
 
-  // Appends the weights of a channel, which is the index of an output channel in the group. `indices` has a 4-bit index
-  // for each kernel position and channel, which selects the weight from the row of the position.
+  // Appends the weights of an output channel, which is channel number `channel` of the current group. A kernel position
+  // is a combination of input channel, row and column. rows_[position] points to a row of 16 values, which contains the
+  // weights that the group has at this position. `indices` has a 4-bit index for each position and channel, which
+  // selects the channel's weight from the row. Channels without a weight have index 15, which selects a 0.
   void decode_channel(size_t channel, const std::byte* indices, std::vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window_size),
                height = static_cast<size_t>(layer_.rows.window_size);

@@ -73,8 +73,10 @@ template <size_t InputsPerSlot> class slot_area {
     bool needs_new_slot = false;                     // whether to append a new slot if `slot` is nullopt, instead of
                                                      // searching at larger distances
   };
-  // Searches for the emptiest slot with enough space, among those that are at most `max_distance` slots away. Only the
-  // last `max_open_slots` slots can be used.
+  // Searches for a slot in which the slices of an entry can be stored. A slot is a piece of memory with one or two
+  // sections of 16 weights. `sizes` has the number of new weights for each section. Returns the emptiest slot with
+  // enough space, among those that are at most `max_distance` slots away from the current one. Only the last
+  // `max_open_slots` slots can be used.
   //
   // The search ends at a slot that the slices would fill completely. It returns the best slot before that one, or tells
   // to append a new slot if there is none. Readers would accept any slot with enough space, but another choice would
@@ -147,10 +149,14 @@ struct form_choice {
   }
 };
 
-// Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they get
-// another form instead. With 40 single weights, 10 shared slices and 2 dense slices, the dense slices become shared
-// ones first, and then all 12 shared slices are stored as single weights. `weight_counts` has the number of nonzero
-// weights of each slice. Other limits would be valid, too, but encode the same weights to other bytes.
+// Chooses the forms in which the weights of a group of outputs are stored. A slice consists of the weights that the
+// group has for one input. `weight_counts` has the number of nonzero weights of each slice. By default, a slice with 1
+// or 2 nonzero weights is stored as single weights, a slice with 14 or more as a dense slice, and all others as shared
+// slices.
+//
+// If only a few slices would have a form, they get another form instead. With 40 single weights, 10 shared slices and 2
+// dense slices, the dense slices become shared ones first, and then all 12 shared slices are stored as single weights.
+// Other limits would be valid, too, but encode the same weights to other bytes.
 form_choice choose_forms(const std::vector<size_t>& weight_counts) {
   size_t single_weights = 0, shared_slices = 0, dense_slices = 0;
   for (const size_t count : weight_counts) {
@@ -158,7 +164,7 @@ form_choice choose_forms(const std::vector<size_t>& weight_counts) {
     else if (count < fp32_slices.min_dense_weights) ++shared_slices;
     else ++dense_slices;
   }
-  constexpr size_t max_few = 31;
+  constexpr size_t max_few = 31;                     // up to this number, a form is rare
   const auto are_few = [](size_t count) { return count >= 1 && count <= max_few; };
 
   // If one of the forms for slices is rare, the more frequent one replaces it.
@@ -198,14 +204,19 @@ template <class T, const slice_format& format> class encoder {
   encoder(const dense_weights& weights, allowed_forms forms)
       : dense_weights_(weights), allowed_forms_(forms), slice_weight_counts_(weights.input_count) {}
 
-  // Encodes the weights of a group of outputs. Returns false if the inputs of successive slices are too far apart.
+  // Encodes the weights of a group of 16 or 32 adjacent outputs. Returns false if the inputs of successive slices are
+  // too far apart. A slice consists of the weights that the group has for one input. Depending on the number of its
+  // nonzero weights, it is stored in one of three forms:
+  // - dense: all weights, including zeros
+  // - single: each nonzero weight separately
+  // - shared: the nonzero weights, in a slot of memory that several slices share
   bool add_group(range outputs) {
     read_weights(outputs);
     const form_choice forms = choose_forms_of_group();
     const std::vector<size_t> dense_inputs = find_inputs(forms, slice_form::dense),
                               single_inputs = find_inputs(forms, slice_form::single),
                               shared_inputs = find_inputs(forms, slice_form::shared);
-    slice_group_header header;
+    slice_group_header header;  // the number of slices in each form, and the widths of their distances
     if (!dense_inputs.empty() && !add_dense_slices(dense_inputs, header)) return false;
     if (!single_inputs.empty() && !add_single_weights(single_inputs, header)) return false;
     if (!shared_inputs.empty()) shared_slice_encoder(*this).add_shared_slices(shared_inputs, header);
@@ -213,12 +224,14 @@ template <class T, const slice_format& format> class encoder {
     return true;
   }
 
-  // Writes the encoded weights to a buffer. Returns false if this fails. Logs an error if the buffer isn't smaller than
-  // the dense weights.
+  // Writes the encoded weights to a buffer, which consists of a header and sections. The header has the offset of each
+  // section, in fields such as `distances_field`. Returns false if this fails. Logs an error if the buffer isn't
+  // smaller than the dense weights.
   bool write_buffer(uint32_t id, const encode_request& request) {
     std::vector<uint32_t> distances = distances_.finish();
     const bool is_last_word_incomplete = distances_size_ % 32 != 0;
     if (is_last_word_incomplete) distances.push_back(distances.back());        // this word is stored twice
+    // The last slots may contain fewer weights than they have space for.
     for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count() * weights_per_slot);
     constexpr size_t header_size = 128, slot_alignment = 128, group_header_alignment = 16384;
     buffer_writer buffer(header_size);
@@ -278,6 +291,10 @@ template <class T, const slice_format& format> class encoder {
     header.dense_distance_width = append_unshared_slots(values, inputs);
     return header.dense_distance_width > 0;
   }
+  // Stores each nonzero weight that the current group of outputs has for `inputs` separately. For each weight,
+  // `single_weight_lanes_` gets the index of its output in the group: 4 or 8 bits, packed into 64-bit words. `header`
+  // gets the number of weights, and the width of the distances between their inputs in bits. Returns false if inputs
+  // are too far apart.
   bool add_single_weights(const std::vector<size_t>& inputs, slice_group_header& header) {
     constexpr size_t lanes_per_word = 64 / format.lane_index_bits;
     std::vector<T> values;
@@ -292,7 +309,7 @@ template <class T, const slice_format& format> class encoder {
         inputs_of_values.push_back(input);
       }
     header.single_count = static_cast<uint32_t>(values.size());
-    header.single_distance_width = append_unshared_slots(values, inputs_of_values);
+    header.single_distance_width = append_unshared_slots(values, inputs_of_values);  // 0 after an error
 
     // An fp32 slot has two sections. If the single weights end within the first section of their last slot, shared
     // slices can use the rest of this section, and the second section, which is empty.
@@ -303,10 +320,12 @@ template <class T, const slice_format& format> class encoder {
     return header.single_distance_width > 0;
   }
 
-  // Appends weights to the first slot area, in new slots that no other slices share. A slot has space for
-  // `weights_per_slot` weights. `inputs` has the input of each slice, or of each single weight, and isn't empty. Also
-  // writes the distance from the current slot to the first of these slots, and the distances between the inputs.
-  // Returns the width of these distances in bits, or 0 if inputs are too far apart.
+  // Appends weights to the first slot area, in new slots that no other slices share. A slot is a piece of memory for
+  // `weights_per_slot` weights. `values` are dense slices, which have a weight for each output of the group, or single
+  // weights. `inputs` has the input of each slice or single weight, and isn't empty.
+  //
+  // Also writes the distance from the current slot to the first new slot, and the distances between the inputs: 3, 2
+  // and 4 for the inputs 3, 5 and 9. Returns the width of these distances in bits, or 0 if inputs are too far apart.
   uint8_t append_unshared_slots(const std::vector<T>& values, const std::vector<size_t>& inputs) {
     slot_area<inputs_per_slot>& area = slot_areas_[0];
     const size_t previous_slot = area.current_slot(),
@@ -342,6 +361,9 @@ template <class T, const slice_format& format> class encoder {
     std::ranges::copy(values, &slots[offset]);
   }
 
+  // Logs how many weights are stored in each form: separately, in slots that several slices share, or in dense slices.
+  // A slice consists of the weights that a group of outputs has for one input. The message calls these forms "vecfp",
+  // "matfp+lut" and "matfp", after operations of the matrix accelerator (VXA).
   void log_statistics(const encode_request& request) const {
     size_t single_count = 0, shared_count = 0, dense_count = 0;
     for (const slice_group_header& header : headers_) {
@@ -366,7 +388,10 @@ template <class T, const slice_format& format> class encoder {
    public:
     explicit shared_slice_encoder(encoder& parent) : encoder_(parent) {}
 
-    // Entries of fp16 weights have a single input, entries of fp32 weights two successive ones.
+    // Stores the slices of these inputs in the shared form. A slice consists of the weights that a group of outputs has
+    // for one input. First creates entries, which store the weights. Entries of fp16 weights have a single input,
+    // entries of fp32 weights two successive ones. Then writes the distances of all entries, whose common width is only
+    // known at the end.
     void add_shared_slices(const std::vector<size_t>& inputs, slice_group_header& header) {
       if constexpr (inputs_per_slot == 1) {
         for (const size_t input : inputs) add_input(input);
@@ -381,6 +406,7 @@ template <class T, const slice_format& format> class encoder {
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
       header.shared_distance_width = static_cast<uint8_t>(distance_width_);
+      // The maps assign weights to outputs. Those of each group are aligned.
       constexpr size_t alignment = maps_alignment / sizeof(uint64_t);
       encoder_.shared_slice_maps_.resize(align_up(encoder_.shared_slice_maps_.size(), alignment), unused_map);
     }
@@ -405,9 +431,13 @@ template <class T, const slice_format& format> class encoder {
         i += add_input_pair(inputs[i], next_input);
       }
     }
-    // Adds an entry for two inputs, and returns 2. An entry stores the distance of each input from the corresponding
-    // input of the previous entry, which is at most `max_shared_distance`. If only one of the inputs can be reached,
-    // the entry only has `input`, and 1 is returned. `next_input` may be `no_input`.
+    // Stores the weights of `input` and, if possible, of `next_input`, which is the next input with weights, or
+    // `no_input`. Returns how many of the two were stored.
+    //
+    // Weights are stored in entries, which have a first and a second input. For each of them, an entry stores the
+    // distance from the same input of the previous entry. A distance is at most `max_shared_distance`. If the previous
+    // entry has the inputs 10 and 20, and the next inputs are 30 and 50, the distances are 20 and 30. If only one of
+    // the inputs can be reached, the entry only has `input`, and the other one is missing.
     //
     // The position of a missing input moves towards the inputs that follow, as far as possible. It never passes the
     // next one, so distances aren't negative.
@@ -438,8 +468,13 @@ template <class T, const slice_format& format> class encoder {
       distance_width_ = 8;
     }
 
-    // Adds an entry, and stores the weights of its inputs in a slot that has enough space, or in a new one. Entries use
-    // both slot areas by turns. All distances of a group have the same width, so it grows with the largest distance.
+    // Adds an entry with the weights of one or two inputs. Stores these weights in a slot that has enough space, or in
+    // a new one. A slot is a piece of memory that several entries share, with a section of 16 weights for each input of
+    // an entry. There are two areas of slots, which entries use by turns.
+    //
+    // An entry also stores the distances of its inputs from those of the previous entry (`input_distances`), and the
+    // distance of its slot from the previous one. All distances of a group have the same width in bits, so
+    // `distance_width_` grows with the largest distance.
     void add_entry(const input_list& inputs, const input_list& input_distances) {
       const size_t area_index = entries_.size() % 2;
       slot_area<inputs_per_slot>& area = encoder_.slot_areas_[area_index];
@@ -466,8 +501,10 @@ template <class T, const slice_format& format> class encoder {
       return static_cast<unsigned>(std::bit_width(magnitude)) + 1;
     }
 
-    // Stores the nonzero weights of a slice after the first `used_size` weights of a section, and appends the maps of
-    // the slice. If `input` is `no_input`, the maps select no weights.
+    // Stores the nonzero weights of a slice, which consists of the weights that a group of outputs has for `input`.
+    // Appends them to a section of a slot, after the `used_size` weights that other slices have stored there, and
+    // increases `used_size`. Also appends the maps of the slice, which have a 4-bit index for each output: the position
+    // of its weight in the section, or 15 if the weight is 0. If `input` is `no_input`, the maps select no weights.
     void store_slice(size_t input, size_t area_index, size_t section_begin, uint8_t& used_size) {
       std::array<uint64_t, format.outputs_per_group / 16> maps;      // a word has the indices of 16 outputs
       maps.fill(unused_map);

@@ -64,6 +64,16 @@ struct tap_writer {
 
 class reader : public weights_reader {
  public:
+  // Locates the sections of a buffer with encoded weights. The header of the buffer contains their offsets, in fields
+  // such as `group_headers_field`. Outputs are encoded in groups. The sections contain:
+  // - a header for each group,
+  // - the distances between the inputs of successive weights,
+  // - for weights that are stored separately, their outputs (`single_weight_lanes_`),
+  // - for weights that share a slot, the maps that assign them to outputs,
+  // - two areas of slots with the weights themselves.
+  //
+  // Some sections end where another one begins. Invalid offsets lead to empty sections, which are detected when weights
+  // are read.
   reader(const slice_format& format, const buffer_reader& buffer, size_t input_count, size_t output_count)
       : format_(format), input_count_(input_count), output_count_(output_count) {
     const size_t group_count = (output_count + format.outputs_per_group - 1) / format.outputs_per_group;
@@ -87,8 +97,10 @@ class reader : public weights_reader {
     return visit_slices(position, visitor);
   }
 
-  // The slices of the group are visited twice: first to count the single weights of each output, then to store all
-  // weights as taps.
+  // Decodes the weights of a group of outputs. Stores them in `panel` as taps, which consist of a weight and the offset
+  // of its input: the index of the input, multiplied by `offset_scale`. The weights are stored in slices, each of which
+  // has weights for one input. All slices are visited twice: first to count the single weights of each output, then to
+  // store all weights.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
     const size_t output_count = position.outputs.size();
     panel_position cursor = position;
@@ -135,7 +147,11 @@ class reader : public weights_reader {
     return true;
   }
 
-  // Dense slices have the weights of all outputs in the group for one input.
+  // Calls visitor.visit_dense_slice(input, weights) for each dense slice of a group of 16 or 32 outputs. A slice
+  // consists of the weights that these outputs have for one input. In a dense slice, zeros are stored, too, so all
+  // dense slices take 64 bytes. For each slice, `distances` has the distance from the input of the previous one: 3, 2
+  // and 4 stand for inputs 3, 5 and 9. `position` tells where the weights are in the buffer, and moves to the end of
+  // the dense slices. Returns false if the buffer is invalid, or if the visitor returns false.
   template <class Visitor>
   bool visit_dense_slices(const slice_group_header& header, panel_position& position, bit_reader& distances,
                           Visitor& visitor) const {
@@ -151,7 +167,11 @@ class reader : public weights_reader {
     return true;
   }
 
-  // Each single weight has its own input, and the index of its output in the group.
+  // Calls visitor.visit_single_weight(input, lane, weight) for each weight of a group of outputs that is stored
+  // separately. `lane` is the index of the weight's output in the group. The buffer has the distance of each weight's
+  // input from that of the previous weight, and the lanes in 4 or 8 bits each, packed into 64-bit words. `position`
+  // tells where these data are in the buffer, and moves to their end. Returns false if the buffer is invalid, or if the
+  // visitor returns false.
   template <class Visitor>
   bool visit_single_weights(const slice_group_header& header, panel_position& position, bit_reader& distances,
                             Visitor& visitor) const {
@@ -165,6 +185,7 @@ class reader : public weights_reader {
     size_t input = 0;
     for (uint32_t i = 0; i < header.single_count; ++i) {
       input += distances.read_bits(width);
+      // Lanes of 8 bits could exceed the 32 outputs of a group.
       const size_t lane = read_code(lanes, lane_bits, i) % format_.outputs_per_group;
       if (!visitor.visit_single_weight(input, lane, weight)) return false;
       weight += format_.weight_size;
@@ -172,9 +193,18 @@ class reader : public weights_reader {
     return true;
   }
 
-  // Shared slices are stored in entries. An entry has the slices of one or two inputs, whose weights are in one slot.
-  // It consists of the distances from the inputs of the previous entry, the distance back from the previous slot, and
-  // maps that select the weight of each output from the slot. Entries use the two slot areas by turns.
+  // Passes the shared slices of a group of outputs to `visitor`. A slice consists of the weights that the group has for
+  // one input. Slices with few nonzero weights share slots, each of which stores up to 16 weights for one input, or for
+  // two. Returns false if the buffer is invalid, or if the visitor returns false.
+  //
+  // The slices are stored in entries. An entry has the slices of one or two inputs, whose weights are in the same slot.
+  // It consists of:
+  // - the distance of each input from the corresponding input of the previous entry,
+  // - the distance back from the previous slot to the slot of this entry, which may be negative,
+  // - maps, which have a 4-bit index for each output that selects its weight from the slot.
+  //
+  // There are two areas of slots, which entries use by turns. `position.end` has the current slot of each area, and the
+  // offset of the maps.
   template <class Visitor>
   bool visit_shared_slices(const slice_group_header& header, panel_position& position, bit_reader& distances,
                            Visitor& visitor) const {

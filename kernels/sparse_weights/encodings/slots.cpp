@@ -105,11 +105,19 @@ uint64_t code_section_size(const slot_format& format, const group_layout& groups
 // Byte offsets of the codes and the weights in the buffer, and the size of the buffer.
 struct section_offsets { uint64_t codes = 0, weights = 0, size = 0; };
 
-// Returns the positions of both sections. Returns nullopt if the weights are too large for a buffer.
+// Returns the byte offsets of both sections of a buffer, and the size of the buffer. Returns nullopt if the weights are
+// too large for a buffer. One section has the weights, and the other one a 4-bit code for each of them, which tells its
+// input.
+//
+// The inputs are split into groups of 8 or 16, and every output has a fixed number of slots in each group. A slot
+// stores a weight and a code. If one or two inputs are left after the last group, their weights are stored for all
+// outputs, without codes (dense columns). A lane is the memory for one output. The number of lanes is rounded up to a
+// multiple of 8.
 std::optional<section_offsets> plan_sections(const slot_format& format, size_t input_count, size_t output_count) {
   const group_layout groups(format, input_count);
   const uint64_t lane_count = align_up<uint64_t>(output_count, 8);
   const uint64_t weights_per_lane = groups.slot_group_count * format.slots_per_group + groups.dense_column_count;
+  // Two codes take a byte.
   const auto codes_size = checked_mul<uint64_t>(lane_count * format.slots_per_group / 2, groups.slot_group_count);
   const auto weights_size = checked_mul<uint64_t>(lane_count * sizeof(half), weights_per_lane);
   if (!codes_size || !weights_size || *weights_size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
@@ -160,7 +168,8 @@ class encoder {
     return true;
   }
 
-  // Returns false if the buffer can't be written, or if so few weights are nonzero that other encodings are smaller.
+  // Writes the encoded weights to a buffer. Returns false if this fails. Also returns false if outputs have at most one
+  // nonzero weight per group of inputs on average, because other encodings are smaller then.
   bool write_buffer(const encode_request& request) {
     if (nonzero_count_ <= dense_weights_.output_count * groups_.group_count())
       return report_failure_if_verbose<false>(
@@ -169,6 +178,7 @@ class encoder {
     const auto offsets = plan_sections(format_, dense_weights_.input_count, dense_weights_.output_count);
     if (!offsets) return false;
     buffer_writer buffer(format_.header_size);
+    // Formats with tiles store the outputs in large blocks, and have another header.
     if (format_.has_tiles()) add_tiled_sections(buffer, *offsets, request.batch_size);
     else add_block_sections(buffer, *offsets);
     if (!write_encoded_weights(buffer, format_.id, dense_weights_, request)) return false;
@@ -177,7 +187,12 @@ class encoder {
   }
 
  private:
-  // Encodes the weights of a block of `block_width` lanes. The block may have fewer outputs than lanes.
+  // Encodes the weights of a block, which is a range of outputs. The inputs are split into groups of 8 or 16. Returns
+  // false if an output has more nonzero weights in a group than the encoding can store, which are two to four. If one
+  // or two inputs are left after the last group, their weights are stored for all outputs (dense columns).
+  //
+  // `block_width` is the number of lanes in the block. Each lane stores the weights of one output, but the last lanes
+  // may be unused.
   bool try_encode_block(range outputs, size_t block_width) {
     const size_t output_count = outputs.size();
     weight_rows_.resize(output_count * dense_weights_.input_count);
@@ -194,8 +209,10 @@ class encoder {
     return true;
   }
 
-  // Appends the slots of a group of inputs for all outputs of a block. A slot stores a nonzero weight and the index of
-  // its input in the group. Returns false if an output has more nonzero weights than slots.
+  // Encodes the weights that a block of outputs has for a group of 8 or 16 inputs. Every output has the same small
+  // number of slots. A slot stores a nonzero weight, and a 4-bit code for the index of its input in the group. Returns
+  // false if an output has more nonzero weights than slots. `block_width` is the number of lanes. Each lane has the
+  // slots of one output, but the last lanes may be unused.
   bool try_encode_group(size_t group, size_t output_count, size_t block_width) {
     const size_t old_codes_size = codes_.size(), old_weights_size = weights_.size();
     codes_.resize(old_codes_size + block_width * format_.slots_per_group / 2);
@@ -217,6 +234,7 @@ class encoder {
         ++slot;
       }
       nonzero_count_ += slot;
+      // Unused slots store a zero for the last input of the group.
       for (; slot < format_.slots_per_group; ++slot) slots.store(slot, lane, format_.group_size - 1, 0);
     }
     return true;
@@ -296,9 +314,12 @@ class reader : public weights_reader {
     has_few_rows_kernel = !format.has_tiles() && groups_.dense_column_count == 0;
   }
 
-  // The outputs of a block are interleaved. A block with more than 32 outputs is split into several panels: a block of
-  // 2048 outputs has 64 panels. `position.end` describes the block that contains the panel. This class doesn't read
-  // `position.begin`.
+  // Moves `position` to the next panel, which is a range of up to 32 outputs. The weights are stored in blocks of 8 to
+  // 2048 outputs. A block with more than 32 outputs is split into several panels: a block of 2048 outputs has 64
+  // panels.
+  //
+  // `position.end` describes the block that contains the panel: its first output, and its number of lanes. Each lane
+  // stores the weights of one output, but the last lanes may be unused. This class doesn't read `position.begin`.
   bool find_next_panel(panel_position& position) const override {
     const size_t first_output = position.outputs.end;
     position.begin = position.end;
@@ -339,7 +360,9 @@ class reader : public weights_reader {
             .weights = weights_ + first_output * weights_per_lane * sizeof(half)};
   }
 
-  // Describes a block for the kernels of interleaved weights, which read it from the buffer.
+  // Describes a block of 8 or 32 outputs for the kernels, which read its weights from the buffer. The inputs are split
+  // into groups of 8 or 16. In each group, an output has two or three slots, which store a weight and a 4-bit code that
+  // selects its input from the group. A step of the kernels multiplies one weight per lane.
   void describe_lanes(const output_block& block, weight_panel& panel) const {
     // With 32 lanes, each step processes one slot of a group. With 8 lanes, a step processes both slots of a group, as
     // if the second slots belonged to 8 more outputs.
@@ -359,9 +382,13 @@ class reader : public weights_reader {
                                 .weight_stride = lane_count * sizeof(half)};
   }
 
-  // Converts the weights of some outputs of a block to taps, which are weights with the offsets of their inputs. Each
-  // output gets a list of taps. In blocks of 8 outputs, it gets two lists, one for each slot of a group of inputs. The
-  // first list also has the weights of dense columns. Groups must have 16 inputs.
+  // Converts the weights of some outputs of a block to taps, which are weights with the offsets of their inputs.
+  // `offset_scale` is the distance of successive inputs in elements. Each output gets a list of taps. In blocks of 8
+  // outputs, it gets two lists, one for each slot of a group of inputs.
+  //
+  // The inputs are split into groups of 16. In each group, every output has a few slots, which store a weight and a
+  // 4-bit code for the index of its input in the group. If one or two inputs are left after the last group, their
+  // weights are stored without codes, as dense columns. They are added to the first list.
   void read_taps(const output_block& block, range outputs, weight_panel& panel, size_t offset_scale) const {
     const size_t lists_per_output = block.width == 8 ? 2 : 1;
     const range lanes = {outputs.begin - block.first_output, outputs.end - block.first_output};

@@ -71,16 +71,17 @@ class encoder {
   };
   bool is_active(const stream& row_stream) const { return row_stream.group_start < dense_weights_.input_count; }
 
-  // Encodes the weights of a range of outputs. Two streams add rows by turns, until all groups of inputs are finished.
-  // Returns false if the workspace is too small, or if the next group of a stream is so far away that the distance
-  // doesn't fit into a byte.
+  // Encodes the weights of a span, which is a range of outputs. The inputs are split into groups of 16. Two streams
+  // process different groups, and add rows by turns, until all groups are finished. A row has one weight of each
+  // output. Returns false if the workspace is too small, or if the next group of a stream is so far away that the
+  // distance doesn't fit into a byte.
   bool add_span(range outputs) {
     const size_t width = outputs.size();
     weight_rows_.resize(width * dense_weights_.input_count);
     dense_weights_.copy_weights(outputs, weight_rows_.data());
     stream streams[] = {{.group_start = 0, .next_inputs = std::vector<uint8_t>(width)},
                         {.group_start = group_size, .next_inputs = std::vector<uint8_t>(width)}};
-    next_free_group_ = 2 * group_size;
+    next_free_group_ = 2 * group_size;  // the first input of the group that comes next, after those of both streams
     while (is_active(streams[0]) || is_active(streams[1])) {
       for (stream& row_stream : streams) {
         if (!is_active(row_stream)) continue;
@@ -93,19 +94,20 @@ class encoder {
     return true;
   }
 
-  // Appends a row to a stream, with the next nonzero weight that each output has in the current group of inputs. If
-  // this group has no weights left, the stream first moves to the next group that has some. If there is none, the
-  // stream ends without a new row.
+  // Appends a row of weights to a stream. Each output of the current span gets its next nonzero weight in the stream's
+  // current group of 16 inputs, or 0. If the group has no weights left, the stream first moves to the next group that
+  // has some. If there is none, the stream ends without a new row. There are two streams, which never process the same
+  // group.
   //
-  // Each row has an advance, the number of groups since the stream's previous row, which must fit into a byte. If the
-  // group at an advance of 255 has no weights either, an empty row is stored for it, and the next advance is counted
-  // from there. But a stream skips groups that the other stream has processed, so its advance can also jump from less
-  // than 255 to more than 255. `add_row` then returns false.
+  // Each row has an advance, which is the number of groups since the stream's previous row. It must fit into a byte. If
+  // the group at an advance of 255 has no weights either, an empty row is stored for it, and the next advance is
+  // counted from there. But a stream skips groups that the other stream has processed, so its advance can also jump
+  // from less than 255 to more than 255. `add_row` then returns false.
   bool add_row(stream& row_stream) {
     const size_t width = row_stream.next_inputs.size(), old_weights_size = weights_.size(),
                  old_codes_size = codes_.size();
     weights_.resize(old_weights_size + width);
-    codes_.resize(old_codes_size + width / 2);
+    codes_.resize(old_codes_size + width / 2);       // 4 bits for each output
     size_t advance = (row_stream.group_start - row_stream.previous_group_start) / group_size;
     while (is_active(row_stream)) {
       if (store_next_weights(row_stream, &weights_[old_weights_size], &codes_[old_codes_size])) break;
@@ -114,7 +116,7 @@ class encoder {
       advance = (next_free_group_ - row_stream.previous_group_start) / group_size;
       if (advance > max_advance) return false;
       row_stream.group_start = next_free_group_;
-      next_free_group_ += group_size;
+      next_free_group_ += group_size;                // the first input that no stream has reached
       std::ranges::fill(row_stream.next_inputs, 0);
     }
     group_advances_.push_back(static_cast<uint8_t>(advance));
@@ -125,8 +127,10 @@ class encoder {
     return true;
   }
 
-  // Stores the next nonzero weight that each output has in the current group, and the code of its input. Returns false
-  // if no output has one.
+  // Stores the next nonzero weight that each output has in the stream's current group of 16 inputs in `weights`, and
+  // the index of its input in the group as a 4-bit code in `codes`. `next_inputs` has the index at which the search
+  // continues for each output. Outputs without a further weight in the group are skipped, so their weight stays 0.
+  // Returns false if no output has a weight left.
   bool store_next_weights(stream& row_stream, uint16_t* weights, uint8_t* codes) const {
     bool has_weights = false;
     const size_t group_length = std::min(group_size, dense_weights_.input_count - row_stream.group_start);
@@ -153,6 +157,8 @@ class encoder {
            codes_.size() >= code_bytes_per_step * max_steps_ || group_advances_.size() >= max_steps_;
   }
 
+  // Logs how many weights are nonzero, and how many vectors of 32 weights the matrix accelerator (VXA) would have to
+  // multiply. Vectors with only zeros are counted as "nop".
   void log_statistics(const buffer_writer& buffer, const encode_request& request) const {
     constexpr size_t vector_size = 32;               // weights that the accelerator multiplies at a time
     size_t nonzero_count = 0, empty_vectors = 0;
@@ -217,7 +223,13 @@ class reader : public weights_reader {
     return true;
   }
 
-  // Converts the weights to taps. In each row, every output has a weight and the index of its input in a group, or 0.
+  // Decodes the weights of a panel, which consists of 32 adjacent outputs, to taps. A tap is a weight with the offset
+  // of its input: the index of the input, multiplied by `offset_scale`.
+  //
+  // The weights are stored in rows. A row has a weight for each output of a larger range, the span, and belongs to a
+  // group of 16 inputs. A 4-bit code for each weight tells which input of the group it is multiplied by. Outputs
+  // without a weight in the row have the weight 0. `position.begin` describes the span: its first output, its number of
+  // outputs, and where its rows begin.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
     std::vector<size_t> group_starts;                // first input of the group of each row
     span_cursor cursor = position.begin;
@@ -230,6 +242,7 @@ class reader : public weights_reader {
                  row_width = position.begin[span_width];
     const std::byte* weights = weights_.data() + position.begin[weight_offset] + first_lane * sizeof(half);
     const std::byte* codes = codes_.data() + position.begin[code_offset] + first_lane / 2;
+    // Each iteration reads the part of a row that belongs to the panel.
     for (const size_t group_start : group_starts) {
       for (size_t lane = 0; lane < panel_width; ++lane) {
         const float weight = load_weight(weights, lane);
@@ -260,10 +273,13 @@ class reader : public weights_reader {
     return for_each_row(span_end, skip_row);         // checks the rows
   }
 
-  // Calls process_row(group_start) for each row of weights in a span of outputs. `group_start` is the first input of
-  // the group to which the row belongs. The rows of the two streams alternate until one of them ends. A row has an fp16
-  // weight and a 4-bit code for each output. Moves `cursor` to the end of the span. Returns false if the buffer is
-  // invalid.
+  // Calls process_row(group_start) for each row of weights in a span, which is a range of outputs. A row has an fp16
+  // weight and a 4-bit code for each output of the span. It belongs to a group of 16 inputs, and `group_start` is the
+  // first of them. There are two streams of rows, which process different groups. Their rows alternate until one of the
+  // streams reaches the end of the inputs.
+  //
+  // `cursor` has the number of outputs in the span, and the offsets of its weights and codes in the buffer. Moves these
+  // offsets to the end of the span. Returns false if the buffer is invalid.
   template <class F> bool for_each_row(span_cursor& cursor, F process_row) const {
     size_t group_starts[2] = {};                     // first input of the current group of each stream
     if (!advance_stream(cursor, group_starts[0]) || !advance_stream(cursor, group_starts[1])) return false;

@@ -21,7 +21,12 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
   ends_ = begins_;
 }
 
-// A tap is a weight with the offset of its input. `offset_scale` is the distance of successive inputs in elements.
+// Converts a panel of up to 8 outputs from blocks of weights to taps. A tap is a weight with the offset of its input:
+// the index of the input, multiplied by `offset_scale`, which is the distance of successive inputs in elements.
+//
+// Each step has two blocks of 4 outputs x 4 inputs: one for outputs 0 to 3, and one for outputs 4 to 7. `window_starts`
+// has the first inputs of both blocks. The blocks are stored column by column, with 8 weights for each pair of columns.
+// Each output gets four lists of taps, one for each column of its blocks, so that it has four partial sums.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
   constexpr size_t block_columns = 4, block_rows = 4, lane_count = 2 * block_rows;
   const interleaved_weights& blocks = panel.interleaved_matrix;

@@ -69,10 +69,13 @@ constexpr uint64_t counted_delta_size(size_t input_count) {
   return input_count <= 16383 ? 2 : 4;
 }
 
-// Returns how many entries (a weight and a code each) the buffer may have. The encoder allocates its own memory, but is
-// limited as if everything had to fit into the workspace: the deltas of all panels and their widths, a list with the
-// deltas of the current panel, a few reserved bytes, and the entries. Without a workspace, a default size is assumed.
-// Returns nullopt if the workspace is too small.
+// Returns how many entries the buffer may have. An entry consists of a weight and a code, which selects its input from
+// a window of adjacent inputs. Outputs are split into panels, which have their own windows. Deltas are the distances
+// between the windows of a panel.
+//
+// The encoder allocates its own memory, but is limited as if everything had to fit into the workspace: the deltas of
+// all panels and their widths, a list with the deltas of the current panel, a few reserved bytes, and the entries.
+// Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small.
 template <class T>
 std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
   using traits = window_traits<T>;
@@ -109,6 +112,10 @@ template <class T> class encoder {
     return true;
   }
 
+  // Writes the encoded weights to a buffer. Returns false if this fails. The header gets the byte offsets of four
+  // sections. `weights_` has a weight of each output for each window of adjacent inputs, and `codes_` selects its input
+  // from the window. `deltas_` has the distances between successive windows as packed integers, and `widths_` the
+  // number of bits of these integers for each panel of outputs.
   bool write_buffer(uint32_t id, const encode_request& request) {
     widths_.resize(align_up<size_t>(widths_.size(), 4));
     buffer_writer buffer(header_size);
@@ -126,8 +133,13 @@ template <class T> class encoder {
   }
 
  private:
-  // Encodes the weights of a panel of outputs. Adds windows of inputs, each of which begins at the first weight that
-  // isn't encoded yet. Returns false if there are too many entries.
+  // Encodes the weights of a panel, which is a range of outputs. Adds windows of 8 or 16 adjacent inputs. In each
+  // window, every output stores its next nonzero weight if the input of this weight is in the window. The next window
+  // begins at the first input with a weight that isn't stored yet. Returns false if there are more than `max_entries_`
+  // entries, which are weights with their codes.
+  //
+  // `deltas` has the distances between the starts of the windows, and the distance from the last start to the end of
+  // the inputs. So the sum of the deltas is the number of inputs.
   bool add_panel(range panel) {
     const size_t input_count = dense_weights_.input_count, lane_count = lanes_in_panel<T>(panel);
     output_count_ = panel.size();
@@ -160,8 +172,10 @@ template <class T> class encoder {
     return std::min(first_input, input_count - window_size);
   }
 
-  // Appends an entry for each lane: the next weight of the output if its input is in the window, and no weight
-  // otherwise.
+  // Adds a window of adjacent inputs, which begins at `window_start`. Appends an entry for each output of the current
+  // panel: its next weight if the input of this weight is in the window, and no weight otherwise. An entry consists of
+  // a weight, and of a code that selects its input from the window. `next_inputs_` has the input of the next weight of
+  // each output. There may be more lanes than outputs. The additional lanes get empty entries.
   void add_window(size_t window_start, size_t lane_count) {
     const size_t window_end = std::min(window_start + window_traits<T>::window_size, dense_weights_.input_count);
     for (size_t output = 0; output < output_count_; ++output) {
@@ -237,7 +251,13 @@ template <class T> class reader : public weights_reader {
     is_valid = widths_ || output_count == 0;
   }
 
-  // The end of a panel is found by adding its deltas until their sum is the number of inputs.
+  // Moves `position` to the next panel, which is a range of outputs, and finds the end of its data in the buffer.
+  // Returns false if the buffer is invalid.
+  //
+  // A panel has several windows of inputs. Its deltas are the distances between the starts of these windows, and the
+  // distance from the last start to the end of the inputs. So the panel ends where the sum of its deltas is the number
+  // of inputs, and it has one window less than deltas. For each window, there is an entry for each lane: a weight and
+  // its code.
   bool find_next_panel(panel_position& position) const override {
     position.outputs = next_panel<T>(position.outputs.end, output_count_);
     position.begin = position.end;
@@ -255,7 +275,12 @@ template <class T> class reader : public weights_reader {
     return true;
   }
 
-  // The kernels read codes and weights from the buffer, so only the window starts are decoded.
+  // Describes the weights of a panel, which is a range of outputs, for the kernels, which read them from the buffer.
+  // For each window of adjacent inputs, every lane has an entry: a weight, and a code that selects its input from the
+  // window. A lane is an output. The last lanes may be unused. `position` has the first entry of the panel, and the
+  // first one after it.
+  //
+  // Only the first input of each window is decoded. The buffer stores the distances between these inputs.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t /*offset_scale*/) const override {
     const size_t lane_count = lanes_in_panel<T>(position.outputs),
                  window_count = (position.end[first_entry] - position.begin[first_entry]) / lane_count;
