@@ -40,8 +40,10 @@ template <class F> void transform_columns(float* panel, size_t columns, size_t f
   }
 }
 
-// Rounds the elements to fp16 after every step, as separate fp16 operations would, but sums the exponentials in fp32.
-// `scale` is null if the scores are already scaled.
+// Replaces the scores in each row by their softmax. A panel has 64 rows (`panel_rows`) in column-major order, with a
+// column for each key. So a vector has the scores of 16 rows for one key, and each lane computes the softmax of its own
+// row. Rounds the elements to fp16 after every step, as separate fp16 operations would, but sums the exponentials in
+// fp32. `scale` is null if the scores are already scaled.
 void softmax_rows(float* panel, size_t key_count, const float* scale) {
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
     constexpr float lowest_fp16_value = -65504;
@@ -62,6 +64,9 @@ void softmax_rows(float* panel, size_t key_count, const float* scale) {
   }
 }
 
+// Divides each row by its root mean square, and multiplies column c by scale[c]. A panel has 64 rows (`panel_rows`) in
+// column-major order, so a vector has elements of 16 rows, and each lane sums up the squares of its own row.
+// `transform_columns` visits all columns of these rows.
 void rms_normalize_rows(float* panel, size_t columns, const half* scale, float epsilon) {
   const row_lanes sqrt_columns(std::sqrt(static_cast<float>(columns)));
   for (size_t first_row = 0; first_row < panel_rows; first_row += rows_at_once) {
@@ -133,6 +138,8 @@ float compute_row_exponentials(float* scores, size_t n, float max_score) {
   return sum;
 }
 
+// Stores softmax(scores * scale) of a single row in `weights`, and overwrites the scores. Returns false if all
+// exponentials are 0.
 bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   if (n == 0) return true;
   if (n == 1) {

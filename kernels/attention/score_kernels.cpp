@@ -77,7 +77,10 @@ void transform_rows_and_find_maxima(const score_matrix& matrix, float* maxima, c
         matrix, maxima, [&](size_t query) { return contiguous_reader<Mask>{mask_row(query)}; }, transform);
 }
 
-// Scales and masks the scores, and stores the maximum of each query in `maxima`. apply_scale(x) scales a vector.
+// Scales and masks the scores, and stores the maximum of each query in `maxima`. apply_scale(x) scales a vector of
+// scores. E is the type to which each result is rounded. `transform_rows_and_find_maxima` calls the given function with
+// a vector of scores and the mask values of the same keys. The booleans of a mask are loaded as lanes in which all bits
+// are set or none.
 template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, float* maxima, Scale apply_scale) {
   const bool has_boolean_mask = matrix.boolean_mask.rows, has_additive_mask = matrix.additive_mask.rows;
   if (!has_boolean_mask && !has_additive_mask) {

@@ -83,6 +83,8 @@ bool load_rotation_tables(const OpCall& call, attention_block& block) {
   return block.cos && block.sin;
 }
 
+// Loads all operands of the block, and checks their sizes. The weights have a column for each element of the queries,
+// keys and values of all heads, and one for the gate of each head, in this order.
 bool load_block_operands(const OpCall& call, attention_block& block) {
   if (!load_block_params(call, block.params)) return false;
   block.out = load_block_operand(call, out_operand);
@@ -139,9 +141,11 @@ class batch_item_attention {
                block_.features(), input_panel_);
   }
 
-  // Normalises a range of rows of the input, and computes their queries, keys, values and gates. The compiler only sets
-  // the flag `scale_query` for rotated queries, so queries are scaled when they are rotated. The scale is rounded to
-  // fp16, the type of the queries.
+  // Normalizes a range of rows of the input, and computes their queries, keys, values and gates. These are the products
+  // with successive ranges of columns of the weights: `width` columns for the queries of all heads, as many for the
+  // keys and the values, and one column for the gate of each head. The compiler only sets the flag `scale_query` for
+  // rotated queries, so queries are scaled when they are rotated. The scale is rounded to fp16, the type of the
+  // queries.
   void project_rows(range rows) const {
     load_input_rows(rows);
     kernels_.rms_normalize_rows(input_panel_, block_.features(), block_.norm_scale, block_.params.norm_epsilon);
@@ -189,7 +193,10 @@ class batch_item_attention {
                 static_cast<ptrdiff_t>(columns), temp_panel_);
   }
 
-  // Computes the attention of some queries of a head. Stores the result in the head's columns of the output panel.
+  // Computes softmax(queries * transposed keys) * values for up to 64 queries of a head. Stores the result in the
+  // head's columns of the output panel. If the block has gates, multiplies the result of each query by the sigmoid of
+  // its gate. A panel holds 64 rows in column-major order, so column c begins at c * 64. The matrices `queries_`,
+  // `keys_` and `values_` are row-major, and have the columns of all heads side by side.
   void compute_head(size_t head, range queries) const {
     const size_t head_dim = block_.params.head_dim, first_column = head * head_dim, key_count = block_.rows();
     const size_t query_count = queries.size(), projection_width = block_.projection_width();
@@ -216,7 +223,8 @@ class batch_item_attention {
     kernels_.scale_rows_by_gates(head_output, head_dim, head_gates);
   }
 
-  // Multiplies the outputs of all heads by the output weights, adds the input, and stores the sum.
+  // Computes the last step of the block for a range of rows: output = input + heads * output weights + bias. The
+  // outputs of all heads are in the output panel, which holds these rows (up to 64) in column-major order.
   void store_output_rows(range rows) const {
     const size_t features = block_.features(), projection_width = block_.projection_width();
     float* const projected_rows = temp_panel_;
@@ -246,6 +254,9 @@ class batch_item_attention {
 
 }  // namespace
 
+// Computes the block for all batch items in parallel. The scratch tensor has a row for each thread, so the number of
+// its rows limits the number of threads. All dimensions except for the last two are batch dimensions. `batch` has their
+// strides in the output and the input, from which `for_each_run` computes the offsets of a batch item.
 int execute_attention_op(const OpCall& call) {
   if (element_count(make_tensor_shape_view(call.context, call.output())) == 0) return 0;
   if (!call.data(scratch_operand)) return call.fail(error, "VELT_GRAPH: error with workspace");

@@ -305,8 +305,10 @@ class attention_matcher {
 // The offsets of two matrices that belong to a head: the operands of a product besides the scores.
 struct head_matrices { size_t first, second; };
 
-// Returns the matrices of each head, in the order of the scores. The strides are the batch strides of the scores and of
-// the two other operands of a product. Returns an empty list if the batch doesn't contain every head exactly once.
+// Returns the offsets of the matrices that belong to each head, in the order of the scores. `product` is one of the two
+// matrix products of an attention. The strides are the batch strides of the scores and of the two other operands.
+// Scores are packed, so a matrix of scores at offset i * `scores_per_head` belongs to head i. Returns an empty list if
+// the batch doesn't contain every head exactly once.
 std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& product,
                                               const uint64_t (&score_strides)[8], const uint64_t (&first_strides)[8],
                                               const uint64_t (&second_strides)[8], size_t head_count,
@@ -348,8 +350,10 @@ bool match_attention(const GraphInternal& context, std::span<const IR::Serialize
   return attention_matcher(context, operations, is_planning).match(attention);
 }
 
-// The two products can describe the same heads with different batch dimensions, so their matrices are listed
-// separately.
+// Lists the matrices of each head. The scores link both products: the first one, queries * keys, writes them, and the
+// second one, scores * values, reads them. The two products can describe the same heads with different batch
+// dimensions, so their matrices are listed separately, and then combined by the index of the head. Returns an empty
+// list if the scores have padded rows or different sizes in both products.
 std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
   const velt_graph_matmul_params& score_matmul = attention.score_matmul;
   const velt_graph_matmul_params& output_matmul = attention.output_matmul;

@@ -56,7 +56,10 @@ const op::slice* find_stack_slice(const Tensor* tensor) {
   return selects_single_part ? slice : nullptr;
 }
 
-// Returns the queries, keys or values that a tensor contains. If it doesn't have this form, `stacked_tensor` is null.
+// Finds out how the queries, keys or values of an attention were computed. `tensor` must be a part of a tensor that
+// stacks all three, [3, items, heads, rows, head size]. The part may then be rotated by a rotary embedding, and a
+// rotated one may be multiplied by a constant. This goes back from the last of these steps to the first. If the tensor
+// has another form, `stacked_tensor` is null in the result.
 AttentionOperand match_attention_operand(const Tensor* tensor) {
   AttentionOperand operand;
   const auto* scaling = producer_of<Operation>(tensor);
@@ -220,7 +223,10 @@ bool has_supported_weights(const AttentionBlock& block, const PatternMatchResult
          has_weights_of_shape(match, out_layer, sizes.features, sizes.projection_width());
 }
 
-// Returns the parts of an attention block, or nullopt if the fused operation doesn't support it.
+// Returns the parts of an attention block, x + projection(attention(normalized x)), or nullopt if the fused operation
+// doesn't support it. `match` has the tensors that the pattern has found: "input" is x, "core" the attention of all
+// heads, "gate" an optional factor for its results, and "merged" these results after the heads were moved next to each
+// other in each row.
 std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMatchResult& match) {
   const auto* attention_core = producer_of<combo>(match["core"]);
   const Tensor &x = *match["input"], &merged_heads = *match["merged"], *gate = match.find("gate");
@@ -316,7 +322,9 @@ void set_rotation_tables(combo& attention, const AttentionBlock& block, Subgraph
   attention.set_input("rot_sin", op::repack_rotation_table(graph, sin, op::pair_order::swapped, name_suffix));
 }
 
-// Replaces the matched operations by a single one, with constants that are packed for its kernel.
+// Replaces the matched operations by a single one, with constants that are packed for its kernel. The weights of the
+// queries, keys, values and gates belong to one matrix product of the model. The kernel needs their rows in this order,
+// so they are repacked.
 bool replace_with_attention_block(const PatternMatchResult& match) {
   const std::optional<AttentionBlock> block = match_block(*match.root, match);
   if (!block) return false;

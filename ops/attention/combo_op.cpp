@@ -152,6 +152,8 @@ std::string combo::to_string() const {
   return text + ")";
 }
 
+// Adds the kernel call of this fused block to the serialized graph. The table `combo_definitions` lists the kernel and
+// the order of its operands. The lifetime of an operand tells whether an output may reuse the memory of an input.
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");

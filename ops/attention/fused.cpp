@@ -45,7 +45,9 @@ struct packed_layout {
   // Threads pack a block of keys or values in chunks of up to 256 rows.
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
-  // Packs a chunk of `source`. `packed` is the start of the packed matrix.
+  // Packs a chunk of `source`, the matrix of rows x depth, as fp32. `packed` is the start of the whole packed matrix. A
+  // chunk has up to 256 rows of one block along the depth. Chunks of the same rows have successive indices: with two
+  // blocks, chunk 3 has rows 256 to 511 of block 1.
   void pack_chunk(const matrix& source, float* packed, size_t chunk) const {
     const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size;
     const size_t first_row = chunk / block_count() * rows_per_chunk;
@@ -53,6 +55,7 @@ struct packed_layout {
     const size_t micropanel_end_row = std::min(rows_in_micropanels(), end_row);
     const auto pack_as_fp32 = select_kernels_for_cpu(gemm_table).element_kernels[source.type_index].pack_as_fp32;
     float* const out = packed + k_block * floats_per_block();
+    // Full groups of 8 rows are stored in micropanels, in which the elements of 16 rows are contiguous for each column.
     if (first_row < micropanel_end_row)
       pack_as_fp32({.in = source.element_ptr(first_row, first_k),
                     .column_stride = source.stride[1],
@@ -126,6 +129,11 @@ size_t get_thread_count(const attention_operations& attention) {
 // caches.
 class fused_attention {
  public:
+  // `heads` has the offsets of the matrices of each head. Successive heads may read the same keys or values, so
+  // `index_distinct_matrices` lists each matrix once, and replaces its offsets in `heads_` by its index in this list.
+  // The scores are a matrix [queries, keys], the product of queries and transposed keys. So `score_matmul` has a row
+  // for each query, a column for each key, and sums over the elements of a query (`inner`). Values are packed as the
+  // matrix [value length, keys].
   fused_attention(const attention_operations& attention, std::vector<attention_head_offsets> heads)
       : attention_(attention),
         heads_(std::move(heads)),
@@ -151,7 +159,10 @@ class fused_attention {
     return shared_buffer_floats(packed_floats) * sizeof(float) + result_buffer_size() + workspace_alignment;
   }
 
-  // Allocates the memory that all threads share in the workspace of the graph. Returns false if there isn't enough.
+  // Finds memory for the buffers that all threads share: the bias, the packed keys and values, and results that can't
+  // be written to the output at once, in this order. It is taken from the memory that the graph has reserved for the
+  // scores or for the softmax, since the fused operation doesn't store these there. Returns false if neither has enough
+  // unused memory. If heads are short, keys and values are packed in the memory of each thread instead.
   bool allocate_from_workspace() {
     choose_buffers();
     const bool packs_keys = !has_short_heads_, packs_values = !has_short_heads_ && !reads_values_in_place_;
@@ -348,7 +359,10 @@ class fused_attention {
     return fully_masked_queries;
   }
 
-  // Returns a tile with the buffers of the thread. If heads are short, packs the keys and values.
+  // Returns a tile whose buffers are in the scratch memory of the thread, one after another. If heads are short, also
+  // packs the keys and values of the head there. Otherwise, all threads share them, and the tile points to the matrices
+  // of its head. The sums only have a buffer if `has_separate_sums_` is set, and are written directly to the output
+  // otherwise.
   query_tile make_tile(size_t head_index, size_t first_query, size_t query_count) const {
     // Packing always writes groups of 8 elements, so there are some more floats after each buffer.
     const auto padded_size = [](size_t floats) { return round_up(floats, 16) + 16; };
@@ -391,7 +405,9 @@ class fused_attention {
       value_layout_.pack_chunk(value_matrix(head.values), packed_values, i);
   }
 
-  // Packs the queries of a tile as fp32, or lets the tile read them in place.
+  // Packs the queries of a tile as fp32. A query is split into blocks of 128 elements (`k_block_size`), since the
+  // matrix kernels sum up to 128 products at a time. Each block of all queries is followed by the next block. If the
+  // queries are fp32 already and close enough together, the tile reads them in place.
   void pack_queries(query_tile& tile) const {
     const matrix queries = query_matrix(tile.head_index);
     if (is_readable_in_place(queries.transposed())) {
@@ -411,8 +427,10 @@ class fused_attention {
            .out_stride = k_block_size});
   }
 
-  // Multiplies the queries by the keys, and adds the bias of the keys. Blocks of 128 keys are computed one after
-  // another. The products of queries and keys are split along their length, too (`k_block`), and added up.
+  // Computes the products of the tile's queries and all keys, and adds the bias of the keys. The matrix kernels compute
+  // C = A * B, where A has a row for each key, and B a column for each query. They process blocks of 128 keys
+  // (`key_block`), and up to 128 elements of each query and key (`k_block`). The sums of successive `k_block`s are
+  // added up, and the last one adds the bias.
   void compute_scores(const query_tile& tile) const {
     const size_t last_k_block = key_layout_.block_count() - 1;
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
@@ -432,7 +450,10 @@ class fused_attention {
     }
   }
 
-  // Replaces the scores by their exponentials. Returns the number of queries for which all keys are masked.
+  // Scales and masks the scores of a tile, and replaces them by their exponentials, without normalizing them. Stores 1
+  // / (sum of the exponentials) of each query in `tile.softmax_factors`. A boolean mask replaces scores by `fill_value`
+  // where it equals `filled_mask_value`, and an additive mask is added. Returns the number of queries for which all
+  // keys are masked.
   size_t compute_exponentials(const query_tile& tile) const {
     std::array<const void*, max_tile_queries> boolean_rows, additive_rows;
     return score_kernels_.compute_exponentials(
@@ -489,9 +510,10 @@ class fused_attention {
       multiply_queries_by_values(tile, {queries_in_full_groups, tile.query_count}, last_query_count);
   }
 
-  // Normalizes the exponentials for a range of the tile's queries, and multiplies them by the values. The products of
-  // all blocks of keys are added up in `tile.sums`. They are computed for `padded_query_count` queries, of which only
-  // those in the range have meaningful results.
+  // Normalizes the exponentials for a range of the tile's queries, and multiplies them by the values. The matrix
+  // kernels compute C = A * B, where A is the matrix of values [value length, keys], and B has the normalized
+  // exponentials [keys, queries]. The products of all blocks of 128 keys are added up in `tile.sums`. They are computed
+  // for `padded_query_count` queries, of which only those in the range have meaningful results.
   void multiply_queries_by_values(const query_tile& tile, range queries, size_t padded_query_count) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
       float* const weights = tile.scores + key_block * score_block_stride() + queries.begin * keys_per_score_block;

@@ -10,8 +10,10 @@ static const gemm_element_kernels& fp16_kernels() {
   return select_kernels_for_cpu(gemm_table).element_kernels[gemm_type_index(VELTDataTypeFloat16)];
 }
 
-// Multiplies by a block of the right matrix, which has up to 32 columns and `k_block_size` rows. The first block of
-// rows overwrites the output columns unless the product accumulates, and all others are added to them.
+// Multiplies the left panel by a block of the right matrix, which has up to 32 columns and 128 rows (`k_block_size`),
+// from `first_column` and `first_k` on. A panel holds 64 rows (`panel_rows`) in column-major order, so its column c
+// begins at c * 64. The kernel reads it as micropanels of 16 adjacent rows. The first block of rows overwrites the
+// output columns unless the product accumulates, and all others are added to them.
 static void multiply_panel_block(const panel_product& product, size_t first_column, size_t first_k) {
   constexpr size_t block_columns = right_matrix::columns_per_block;
   const right_matrix& right = product.right;
@@ -60,9 +62,11 @@ void load_panel(const half* in, ptrdiff_t row_stride, size_t rows, size_t column
                                .out_stride = panel_rows});
 }
 
+// Copies the first `rows` rows of a panel to a row-major matrix. A panel holds 64 rows in column-major order.
+// `pack_as_fp32` copies columns, and gets the rows of the panel as its columns, so that each row becomes contiguous in
+// `buffer`.
 void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType type, void* out, ptrdiff_t row_stride,
                  float* buffer) {
-  // The panel is transposed first, so that whole rows can be converted.
   const size_t padded_columns = round_up(columns, 8);
   const auto& element_kernels = select_kernels_for_cpu(gemm_table).element_kernels;
   element_kernels[gemm_type_index(VELTDataTypeFloat32)].pack_as_fp32({.in = panel,

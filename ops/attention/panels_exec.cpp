@@ -82,8 +82,10 @@ loop_nest<5> make_batch_nest(const attention_operands& operands) {
   return batch;
 }
 
-// Computes the output of up to 64 queries of a batch item. `offsets` has the offsets of this item in the operands of
-// `make_batch_nest`. `scale` may be null.
+// Computes softmax(queries * keys, scaled or masked) * values for up to 64 queries of a batch item. `offsets` has the
+// offsets of this item in the operands of `make_batch_nest`. `scale` may be null. Queries, scores and results are
+// panels: 64 rows (`panel_rows`) in column-major order. The keys are stored as [depth, keys], so they need no
+// transposition. A mask is loaded into the scores first, and the products are added to it.
 void compute_query_tile(const attention_operands& operands, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
                         const float* scale) {
   const auto [out_offset, query_offset, key_offset, value_offset, mask_offset] = offsets;
@@ -117,6 +119,9 @@ void compute_query_tile(const attention_operands& operands, const std::array<ptr
 
 }  // namespace
 
+// Computes an attention for all batch items in parallel. A task computes up to 64 queries (`panel_rows`) of one item:
+// with 100 queries, tasks 0 and 1 belong to item 0. `for_each_run` computes the offsets of the item's matrices in all
+// operands.
 int execute_matmul_softmax_matmul_op(const OpCall& call) {
   attention_operands operands;
   if (!load_attention_operands(call, operands) || !have_matching_shapes(operands)) return -1;

@@ -100,8 +100,9 @@ bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
   return cos->shape == sin->shape && is_rotation_table(*cos, *x) && is_rotation_table(*sin, *x);
 }
 
-// Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin. The model computes the rotated pairs by
-// stacking the second elements of all pairs, negated, and the first ones.
+// Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin, where x0 and x1 are the first pair of elements.
+// The model reshapes x to two columns, "first" (x0, x2, ...) and "second" (x1, x3, ...). It stacks the negated second
+// column and the first one to get the rotated pairs. The names are those under which a match records its tensors.
 PatternPointer make_rotation_pattern() {
   const auto column_pattern = [](std::string_view name) {
     return produced_by("squeeze", {{"input", make_any_pattern(name)}});
@@ -146,6 +147,9 @@ PatternPointer make_feed_forward_pattern() {
                                    has_shape_of_input);
 }
 
+// Replaces the two linear layers and the activation between them by a single operation, with weights that are packed
+// for its kernel. `match` has the tensors that the pattern has found: for layer "matmul_0", its result,
+// "matmul_0_weights" and "matmul_0_bias", and the same for "matmul_1". `match.root` is the final result.
 bool replace_feed_forward(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   auto feed_forward = std::make_unique<op::combo>(op::combo_kind::matmul_elementwise_activation_matmul);
@@ -257,6 +261,9 @@ PatternPointer make_attention_pattern(ScoreForm form) {
   return produced_by("matmul", {{"input0", weights}, {"input1", make_any_pattern("input2")}}, {.predicate = can_fuse});
 }
 
+// Replaces softmax(queries * keys) * values by a single operation. `match` has the tensors that the pattern has found:
+// "input0" are the queries, "input2" the values, and "input3" an optional scale or mask. The kernel needs keys as [head
+// size, keys], so keys with the other order are transposed first.
 bool replace_attention(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Tensor* keys = match["keys"];

@@ -47,8 +47,10 @@ Tensor* repack_matmul_weights(Subgraph& block, const TensorConstant& weights, bo
                                {make_slice_copy(weights, copy)});
 }
 
-// The packed order is [group, column, row in group], with 32 rows in each group. Kernels read a range whose size isn't
-// a multiple of 32 as a single matrix [column, row], so it forms a single group.
+// Copies ranges of rows to a new constant, one after another. The packed order is [group, column, row in group], with
+// 32 rows in each group. For example, 64 rows and 10 columns become two groups, each with 10 columns of 32 elements.
+// Kernels read a range whose size isn't a multiple of 32 as a single matrix [column, row], so it forms a single group.
+// The copies only run when the graph is written.
 Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::span<const row_range> ranges,
                            const std::string& name_suffix) {
   const int64_t columns = matrix.shape[1], row_stride = matrix.strides[0], column_stride = matrix.strides[1];
@@ -67,6 +69,9 @@ Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::s
                                {columns, packed_row_count}, copies);
 }
 
+// Copies ranges of a vector's elements to a new vector, one after another. For example, the ranges {4, 2} and {0, 3},
+// as first element and count, result in the elements 4, 5, 0, 1, 2. A slice to copy always has three dimensions, so the
+// first two have size 1.
 Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector, std::span<const row_range> ranges,
                                    const std::string& name_suffix) {
   const int64_t stride = vector.strides[0];
@@ -83,8 +88,10 @@ Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector
                                {packed_element_count}, copies);
 }
 
-// Makes up to three copies for the first column of each pair, and as many for the second one: of all full groups of
-// rows, of the remaining rows, and of the last row as padding.
+// Packs a table [rows, columns] as [group, column, row in group], with 32 rows in each group. The columns form pairs,
+// 2i and 2i + 1, which `order` may swap. Makes up to three copies for the first column of each pair, and as many for
+// the second one: of all full groups of rows, of the remaining rows, and of the last row, which is repeated to fill the
+// last group. For example, 40 rows are copied as 32 rows, 8 rows, and 24 copies of the last row.
 Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, pair_order order,
                               const std::string& name_suffix) {
   const int64_t rows = table.shape[0], columns = table.shape[1], pairs = columns / 2;

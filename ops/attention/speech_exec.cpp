@@ -174,6 +174,10 @@ bool extend_cache(std::span<const view> operands) {
   return append_kv_cache(keys, old_keys, new_keys) && append_kv_cache(values, old_values, new_values);
 }
 
+// Loads and checks the operands of an attention kernel, and computes the attention. `variant` has the index of each
+// operand, because the kernels have different orders. Without a cache, the rows of keys and values contain all heads
+// side by side. In a cache, each head has its own matrix. Only KERNEL_TTS_NLP_MHA is causal: a query doesn't attend to
+// later keys.
 int compute_attention(const OpCall& call, const attention_variant& variant) {
   view operand_array[max_operand_count];
   const std::span operands(operand_array, variant.operand_count);

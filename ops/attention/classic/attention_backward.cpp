@@ -91,7 +91,10 @@ class attention_gradient_computation {
 
   // --- Output projection ---
 
-  // Computes the gradients of the output's bias and weights, and of the outputs of all heads.
+  // Computes the gradients of the output projection, output = heads * weights + bias. `heads` has the outputs of all
+  // heads side by side. `delta` is the gradient of the layer's output, which the caller provides. The gradient of
+  // `heads` is delta * transposed weights. That of the weights is the sum of transposed heads * delta over all batch
+  // items.
   int backpropagate_output() const {
     const view& delta = gradients_.output.input;
     const size_t delta_stride = item_stride_of(descriptors_.output->target_desc, delta);
@@ -99,6 +102,7 @@ class attention_gradient_computation {
     if (status != 0) return status;
     const view head_delta = merge_heads(gradient_matrix(head_outputs, 0));
     const auto head_delta_stride = static_cast<ptrdiff_t>(filter_.elements_per_item(head_outputs));
+    // Repeats the product for each batch item. The strides are those of `head_delta`, `delta` and the weights.
     loop_nest<3> batch;
     batch.add_dimension(call_.batch_size, {head_delta_stride, static_cast<ptrdiff_t>(delta_stride), 0});
     status = multiply_matrices(delta, transposed(filter_.output_weights), head_delta, {.threads = threads_}, batch);
@@ -299,7 +303,10 @@ class attention_gradient_computation {
     return gradient;
   }
 
-  // Adds the gradient of the projection's input, for all batch items.
+  // Adds the gradient of the projection's input for all batch items: the gradient of the projected queries, keys or
+  // values, multiplied by the transposed weights. If the weights of all heads form a single matrix (`merges_heads`),
+  // one product computes the sum over the heads, otherwise the products of all heads are added up. `begin_accumulation`
+  // tells whether `input_gradient` already has a sum, also from another projection of the same input.
   int backpropagate_to_input(const projection_step& step, gradient_sum& input_gradient) const {
     const view& weights = step.projection.weights;
     const auto item_size = static_cast<ptrdiff_t>(filter_.elements_per_item(step.tensor));
@@ -320,7 +327,9 @@ class attention_gradient_computation {
     return 0;
   }
 
-  // Computes the gradient of the projection's weights: the sum of the products of all batch items.
+  // Computes the gradient of the projection's weights: the sum of transposed input * `head_gradient` over all batch
+  // items. `head_gradient` is the gradient of the projected queries, keys or values of a head, and `heads` repeats the
+  // product for each head. `begin_accumulation` tells whether the sum already has earlier products.
   int backpropagate_to_weights(const projection_step& step) const {
     gradient_sum weights_sum("weights_delta", step.descriptors.weights, step.gradients.weights, filter_.parameters, {});
     if (!weights_sum.has_memory()) return -1;

@@ -210,6 +210,8 @@ bool create_dropout(const multihead_attention_layer_parameters& layer, multihead
   return filter.dropout;
 }
 
+// Sets all members of a new layer from the parameters of the caller. Returns false after logging an error if the
+// parameters are invalid.
 bool initialize_filter(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   if (!load_tensors(layer, filter)) return false;
   filter.heads = filter.query.weights.size[2];

@@ -85,7 +85,9 @@ void store_boolean_mask(const view& scores, const view& mask) {
     }
 }
 
-// Sets is_fully_masked[i] to whether all scores of query i are `masked_score`.
+// Sets is_fully_masked[i] to whether all scores of query i are `masked_score`. The scores [queries, keys] are
+// column-major, so the scores of all queries for one key are contiguous. Stops as soon as every query has an unmasked
+// key.
 template <class T> void find_masked_queries(const view& scores, T masked_score, bool* is_fully_masked) {
   const size_t query_count = scores.size[0];
   std::fill_n(is_fully_masked, query_count, true);
@@ -229,6 +231,11 @@ class attention_forward_computation {
 
   // --- Steps ---
 
+  // Computes the layer for `item_count_` batch items, beginning with `first_item_`. Projects the inputs to the queries,
+  // keys and values of all heads, and appends the optional additional keys. Then threads compute the attention in
+  // tasks: a task has up to `queries_per_chunk_` queries of one head of one item. Successive tasks belong to the same
+  // head, and successive heads to the same item. At last, the output projection combines the heads. Returns 0, or
+  // another value if a product fails.
   int compute_item_chunk() {
     int status = project_input(projected_queries, call_.query, filter_.query.bias.data);
     if (status == 0) status = project_input(projected_keys, call_.key, filter_.uses_key_bias());
@@ -250,7 +257,10 @@ class attention_forward_computation {
     return project_heads();
   }
 
-  // Computes the queries, keys or values of all heads, without additional keys.
+  // Computes the queries, keys or values of all heads, without additional keys: input * weights + bias. The bias is
+  // stored in the result first, and the product added to it. If the weights of all heads form a single matrix
+  // (`merges_heads`), one product computes all heads, otherwise each head has its own. `batch` repeats the product for
+  // each batch item, and for each head if they are separate.
   int project_input(attention_tensor tensor, const batched_data& batched_input, bool has_bias) const {
     const head_projection& projection = projection_of(tensor);
     const view& weights = weights_[tensor];
@@ -294,7 +304,9 @@ class attention_forward_computation {
       }
   }
 
-  // Computes the outputs of some queries of a head. `worker` is the index of the thread.
+  // Computes softmax(scale * queries * transposed keys + mask) * values for some queries of a head. Stores the result
+  // in the matrix of the head in `head_outputs`. `item` counts from `first_item_`, and `worker` is the index of the
+  // thread. With dropout, some attention weights are set to 0 after the softmax.
   int compute_attention(size_t item, size_t head, range queries, size_t worker) {
     const view scores = get_score_matrix(item, head, queries, worker);
     const bool has_additive_mask = additive_mask_.data;
@@ -325,8 +337,10 @@ class attention_forward_computation {
                        filter_.key_count(), 1, static_cast<ptrdiff_t>(queries_per_chunk_));
   }
 
-  // Initializes the scores with the additive mask. Additional keys aren't masked, so their scores begin with 0. The
-  // product of queries and keys is then added.
+  // Initializes the scores [queries, keys] with the additive mask. The product of queries and keys is then added. The
+  // mask has the last two, three or four of the dimensions [items, heads, queries, keys]. Additional keys aren't
+  // masked, so their scores begin with 0. They follow the keys of the source sequence. The scores are column-major:
+  // those of all queries for one key are contiguous.
   void store_additive_mask(const view& scores, size_t item, size_t head, range queries) const {
     const size_t query_count = scores.size[0], rank = additive_mask_.rank;
     // The strides of the mask's dimensions, from the last one on. They are 0 for dimensions that it doesn't have.
@@ -360,6 +374,9 @@ class attention_forward_computation {
     }
   }
 
+  // Replaces the scores [queries, keys] by their softmax over the keys. With a mask, all keys of a query may be masked,
+  // and `apply_masked_softmax` sets its weights to 0 instead of NaN. It supports up to `max_queries_per_chunk` queries,
+  // so longer matrices are split.
   void apply_softmax(const view& scores) const {
     const size_t query_count = scores.size[0], key_count = scores.size[1];
     const auto key_stride = static_cast<size_t>(scores.stride[1]);

@@ -92,7 +92,9 @@ namespace {
 // The types of the gradients of intermediate results.
 struct intermediate_gradient_types { VELTDataType heads, scores, values, keys, queries; };
 
-// With 16-bit sums, a gradient has a 16-bit type if the tensors that it is computed from have the same one.
+// Returns the types of the gradients of intermediate results. They only determine the size of the workspace that
+// callers have to provide. With 16-bit sums, a gradient has a 16-bit type if the tensors that it is computed from have
+// the same one. For example, the gradient of the keys is computed from that of the scores and from the queries.
 intermediate_gradient_types choose_gradient_types(const multihead_attention_filter& filter,
                                                   const all_gradients& gradients) {
   if (!accumulates_in_16_bits(filter.parameters)) return {fp32, fp32, fp32, fp32, fp32};
@@ -128,6 +130,9 @@ size_t count_input_sum_bytes(const multihead_attention_filter& filter, const all
 
 }  // namespace
 
+// Sums up the sizes of the gradients that a batch item has: of the outputs of all heads, of the scores, of the
+// projected queries, keys and values, and of the inputs. A projection whose heads aren't merged (`merges_heads`) only
+// needs memory for one head at a time.
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size) {
   const intermediate_gradient_types types = choose_gradient_types(filter, gradients);
@@ -171,6 +176,9 @@ gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& descri
   }
 }
 
+// Converts the sum to the type and layout of the caller's gradient, and adds it to the old values if the caller
+// accumulates gradients (`beta` is 1). Does nothing if the sum was computed in place. The index "*" stands for all
+// dimensions, so each element is copied to the same position.
 int gradient_sum::store_result() const {
   if (is_in_place_) return 0;
   VELTNDArrayDescriptor source{};

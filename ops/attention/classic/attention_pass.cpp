@@ -11,6 +11,9 @@
 
 namespace velt {
 
+// Assigns memory in the caller's cache, which begins at `base` and has `capacity` bytes, to each tensor that fits. The
+// size of a tensor is 0 if the layer doesn't need it. The workspace needs no memory for tensors in the cache, so
+// `workspace_bytes` is reduced for each of them.
 attention_cache::attention_cache(const multihead_attention_filter& filter, size_t batch_size, std::byte* base,
                                  size_t capacity)
     : workspace_bytes(filter.workspace_bytes) {
@@ -57,7 +60,9 @@ view select_rows(view matrix, range rows) {
   return matrix;
 }
 
-// Computes a product like `multiply_matrices`, for matrices c with any strides.
+// Computes a product like `multiply_matrices`, for matrices c with any strides. Describes it as loops over the rows and
+// columns of c and over the batch, with the strides of c, a and b, and a loop over the summed dimension, with those of
+// a and b. A stride of 0 means that the operand doesn't depend on the loop.
 static int multiply_strided_matrices(const view& a, const view& b, const view& c, const matrix_product_options& options,
                                      const loop_nest<3>& batch) {
   contraction_params params;
@@ -74,6 +79,9 @@ static int multiply_strided_matrices(const view& a, const view& b, const view& c
   return contract(params, c.data, a.data, b.data, options.threads);
 }
 
+// Computes c = alpha * a * b, or adds this to c, for every position of `batch`, which has the strides of c, a and b.
+// `gemm` requires that the columns of c are contiguous, so other matrices are transposed, or multiplied by the slower
+// general function.
 int multiply_matrices(const view& a, const view& b, const view& c, const matrix_product_options& options,
                       const loop_nest<3>& batch) {
   const bool has_contiguous_columns = c.stride[0] == 1 || c.size[0] == 1;

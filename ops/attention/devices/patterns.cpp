@@ -170,8 +170,9 @@ const Operation* find_fusible_sum(const Tensor* addend) {
   return sum;
 }
 
-// Replaces x * y + z by a fused operation. If z is the sum of two matrices, both become operands. The addition then has
-// no consumer any more, and is removed as dead code.
+// Replaces x * y + z by a fused operation, where x * y is a matrix product. "input0", "input1" and "input2" are x, y
+// and z. If z is the sum of two matrices, both become operands instead of z. The addition then has no consumer any
+// more, and is removed as dead code.
 bool replace_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::matmul_add);
   if (const Operation* sum = find_fusible_sum(match["input2"])) {
