@@ -105,6 +105,9 @@ class ProgramBuilder::Maker : Options, Parser {
 
   // --- Operations
 
+  // Adds an operation to the function or block that was begun last, like a statement in the text of a program. `name`
+  // is the operator, and `annotations` contains its attributes, a location for messages, and the nested blocks. Checks
+  // all parts as the parser does for a text, and throws an error if one is invalid.
   const IROperation& add_operation(const std::vector<ProgramBuilder::Result>& results, std::string_view name,
                                    const std::vector<ProgramBuilder::Argument>& arguments,
                                    const ProgramBuilder::Notes& annotations) {
@@ -131,6 +134,7 @@ class ProgramBuilder::Maker : Options, Parser {
                                   .type_pos = current_position()});
     const IROperation* operation = make_operation(op, parts, current_position(), stored_annotations, declared_results);
     operations_.push_back(operation);
+    // These blocks belong to the operation now, so no other operation can take them.
     std::erase_if(unused_blocks_, [&](const UnusedBlock& unused_block) {
       return std::ranges::find(annotations.blocks, unused_block.block) != annotations.blocks.end();
     });
@@ -212,6 +216,9 @@ class ProgramBuilder::Maker : Options, Parser {
     return NamedSpan(arena_->copy(std::span<const IRAttribute>(new_attributes)));
   }
 
+  // Converts the arguments of an operation to the form that the parser produces from a text, sorted by name. An
+  // argument consists of the name of a parameter and one or more operands. Each operand is a constant or the name of a
+  // value. Throws an error if a name occurs twice or is unknown.
   NamedSpan<IRParameterArguments> make_arguments(const OperatorReference& op,
                                                  const std::vector<ProgramBuilder::Argument>& arguments) {
     arguments_.clear();

@@ -75,6 +75,9 @@ const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage
 
 // --- Lists
 
+// Checks the operator `make_list`, which creates a list of tensors. The program must declare the type of the list. The
+// argument `elem_shape` has one value for each dimension of an element. Where the declared element has a fixed size,
+// this value must be a constant with the same size. Returns an error text, or an empty text on success.
 std::string infer_make_list(OperatorCall& call) {
   constexpr size_t elem_shape = 1;
   const IRValueType& declared_type = *call.results[0].declared_type;
@@ -127,6 +130,9 @@ std::string infer_scalar(OperatorCall& call) {
 
 // --- Blocks and calls
 
+// Infers the results of `cond`, which executes one of two blocks of operations. Both blocks must return as many values
+// as the operation has results. The type of a result covers the values of both blocks: sizes that differ between them
+// are unknown. Returns an error text, or an empty text on success.
 std::string infer_cond(OperatorCall& call) {
   const auto blocks = call.blocks();
   if (blocks.size() != 2) return "two blocks are needed, one for true and one for false";
@@ -148,6 +154,10 @@ std::string infer_cond(OperatorCall& call) {
   return {};
 }
 
+// Infers the results of `while_loop`. The loop variables begin with the values `loop_vars`. As long as the first block,
+// the condition, returns true for them, the second block, the body, returns their next values. The results are the last
+// values. So all these lists must have the same length and matching types. Returns an error text, or an empty text on
+// success.
 std::string infer_while_loop(OperatorCall& call) {
   constexpr size_t loop_vars = 0;
   const auto blocks = call.blocks();
@@ -209,6 +219,10 @@ std::string infer_buffer_to_tensor(OperatorCall& call) {
   return {};
 }
 
+// Checks the operator `tensor_to_buffer`, which stores a tensor in a buffer with a memory layout of its own. The
+// program must declare the buffer's type as that of the result. Its shape must accept the input, and the list
+// `strides`, if it isn't omitted, needs one entry for each dimension. Returns an error text, or an empty text on
+// success.
 std::string infer_tensor_to_buffer(OperatorCall& call) {
   constexpr size_t input_parameter = 0, strides_parameter = 1;
   const IRValueType& declared_type = *call.results[0].declared_type;

@@ -94,6 +94,10 @@ void check_scale_counts_are_known(const IRTensorValueType& x, std::span<const re
   }
 }
 
+// Validates an operation `kbit_quantize`, which packs the values of x into bytes. `group_size` values along the
+// dimension `axis` share a scale and a zero point; 0 means that all of them share one. The ranks and sizes of the
+// results must correspond to those of x. Throws an error with the message of the first check that fails. Negative sizes
+// are unknown.
 void check_kbit_quantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t axis = read_int_or_default(operation, "axis", -1);
@@ -145,6 +149,10 @@ bool is_group_count(int64_t group_count, int64_t size, int64_t group_size) {
   return size > (group_count - 1) * group_size && size <= group_count * group_size;
 }
 
+// Validates an operation `kbit_dequantize`, which restores values from the packed tensor x. `group_size` values along
+// the dimension `axis` share a scale and a zero point; 0 means that all of them share one. The ranks and sizes of x,
+// the scales, the zero points and the result must correspond. Throws an error with the message of the first check that
+// fails. Negative sizes are unknown.
 void check_kbit_dequantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   int64_t axis = read_int_or_default(operation, "axis", -1);

@@ -5,7 +5,9 @@
 namespace QEF {
 namespace {
 
-// Calls `process_elements` with a view of a constant's elements, if the constant has one of these types.
+// Calls process_elements(view) with a view of a constant's elements if they are integers or booleans. Does nothing for
+// other types. `TryGetDataView<T>` only returns a view if T is the type of the elements, so at most one of the calls
+// succeeds.
 template <class F> void with_int_elements(const IRTensorValue& value, F&& process_elements) {
   const auto process_if_type = [&]<class T>(std::type_identity<T>) {
     if (const auto view = value.TryGetDataView<T>()) process_elements(*view);
@@ -42,6 +44,9 @@ shape_rules::shapes OperatorCall::tensor_shapes(size_t parameter) {
   return tensor_shapes_;
 }
 
+// Returns the argument for a parameter that takes a list of integers. Returns an omitted list if there is no argument.
+// If the argument isn't a constant, only the length of the list is known, and all its values are `unknown_value`. Sets
+// `has_unknown_rank_` if not even the length is known.
 int_span OperatorCall::int_list(size_t parameter) {
   if (!has_argument(parameter)) return {};
   if (const IRValue* value = constant_value(parameter)) {

@@ -86,8 +86,10 @@ class OperatorCall {
   bool has_unknown_rank_ = false;
 };
 
-// Converts argument i to the type of parameter i of a shape rule. A parameter of type `shape&` or `std::span<shape>`
-// receives the results instead.
+// Converts argument i of an operation to the type T of parameter i of a shape rule, the function that infers the shapes
+// of the results. For example, a rule with the parameters (const shape& x, int64_t axis, shape& result) gets the shape
+// of the first argument and the value of the second one. A parameter of type `shape&` or `std::span<shape>` receives
+// the results instead.
 template <class T> T read_argument(OperatorCall& call, size_t i) {
   if constexpr (std::is_same_v<T, const shape&>) return call.tensor_shape(i);
   else if constexpr (std::is_same_v<T, const shape*>) return call.optional_tensor_shape(i);

@@ -26,8 +26,9 @@ template <auto rule> std::string infer_with_optional_axes(OperatorCall& call) {
   return infer<rule>(call);
 }
 
-// Infers the result of `range_1d`. Its length is known if all three arguments are constant. The elements are int32 if
-// all arguments are int32.
+// Infers the type of `range_1d`, which returns the numbers start, start + step, ... before `end`. The length is known
+// if all three arguments are constant. If all of them are int32, the elements are int32, otherwise fp32, unless the
+// program declares another type. Returns an error text, or an empty text on success.
 std::string infer_range_1d(OperatorCall& call) {
   constexpr size_t start = 0, end = 1, step = 2;
   bool are_all_ints = true, are_all_constant = true;
@@ -51,7 +52,9 @@ std::string infer_range_1d(OperatorCall& call) {
   return {};
 }
 
-// Infers the result of the operator `shape`. If all sizes are known, the result is a constant.
+// Infers the result of the operator `shape`, which returns the sizes of a tensor as a list of integers. If all sizes
+// are known, the result is a constant, so that other operators can use it as a constant argument. Returns an error
+// text, or an empty text on success.
 std::string infer_shape(OperatorCall& call) {
   const shape& x = call.tensor_shape(0);
   const IRTensorValueType* declared_type = call.declared_tensor_type(0);

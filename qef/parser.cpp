@@ -149,6 +149,8 @@ std::span<const IRNamedValueType> Parser::parse_inputs() {
   return arena_->copy(std::span<const IRNamedValueType>(inputs));
 }
 
+// Parses a function such as `function main(x: fp32[2]) opset tza18 { ... return y }`. An opset is a version of the set
+// of operators, and determines what the operators in the function mean.
 void Parser::parse_function() {
   const position pos = next_token_.pos;
   expect("function");
@@ -254,7 +256,10 @@ void Parser::restore_shadowed_symbols(size_t first_shadowed_symbol) {
   }
 }
 
-// Parses the attributes and the location that can follow a statement. `first_attribute` is added before the others.
+// Parses the optional end of a statement: attributes such as `with (name: 1, other: "text")`, then a location in the
+// source of the model, such as `loc "layer 3"`. `first_attribute`, if any, is added before the attributes.
+// `last_name_list_id_` numbers the lists of names. Each symbol stores the number of the last list that contained it,
+// which detects names that occur twice.
 Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_attribute) {
   std::vector<IRAttribute> attributes;
   if (first_attribute) attributes.push_back(*first_attribute);
@@ -334,6 +339,9 @@ std::span<const IRBlock* const> Parser::parse_operation_blocks() {
   return arena_->copy(std::span<const IRBlock* const>(blocks));
 }
 
+// Parses a statement such as `y: fp32[2], z = split(x: x) with (name: 1)`, after which blocks of operations can follow.
+// Creates the operation and defines the names of its results. `declared_results_` is a stack, because blocks contain
+// further statements: the results of this statement begin at `first_result`.
 const IROperation* Parser::parse_statement() {
   const position pos = next_token_.pos;
   const size_t first_result = declared_results_.size();
@@ -393,6 +401,8 @@ void Parser::check_function_call(const FunctionCall& call) const {
   throw ParseError(pos, "call: " + text);
 }
 
+// Checks the arguments of a function call: each input of the called function needs an argument with its name and a
+// matching type, and there must be no others. Throws a ParseError if this isn't the case.
 void Parser::check_call_arguments(const FunctionCall& call, const std::string& callee_name,
                                   std::span<const IRNamedValueType> inputs) {
   // Both arguments and inputs are sorted by name, so one pass compares them.
@@ -414,6 +424,8 @@ void Parser::check_call_arguments(const FunctionCall& call, const std::string& c
     throw_call_error(call.pos, quote(callee_name) + " has no input " + quote(arguments[argument_index].name));
 }
 
+// Checks the results of a function call: the called function must return as many values as the call has results, and
+// their types must match the declared ones. Throws a ParseError if this isn't the case.
 void Parser::check_call_results(const FunctionCall& call, const std::string& callee_name,
                                 std::span<const IRNamedValueType> returned_values) {
   const std::span<const IRNamedValueType> results = call.operation->GetOutputs();

@@ -111,6 +111,7 @@ shape Parser::parse_sizes() {
   return result;
 }
 
+// Parses the type of a tensor: `fp32` is a scalar, `fp32[2, ?]` has an unknown size, and `fp32[...]` an unknown rank.
 IRTensorValueType Parser::parse_tensor_type() {
   const token element = next_token_;
   const IRDataTypeInfo* info = element.kind == token::word ? FindDataType(element.text) : nullptr;
@@ -228,6 +229,9 @@ void Parser::parse_buffer_property(const IRTensorValueType& tensor, IRTensorBuff
   }
 }
 
+// Parses the type of a pixel buffer after the word `pixels`, such as `(12, [480, 640])`: the code of a pixel format,
+// and the size of the image. Formats with several channels per pixel count as one more dimension. `pos` is the position
+// of the type in error messages.
 const IRValueType& Parser::parse_pixel_type(position pos) {
   expect('(');
   const int64_t format = parse_int("the code of a pixel format");
@@ -288,11 +292,14 @@ template <class T> static T parse_integer(const token& element, const IRDataType
   return value;
 }
 
+// Appends an integer from the text of a program to the elements of a constant. `type->bits` is the size of an element,
+// 1 to 64 bits. Throws an error if the token isn't an integer, or doesn't fit into the element type.
 void Parser::ElementBuffer::append_integer(const token& element) {
   if (element.kind != token::integer) throw unexpected_element_error(element, "a whole number");
   const unsigned unused_bits = 64 - type->bits;
   uint64_t value = 0;
   if (velt::find_element_info(type->velt)->kind == velt::element_class::signed_integer) {
+    // The shift leaves the largest value with `type->bits` bits: 127 for int8.
     const int64_t max = std::numeric_limits<int64_t>::max() >> unused_bits;
     value = static_cast<uint64_t>(parse_integer<int64_t>(element, *type, -max - 1, max));
   } else {
@@ -335,6 +342,8 @@ void Parser::ElementBuffer::append_float(const token& element) {
   else append_rounded(velt::to_bf16(value));
 }
 
+// Appends an element from the text of a program to the elements of a constant of type `type`. Strings are collected in
+// `strings`, all other elements in `bytes`. Throws an error if the token is no value of this type.
 void Parser::ElementBuffer::append(const token& element) {
   const bool is_float = type->type == IRDataType::Fp32 || type->type == IRDataType::Fp16 ||
                         type->type == IRDataType::Bf16;
@@ -353,6 +362,8 @@ void Parser::ElementBuffer::append(const token& element) {
   ++count;
 }
 
+// Fills a tensor of `total_count` elements with its first element, which is the only one in the buffer so far. Elements
+// of less than 8 bits are packed: `type->bits` is their size.
 void Parser::ElementBuffer::repeat_first_element(size_t total_count) {
   if (type->type == IRDataType::String) {
     const std::string first_string = strings[0];
@@ -366,6 +377,7 @@ void Parser::ElementBuffer::repeat_first_element(size_t total_count) {
     const unsigned value = static_cast<unsigned>(bytes[0]);
     for (; count < 8; ++count) append_sub_byte_element(value);
   }
+  // Copy the bytes that are filled already, so that their number doubles in each step.
   size_t filled_size = bytes.size();
   bytes.resize(bits_to_bytes(total_count * type->bits));
   while (filled_size < bytes.size()) {
@@ -382,6 +394,9 @@ void Parser::ElementBuffer::repeat_first_element(size_t total_count) {
 
 // --- Literals
 
+// Parses a constant, which can be a scalar (`2.5`), a list of scalars (`[1, 2]`), a tensor with its type (`uint8[2] {1,
+// 2}`), or a list, tuple or dictionary of other constants. `NestingGuard` throws an error if constants are nested too
+// deeply, since this function calls itself.
 const IRValue& Parser::parse_literal() {
   const NestingGuard level(literal_depth_, next_token_.pos, "literals");
   if (is_scalar(next_token_)) {
@@ -523,6 +538,8 @@ const IRValue& Parser::parse_tuple() {
   return *storage_->make<IRListValue>(*storage_, IRValueType::Tuple(), elements);
 }
 
+// Parses a list of tensors after the word `list`, such as `([1, 2], [3])`. `element_type` becomes a type that describes
+// all elements: sizes that differ are unknown. An empty list has int32 scalars as its element type.
 const IRValue& Parser::parse_list() {
   std::vector<const IRValue*> values;
   const IRTensorValueType* element_type = nullptr;          // the type that describes all elements

@@ -24,6 +24,9 @@ int64_t count_elements(std::span<const int64_t> sizes) {
   return product;
 }
 
+// Sets the bits in `marked_axes` of all axes in the list `axes`, where negative axes count from the last dimension. If
+// the program omits the list, sets the bits of all `rank` dimensions. Returns an error text if an axis is out of range
+// or occurs twice, otherwise an empty text. `name` is the name of the list in error messages.
 shape_error check_and_mark_axes(text name, int_span axes, size_t rank, std::bitset<shape::capacity>& marked_axes) {
   if (!axes.is_given()) {
     for (size_t i = 0; i < rank; ++i) marked_axes.set(i);
@@ -40,6 +43,9 @@ shape_error check_and_mark_axes(text name, int_span axes, size_t rank, std::bits
 
 // --- Elementwise
 
+// Broadcasts the shapes of all operands together. Dimensions are aligned from the last one on, and sizes of 1 are
+// stretched: [4, 1, 3] and [2, 3] become [4, 2, 3]. If a size other than 1 is unknown (negative), that of the result is
+// unknown, too. Returns an error text if sizes don't match, otherwise an empty text.
 shape_error broadcast(shapes operands, shape& result) {
   shape output;
   for (const shape& x : operands) output.rank = std::max(output.rank, x.rank);
@@ -102,8 +108,9 @@ static shape remove_unit_dimensions(const shape& x) {
   return remaining;
 }
 
-// Checks that two shapes are equal except for dimensions of size 1. Sizes that are unknown in `declared` are copied
-// from x.
+// Checks the result that a program declares for `squeeze` or `expand_dims`: without dimensions of size 1, it must have
+// the same sizes as x. For example, x [2, 1, ?] can become [2, ?, 1]. Then replaces the unknown sizes in `declared`,
+// which are negative and shown here as ?, by those of x.
 static shape_error complete_ignoring_unit_dimensions(const shape& x, shape& declared) {
   const shape squeezed_x = remove_unit_dimensions(x);
   const shape squeezed_declared = remove_unit_dimensions(declared);
@@ -121,7 +128,9 @@ static shape_error complete_ignoring_unit_dimensions(const shape& x, shape& decl
   return {};
 }
 
-// `result` has the declared shape at first. Without `axes`, it determines the result.
+// Shape rule of the operator `squeeze`, which removes the dimensions `axes`. They must have size 1. If the program
+// omits `axes`, it must declare the shape of the result. This declared shape is the initial value of `result`, and is
+// checked against x. Returns an error text, or an empty text on success.
 shape_error squeeze(const shape& x, int_span axes, shape& result) {
   if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed_axes;
@@ -139,7 +148,10 @@ shape_error squeeze(const shape& x, int_span axes, shape& result) {
   return {};
 }
 
-// `result` has the declared shape at first. Without `axes`, it determines the result.
+// Shape rule of the operator `expand_dims`, which adds dimensions of size 1 to x. `axes` has their indices in the
+// result: x [4, 5] with the axes [0, 2] becomes [1, 4, 1, 5]. If the program omits `axes`, it must declare the shape of
+// the result. This declared shape is the initial value of `result`, and is checked against x. Returns an error text, or
+// an empty text on success.
 shape_error expand_dims(const shape& x, int_span axes, shape& result) {
   if (!axes.is_given()) return complete_ignoring_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();
@@ -202,8 +214,11 @@ struct completed_target {
   shape uncopied_x;                             // x, with 1 instead of the sizes that replaced a 0
 };
 
-// Replaces each 0 by the size of x in the same dimension, counted from the last one. If x has no such dimension, the 0
-// becomes a 1.
+// Replaces each 0 in the target shape of `reshape` by the size of x in the same dimension, counted from the last one.
+// If x has no such dimension, the 0 becomes a 1. In `uncopied_x`, a copy of x, the sizes that were used are replaced by
+// 1. Its number of elements is then that of all other target sizes together.
+//
+// For example, x [2, 3, 4] with the target [0, 2, -1] gives the sizes [2, 2, -1] and the uncopied x [1, 3, 4].
 static completed_target complete_reshape_target(const shape& x, const shape& target) {
   completed_target completed{.sizes = target, .uncopied_x = x};
   for (size_t i = 0; i < target.rank; ++i) {
@@ -220,6 +235,12 @@ static completed_target complete_reshape_target(const shape& x, const shape& tar
   return completed;
 }
 
+// Shape rule of the operator `reshape`. An entry 0 of `target` copies the size of x in the same dimension, counted from
+// the last one. One entry may be -1, and is inferred from the number of elements. Entries that are only known at run
+// time are `unknown_value`. Returns an error text, or an empty text on success.
+//
+// For example, x [2, 3, 4] with the target [0, 2, -1] becomes [2, 2, 6]: the 0 copies the size 2. The other dimensions
+// of x, `uncopied_x`, have 12 elements, and 12 / 2 = 6.
 shape_error reshape(const shape& x, int_span target, shape& result) {
   shape target_sizes;
   std::optional<size_t> inferred_dim;
@@ -274,6 +295,9 @@ shape_error reverse(const shape& x, int_span axes, shape& result) {
   return copy_shape(x, result);
 }
 
+// Shape rule of the operator `reverse_sequence`. x contains one sequence for each index of the dimension `batch_axis`,
+// and `seq_axis` is the dimension of the time steps. `lengths` has the number of time steps to reverse for each
+// sequence. The result has the shape of x. Returns an error text, or an empty text on success.
 shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis,
                              shape& result) {
   const auto sequence_dim = normalize_axis(seq_axis, x.rank);
@@ -290,6 +314,9 @@ shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_a
 
 // --- Concatenating, repeating, padding
 
+// Shape rule of the operator `concat`, which joins tensors along the dimension `axis`. The size of this dimension is
+// the sum of all sizes, and the other sizes must be equal. With `interleave`, elements of all tensors alternate along
+// this dimension, so all tensors need the same shape. Returns an error text, or an empty text on success.
 shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) {
   // Scalars are treated as lists with one element.
   const auto scalar_as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };
@@ -314,6 +341,9 @@ shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) 
   return {};
 }
 
+// Shape rule of the operator `stack`, which joins tensors of equal shape along a new dimension. `axis` is the index of
+// the new dimension in the result, and its size is the number of tensors. For example, three tensors [4, 5] with axis =
+// 1 become [4, 3, 5]. Returns an error text, or an empty text on success.
 shape_error stack(shapes values, int64_t axis, shape& result) {
   const shape& first = values[0];
   if (first.rank == shape::capacity) return std::string(too_many_dimensions);
@@ -323,6 +353,7 @@ shape_error stack(shapes values, int64_t axis, shape& result) {
   shape value_shape = first;
   for (const shape& x : values.subspan(1)) {
     if (!are_compatible_shapes(x, first)) return "values differ: " + describe(first) + " and " + describe(x);
+    // A size is only known in the result if it is known in all tensors.
     for (size_t i = 0; i < x.rank; ++i) value_shape[i] = merge_sizes(value_shape[i], x[i]);
   }
   result = insert_dimension(value_shape, *stacked_dim, static_cast<int64_t>(values.size()));
@@ -342,6 +373,10 @@ shape_error tile(const shape& x, int_span reps, shape& result) {
   return {};
 }
 
+// Shape rule of the operator `pad`, which adds elements before and after those of x. `amounts` has these two numbers
+// for each padded dimension, and belongs to the last dimensions of x. For example, x [2, 3, 4] with the amounts [1, 2]
+// becomes [2, 3, 7]. Amounts that are only known at run time are `unknown_value`. Returns an error text, or an empty
+// text on success.
 shape_error pad(const shape& x, int_span amounts, shape& result) {
   const size_t padded_dim_count = amounts.size() / 2;
   if (amounts.size() % 2 != 0 || padded_dim_count > x.rank)
@@ -394,8 +429,10 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
   return {};
 }
 
-// Checks that `block_shape` has one positive value for each spatial dimension of x, and `amounts` has two non-negative
-// ones: for the begin and the end of the dimension. `name` is the name of `amounts` in error messages.
+// Checks the arguments of `space_to_batch` and `batch_to_space`. x is [batch, channels, spatial dimensions...].
+// `block_shape` must have one positive factor for each spatial dimension. `amounts`, the paddings or crops, must have
+// two non-negative values for each, before and after the dimension. `name` is the name of `amounts` in error messages.
+// Returns an error text, or an empty text on success.
 static shape_error check_block_parameters(const shape& x, int_span block_shape, text name, int_span amounts) {
   if (x.rank < first_spatial_dim) return wrong_shape_error("x", x, "[N, C, ...]");
   const size_t spatial_rank = x.rank - first_spatial_dim;
@@ -412,6 +449,12 @@ static shape_error check_block_parameters(const shape& x, int_span block_shape, 
   return {};
 }
 
+// Shape rule of the operator `batch_to_space`, the inverse of `space_to_batch`. x is [batch, channels, spatial
+// dimensions...]. Each spatial dimension is multiplied by its entry of `block_shape`, and then cropped. The batch is
+// divided by all these factors. `crops` has two amounts for each spatial dimension, at its begin and at its end.
+//
+// For example, x [4, 3, 2, 3] with the block shape [2, 2] and no crops becomes [1, 3, 4, 6]. Returns an error text, or
+// an empty text on success.
 shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "crops", crops)) return error;
   shape output = x;
@@ -434,6 +477,12 @@ shape_error batch_to_space(const shape& x, int_span block_shape, int_span crops,
   return {};
 }
 
+// Shape rule of the operator `space_to_batch`. x is [batch, channels, spatial dimensions...]. Each spatial dimension is
+// padded, and then divided by its entry of `block_shape`. The batch is multiplied by all these factors. `paddings` has
+// two amounts for each spatial dimension, before and after it.
+//
+// For example, x [1, 3, 4, 6] with the block shape [2, 2] and no padding becomes [4, 3, 2, 3]. Returns an error text,
+// or an empty text on success.
 shape_error space_to_batch(const shape& x, int_span block_shape, int_span paddings, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "paddings", paddings)) return error;
   shape output = x;

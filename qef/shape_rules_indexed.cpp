@@ -26,6 +26,12 @@ static shape_error check_batch_sizes(const shape& x, const shape& indices, size_
   return {};
 }
 
+// Shape rule of the operator `gather`, which selects slices of x along the dimension `axis`. The result has the shape
+// of x, with the shape of `indices` in place of this dimension. For example, x [4, 5, 6] and indices [2, 3] with axis =
+// 1 become [4, 2, 3, 6].
+//
+// The first `batch_dims` dimensions of x and `indices` are batch dimensions: each batch item has its own indices, so
+// these dimensions occur only once in the result. Returns an error text, or an empty text on success.
 shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range_error("axis", axis, x.rank);
@@ -59,6 +65,12 @@ shape_error gather_along_axis(const shape& x, const shape& indices, int64_t axis
   return copy_shape(indices, result);
 }
 
+// Shape rule of the operator `gather_nd`. Each row of `indices`, along its last dimension, has K coordinates, which
+// select an element or slice of x. For example, x [4, 5, 6] and indices [7, 2] become [7, 6]: seven times, two
+// coordinates select a slice of 6 elements.
+//
+// The first `batch_dims` dimensions of x and `indices` are batch dimensions, which must agree, and occur only once in
+// the result. Returns an error text, or an empty text on success.
 shape_error gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
   if (batch_dims < 0 || batch_dims >= indices.rank || batch_dims > x.rank)
     return "batch_dims " + std::to_string(batch_dims) + " goes beyond " + describe(x) + " or indices " +
@@ -112,6 +124,11 @@ static slice_bound read_slice_bound(int_span values, int_span mask, size_t i) {
   return {.is_known = values[i] != unknown_value, .value = values[i]};
 }
 
+// Shape rule of the operator `slice_by_index`, which selects the elements x[begin : end : stride] in each dimension.
+// Each list has one entry per dimension, or is omitted. Where `begin_mask` or `end_mask` is true, the slice begins or
+// ends where the dimension does. Where `squeeze_mask` is true, the single index `begin` is selected, and the dimension
+// is removed. Entries that are only known at run time are `unknown_value`. Returns an error text, or an empty text on
+// success.
 shape_error slice_by_index(const shape& x, int_span begin, int_span end, int_span stride, int_span begin_mask,
                            int_span end_mask, int_span squeeze_mask, shape& result) {
   const struct { text name; int_span list; } named_lists[] = {
@@ -159,6 +176,9 @@ shape_error slice_by_index_grad(const shape& dy, const shape& x, int_span begin,
   return check_slice_shape(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
+// Shape rule of the operator `slice_by_size`. In dimension i, it selects size[i] elements of x from index begin[i] on,
+// or all elements up to the end if size[i] is -1. Entries that are only known at run time are `unknown_value`. Returns
+// an error text, or an empty text on success.
 shape_error slice_by_size(const shape& x, int_span begin, int_span size, shape& result) {
   if (begin.size() != x.rank || size.size() != x.rank)
     return "begin and size need " + std::to_string(x.rank) + " entries, they have " + std::to_string(begin.size()) +
@@ -198,6 +218,9 @@ static shape_error split_evenly(const shape& x, size_t dim, std::span<shape> res
   return {};
 }
 
+// Infers the results of `split` if the program gives the size of each part. Dimension `dim` of x is divided into
+// `results.size()` parts with the sizes `split_sizes`, which must add up to the size of x. A negative size of x is
+// unknown. Returns an error text, or an empty text on success.
 static shape_error split_by_sizes(const shape& x, size_t dim, int_span split_sizes, std::span<shape> results) {
   if (split_sizes.size() != results.size())
     return "split_sizes has " + std::to_string(split_sizes.size()) + " entries, there are " +
@@ -230,6 +253,9 @@ shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_split
   return split_evenly(x, *dim, results);
 }
 
+// Shape rule of the operator `sliding_windows`, which copies overlapping windows of `size` elements along a dimension.
+// Each window begins `stride` elements after the previous one. For example, 10 elements with size = 4 and stride = 3
+// become [3, 4]: three windows of four elements. Returns an error text, or an empty text on success.
 shape_error sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range_error("axis", axis, x.rank);

@@ -61,6 +61,8 @@ shape_error softplus_parametric(const shape& x, const shape& alpha, const shape&
 
 // --- Matrix products and attention
 
+// Shape rule of the operator `linear`, a fully connected layer: x [..., K] and weight [N, K] become [..., N]. `bias`
+// has N elements, or is null. Returns an error text, or an empty text on success.
 shape_error linear(const shape& x, const shape& weight, const shape* bias, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (weight.rank != 2) return wrong_shape_error("weight", weight, "[N, K]");
@@ -75,6 +77,9 @@ shape_error linear(const shape& x, const shape& weight, const shape* bias, shape
   return {};
 }
 
+// Shape rule of the operator `matmul`, which multiplies the matrices in the last two dimensions of x and y. The other
+// dimensions are batch dimensions, and are broadcast. For example, x [8, 1, 2, 3] and y [5, 3, 4] become [8, 5, 2, 4].
+// `transpose_x` and `transpose_y` transpose the matrices first. Returns an error text, or an empty text on success.
 shape_error matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result) {
   if (x.rank == 0 || y.rank == 0) return "x and y need at least one dimension";
 
@@ -180,6 +185,9 @@ int64_t infer_output_size(std::optional<int64_t> first_size, std::optional<int64
 
 }  // namespace
 
+// Shape rule of the operator `einsum`, for one or two tensors. In the equation "ij,jk->ik", a matrix product, each
+// letter names a dimension. Letters of both inputs must have the same size, and letters that the output doesn't have
+// are summed. The output has the sizes of its letters. Returns an error text, or an empty text on success.
 shape_error einsum(shapes values, text equation, shape& result) {
   constexpr size_t max_equation_length = 100;
   if (values.size() > 2) return "there are " + std::to_string(values.size()) + " values, not one or two";
@@ -229,10 +237,14 @@ static shape_error check_attention_operand(text name, const shape& x, const shap
   return std::string(name) + " " + describe(x) + " does not go with " + describe(reference);
 }
 
+// Shape rule of attention. `query` is [..., L, E], `key` is [..., S, E], and `value` is [..., S, Ev]: L queries are
+// compared with S keys, and the result [..., L, Ev] contains weighted means of the values. `attn_mask` masks the
+// scores, which are [..., L, S], or is null. Returns an error text, or an empty text on success.
 shape_error scaled_dot_product_attention(const shape& query, const shape& key, const shape& value,
                                          const shape* attn_mask, shape& result) {
   if (query.rank < 2) return wrong_shape_error("query", query, "[..., L, E]");
   const size_t row_dim = query.rank - size_t{2}, column_dim = query.rank - size_t{1};
+  // `key` must have as many columns as `query`, and `value` as many rows as `key`.
   if (const shape_error error = check_attention_operand("key", key, query, column_dim, query)) return error;
   if (const shape_error error = check_attention_operand("value", value, query, row_dim, key)) return error;
   if (attn_mask) {
@@ -267,6 +279,9 @@ shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta,
       x, {{"gamma", gamma, single_element::accepted}, {"beta", beta, single_element::accepted}}, result);
 }
 
+// Shape rule of the operator `layer_norm`, whose result has the shape of x. `gamma` and `beta`, the scale and the
+// offset, may be null. Otherwise, they need one value for each position in the normalized dimensions `axes`, or a
+// single value. Returns an error text, or an empty text on success.
 shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, int_span axes, shape& result) {
   std::bitset<shape::capacity> normalized_axes;             // none if the list is omitted
   if (axes.is_given())
@@ -318,6 +333,13 @@ shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> resul
 
 // --- Recurrent layers
 
+// Shape rule of one direction of a recurrent layer. x is [time steps T, batch B, inputs I], and the state has H values.
+// The weights of all gates are concatenated: `weight_ih`, for the input, is [gates * H, I], and `weight_hh`, for the
+// previous state, is [gates * H, H]. `gates` is 1 for a simple recurrent layer, 3 for a GRU and 4 for an LSTM. `bias`
+// and `input_bias` may be null.
+//
+// Sets results[0] to the shape of the output, which has all time steps or only the last one, and the other results to
+// that of the last state. Returns an error text, or an empty text on success.
 shape_error recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
                       const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
                       std::span<shape> results) {
@@ -342,6 +364,13 @@ shape_error recurrent(const shape& x, const shape& initial_h, const shape& weigh
   return {};
 }
 
+// Shape rule of an LSTM layer, whose input x is [time steps, batch, inputs]. `initial_h` and `initial_c` are the
+// initial hidden state and cell state, both [batch, H]. A bidirectional layer also processes the time steps in reverse
+// order, with the weights `backward`. Each direction then has one half of the H columns.
+//
+// Sets `results` to the shapes of the output (the hidden states of all time steps if `output_sequence` is set,
+// otherwise only the last one), of the last hidden state, and of the last cell state. Returns an error text, or an
+// empty text on success.
 shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
                  const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results) {
   if (initial_h.rank != 2) return wrong_shape_error("initial_h", initial_h, "[B, H]");
@@ -370,6 +399,7 @@ shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c,
   if (const shape_error error = infer_direction(forward)) return error;
   if (bidirectional)
     if (const shape_error error = infer_direction(backward)) return "backward: " + error;
+  // `recurrent` has set the columns of a single direction. The results contain those of all directions.
   for (shape& output : results) {
     const size_t last_dim = output.rank - size_t{1};
     output[last_dim] = state_columns;
@@ -421,6 +451,9 @@ shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_poi
   return copy_shape(data, result);
 }
 
+// Shape rule of the operator `constexpr_lut_to_dense`, which replaces each index by an entry of the lookup table `lut`.
+// The last dimension of `lut` is the length of an entry. If entries are vectors, they lie along the dimension
+// `vector_axis`, which grows by this factor. Returns an error text, or an empty text on success.
 shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                    shape& result) {
   if (lut.rank == 0 || is_empty(lut)) return wrong_shape_error("lut", lut, "a table");
@@ -452,6 +485,11 @@ struct kbit_shapes {
   shape scales;                                 // one scale for each group of elements
 };
 
+// Infers the shapes that `kbit_quantize` produces for x. Values with `bits` bits each are packed into bytes along the
+// last dimension. Along the dimension `axis`, `group_size` values share a scale; 0 means that all of them share one.
+//
+// For example, x [8, 32] with bits = 4, group_size = 16 and axis = 1 has packed values [8, 16] and scales [8, 2].
+// Negative sizes are unknown. Returns an error text, or an empty text on success.
 static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis,
                                      kbit_shapes& quantized) {
   const auto grouped_dim = normalize_axis(axis, x.rank);
@@ -480,6 +518,10 @@ shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int6
   return {};
 }
 
+// Shape rule of the operator `kbit_dequantize`, the inverse of `kbit_quantize`. The program states the shape of the
+// result, `output_shape`. The function infers which shapes a tensor of this shape has after quantization, and compares
+// them with the packed values x, their scales and their zero points, which may be null. A value has `bits` bits, and
+// `group_size` values along the dimension `axis` share a scale. Returns an error text, or an empty text on success.
 shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
                             int64_t group_size, int64_t axis, int_span output_shape, shape& result) {
   int64_t sizes[shape::capacity];                        // In `output_shape`, -1 stands for an unknown size.

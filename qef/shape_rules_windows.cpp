@@ -33,6 +33,9 @@ struct window_settings {
   std::optional<int64_t> pooled_size(size_t i, int64_t input_size, int64_t kernel_size, bool ceil_mode) const;
 };
 
+// Checks the parameters of a convolution or pool with `spatial_rank` spatial dimensions: the number of entries in each
+// list, and that no entry is too small. `pad` has two entries per dimension, before and after it. Omitted lists are
+// valid. Returns an error text, or an empty text on success.
 shape_error window_settings::check_list_arguments(size_t spatial_rank) const {
   const struct { text name; int_span list; size_t expected_count; int64_t min_value; } list_arguments[] = {
       {"strides", strides, spatial_rank, 1},
@@ -110,7 +113,12 @@ std::string window_too_large_error(int64_t kernel_size, int64_t input_size) {
 
 }  // namespace
 
-// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
+// Shape rule of a convolution. x is [batch, C, spatial dimensions...], `weight` is [O, C / groups, window sizes...],
+// and the result is [batch, O, spatial dimensions...]. `strides` and `dilations` have one value for each spatial
+// dimension, and `pad` has two.
+//
+// At first, `result` contains the shape that the program declares. Its spatial sizes are kept if `pad_type` is invalid,
+// which the compiler reports later. Returns an error text, or an empty text on success.
 shape_error conv(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
                  text pad_type, int_span pad, int64_t groups, shape& result) {
   const window_settings window{.strides = strides, .dilations = dilations, .pad = pad, .pad_type = pad_type};
@@ -141,8 +149,9 @@ shape_error conv(const shape& x, const shape& weight, const shape* bias, int_spa
   return {};
 }
 
-// Replaces the inferred sizes of a transposed convolution's result by those in the argument `output_shape`, and checks
-// that these are possible.
+// Applies the argument `output_shape` of a transposed convolution, whose inferred result shape is `output`. Replaces
+// these sizes by those in `output_shape`, and checks that they are possible. Several sizes are possible if the stride
+// is larger than 1, because a convolution can have the same number of windows for inputs of several sizes.
 static shape_error apply_output_shape(const window_settings& window, int_span output_shape, shape& output) {
   for (size_t dim = 0; dim < output.rank; ++dim) {
     const bool is_spatial = dim >= first_spatial_dim;
@@ -162,7 +171,13 @@ static shape_error apply_output_shape(const window_settings& window, int_span ou
   return {};
 }
 
-// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
+// Shape rule of a transposed convolution. x is [batch, C, spatial dimensions...], `weight` is [C, O / groups, window
+// sizes...], and the result is [batch, O, spatial dimensions...]. `strides` and `dilations` have one value for each
+// spatial dimension, and `pad` has two. `output_shape`, which can be omitted, has all sizes of the result, and chooses
+// among the possible ones.
+//
+// At first, `result` contains the shape that the program declares. Its spatial sizes are kept if `pad_type` is invalid,
+// which the compiler reports later. Returns an error text, or an empty text on success.
 shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, int_span strides, int_span dilations,
                            text pad_type, int_span pad, int64_t groups, int_span output_shape, shape& result) {
   const window_settings window{.strides = strides, .dilations = dilations, .pad = pad, .pad_type = pad_type};
@@ -197,6 +212,10 @@ shape_error conv_transpose(const shape& x, const shape& weight, const shape* bia
   return {};
 }
 
+// Shape rule of a convolution's gradients. `dy` is the gradient of the convolution's result, so it must have the shape
+// that `conv` infers for the same arguments. Three flags tell which gradients the operator returns: that of the input
+// x, of `weight` and of the bias. Each gradient has the shape of its tensor. `results` contains the enabled ones, in
+// this order. Returns an error text, or an empty text on success.
 shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                       bool has_bias_grad, int_span strides, int_span dilations, text pad_type, int_span pad,
                       int64_t groups, std::span<shape> results) {
@@ -218,7 +237,13 @@ shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool
   return {};
 }
 
-// `result` has the declared shape at first. Its sizes are used where the arguments don't determine the size.
+// Shape rule of pooling layers. x is [batch, channels, spatial dimensions...]. `kernel_sizes` and `strides` have one
+// entry for each spatial dimension, and `pad` has two, the padding before and after it. With `ceil_mode`, a last window
+// that extends beyond the padded input counts, too.
+//
+// At first, `result` contains the shape that the program declares. Its known spatial sizes are kept, unless that of x
+// is unknown. If `pad_type` is invalid, all of them are kept, and the compiler reports the error later. Returns an
+// error text, or an empty text on success.
 shape_error pool(const shape& x, int_span kernel_sizes, int_span strides, text pad_type, int_span pad, bool ceil_mode,
                  shape& result) {
   const window_settings window{.strides = strides, .dilations = {}, .pad = pad, .pad_type = pad_type};
@@ -253,6 +278,9 @@ shape_error pool(const shape& x, int_span kernel_sizes, int_span strides, text p
 
 // --- Images
 
+// Shape rule of the operator `crop`, which cuts the edges off images x [..., H, W]. `crop_height` has two entries, the
+// numbers of rows to cut off at the top and at the bottom. `crop_width` has the same for columns. Negative sizes of x
+// are unknown until run time, and stay unknown. Returns an error text, or an empty text on success.
 shape_error crop(const shape& x, int_span crop_height, int_span crop_width, shape& result) {
   if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   const size_t height_dim = x.rank - size_t{2}, width_dim = x.rank - size_t{1};
@@ -311,6 +339,11 @@ shape_error resize_to(const shape& x, int64_t target_size_height, int64_t target
   return set_image_size(x, target_size_height, target_size_width, result);
 }
 
+// Shape rule of the operator `resize`, which scales images x [..., H, W]. The last `resized_dims` sizes of x are
+// replaced by the last entries of `target`, where 0 keeps the size of x. Returns an error text, or an empty text on
+// success.
+//
+// For example, x [1, 3, 32, 32] with the target [64, 0] and resized_dims = 2 becomes [1, 3, 64, 32].
 shape_error resize(const shape& x, int_span target, int64_t resized_dims, shape& result) {
   if (x.rank < 2) return wrong_shape_error("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
@@ -328,7 +361,9 @@ shape_error resize(const shape& x, int_span target, int64_t resized_dims, shape&
   return {};
 }
 
-// Infers the result of `crop_resize` with the argument `roi`, a region of interest for each result.
+// Infers the result of `crop_resize` if the regions to cut out are given by the argument `roi` (regions of interest),
+// with the shape [regions, 1, 4 or 5, 1, 1]. A region has 4 coordinates, or the index of an image in the batch and 4
+// coordinates. Each region is scaled to the target size. `result` becomes [regions, images, channels, height, width].
 static shape_error crop_regions(const shape& x, const shape& roi, int64_t target_height, int64_t target_width,
                                 shape& result) {
   constexpr int64_t coordinate_count = 4, count_with_batch_index = 5;
@@ -349,7 +384,9 @@ static shape_error crop_regions(const shape& x, const shape& roi, int64_t target
   return {};
 }
 
-// Infers the result of `crop_resize` with the argument `boxes`. `box_indices`, the images of the boxes, may be null.
+// Infers the result of `crop_resize` if the regions to cut out are given by the argument `boxes`, with 4 coordinates
+// for each box. `box_indices` has the index of the image that each box is cut out of, or is null. Each box is scaled to
+// the target size. `result` becomes [boxes, channels, height, width].
 static shape_error crop_boxes(const shape& x, const shape& boxes, const shape* box_indices, int64_t target_height,
                               int64_t target_width, shape& result) {
   if (boxes.rank != 2 || !are_compatible_sizes(boxes[1], 4)) return wrong_shape_error("boxes", boxes, "[n, 4]");
@@ -397,6 +434,10 @@ shape_error affine(const shape& x, const shape& transform_matrix, int64_t output
   return {};
 }
 
+// Shape rule of the operator `non_maximum_suppression`, which selects the boxes with the highest scores among boxes
+// that overlap. B is the batch size, N the number of boxes, and C the number of classes. The results are the selected
+// boxes, their scores, their indices, and, only with a score threshold, the number of selected boxes. The first three
+// have room for `max_boxes` boxes. Returns an error text, or an empty text on success.
 shape_error non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes,
                                     bool has_score_threshold, std::span<shape> results) {
   // Boxes have the shape [B, N, 4] with a score threshold, and [B, 4, N] without one.
@@ -414,6 +455,7 @@ shape_error non_maximum_suppression(const shape& boxes, const shape& scores, int
 
   const int64_t batch = merge_sizes(boxes[0], scores[0]);
   shape &selected_boxes = results[0], &selected_scores = results[1], &selected_indices = results[2];
+  // Set both dimensions to the number of boxes first, and then replace the one with the coordinates or scores of a box.
   selected_boxes = {batch, max_boxes, max_boxes};
   selected_boxes[value_dim] = 4;
   selected_scores = {batch, max_boxes, max_boxes};

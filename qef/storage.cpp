@@ -45,6 +45,8 @@ Storage::~Storage() {
   for (const auto& [name, file] : files_) velt::platform::unmap_read_only(file.bytes);
 }
 
+// Maps a data file into memory, or returns it from `files_` if it was mapped before. `name` must be a file in `folder`,
+// the directory of the program, without a path. On failure, sets `error` and returns null.
 Storage::File* Storage::map_file(const std::string& folder, std::string_view name, std::string& error) {
   if (const auto mapped = files_.find(name); mapped != files_.end()) return &mapped->second;
 
@@ -82,6 +84,9 @@ static bool are_booleans(std::span<const std::byte> bytes) {
   return (used_bits & ~value_bit) == std::byte{};
 }
 
+// Whether all bytes of the file in [begin, end) are 0 or 1, as in a tensor of booleans. `checked_ranges` maps the begin
+// of each range that is known to contain only 0 and 1 to its end. So bytes that another constant has used before aren't
+// read again.
 bool Storage::File::contains_only_booleans(size_t begin, size_t end) {
   // Begin with the last range that starts at `begin` or before, if it reaches `begin`, otherwise with the next one.
   auto checked_range = checked_ranges.upper_bound(begin);
