@@ -154,9 +154,11 @@ template <size_t N> class norm_groups {
     return std::clamp<size_t>(columns / 64 * 64, 256, max_groups);
   }
 
-  // Calls process_chunk(group_chunk) for chunks of up to `max_groups_per_chunk` groups. Groups must not be empty. If
-  // they are columns, a run of the loop nest over the groups has many adjacent groups, and a chunk is a part of a run.
-  // Otherwise, each iteration is a single group, and a chunk has the groups of several iterations.
+  // Calls process_chunk(group_chunk) for chunks of up to `max_groups_per_chunk` groups, on several threads. Groups must
+  // not be empty. There are two memory layouts:
+  // - If groups are columns, their first elements are adjacent, then their second elements, and so on. A run of the
+  //   loop nest over the groups has many adjacent groups, and a chunk is a part of a run.
+  // - Otherwise, each iteration of this loop nest is a single group, and a chunk has the groups of several iterations.
   template <class F> void for_each_chunk_up_to(size_t max_groups_per_chunk, size_t threads, F& process_chunk) const {
     const loop_nest<N>& groups = plan_.group_nest;
     if (groups.run_count() == 0) return;
@@ -211,8 +213,9 @@ template <size_t N> class norm_groups {
     return offset;
   }
 
-  // Sums groups that aren't columns. If they have more than `max_fp32_terms` runs, adds up partial sums in double
-  // precision.
+  // Computes the sum of each group in a chunk or, if `means` isn't null, the sum of squared distances from the group's
+  // mean. Each group consists of one or several runs of contiguous elements. If there are more than `max_fp32_terms`
+  // runs, adds up partial sums in double precision.
   template <class Elements>
   [[gnu::always_inline]] void sum_groups_separately(const Elements& input, const group_chunk& chunk,
                                                     const float* means, float* sums, float initial_value) const {
@@ -250,9 +253,11 @@ template <size_t N> class norm_groups {
     return column_count == 5 ? 4 : chunk.group_count;
   }
 
-  // Adds the rows in `row_range` to `sums`, in the order that `norm_group_options::four_partial_sums` describes:
+  // Adds the rows in `row_range` to `sums`. Groups are columns here, so a row has one element of each group. If `means`
+  // isn't null, adds squared distances from the means instead. The order is that of
+  // `norm_group_options::four_partial_sums`:
   // - In the first `interleaved_columns` columns, row i is added to partial sum i % 4, up to the last multiple of 4
-  // rows.
+  //   rows.
   // - The remaining rows, and all rows of the other columns, are added one by one.
   template <class Elements>
   void add_rows(const Elements& input, const group_chunk& chunk, const float* means, float* sums,

@@ -9,8 +9,9 @@
 
 namespace velt {
 
-// With a mean of squares, x / sqrt(sum / n + epsilon) is computed as x * sqrt(n) / sqrt(sum + epsilon * n), where n is
-// the group size. `numerator` is sqrt(n) then.
+// Divides the elements of each group by the root of their sum of squares, or of their mean of squares, and multiplies
+// them by the scale. With a mean of squares, x / sqrt(sum / n + epsilon) is computed as
+// x * sqrt(n) / sqrt(sum + epsilon * n), where n is the group size. `numerator` is sqrt(n) then.
 void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VELTDataType type, const void* x,
                    void* out, const void* scale) {
   constexpr size_t x_index = 0, out_index = 1, scale_index = 2;        // of the plan's operands
@@ -100,8 +101,10 @@ class sliding_square_sum {
   double sums_[max_columns] = {};
 };
 
-// Normalizes all channels of up to `max_columns` positions. For each channel, sums the squares of the channels in its
-// window: `sum_columns` adds squared distances from the means, which are 0 here.
+// Normalizes all channels of up to `max_columns` adjacent positions. A column has all channels of a position. For each
+// channel, sums the squares of the channels in its window, which has up to `half_window` channels before and after it:
+// `sum_columns` adds squared distances from the means, which are 0 here. For large windows, the sums are updated from
+// channel to channel instead.
 void normalize_columns(const local_response_settings& settings, const channel_rows& channel_data,
                        const element_kernels& kernels) {
   const size_t half_window = static_cast<size_t>(settings.size) / 2;
@@ -128,9 +131,9 @@ void normalize_columns(const local_response_settings& settings, const channel_ro
 
 }  // namespace
 
-// Each position of the image is a group that has the elements of all channels. `split_off_group_run` makes runs of
-// adjacent positions, which are called columns. Threads get chunks of columns, and process them in tiles of up to
-// `max_columns`.
+// Divides each element by a power of the sum of squares over the neighboring channels at the same position. So each
+// position of the image is a group that has the elements of all channels. `split_off_group_run` makes runs of adjacent
+// positions, which are called columns. Threads get chunks of columns, and process them in tiles of up to `max_columns`.
 void apply_local_response_norm(const local_response_settings& settings, const view& x, const view& out) {
   constexpr size_t channel_axis = 1;
   const size_t channels = x.size[channel_axis];

@@ -75,8 +75,10 @@ class result_writer {
            exceeds_caches(element_count * element_bytes(settings.type), all_cores);
   }
 
-  // Writes the results of all runs, several of them per kernel call. `runs.first_run` must be 0, and is advanced from
-  // call to call. Always inlined, because a call for each short run would take noticeable time.
+  // Writes the results of all runs, several of them per kernel call. A run has n contiguous elements, and `runs` has
+  // the offsets and strides of several runs in all operands. The mean and `inv_std`, which is 1 / standard deviation,
+  // have one value for each run or for each element. `runs.first_run` must be 0, and is advanced from call to call.
+  // Always inlined, because a call for each short run would take noticeable time.
   [[gnu::always_inline]] void write_runs(strided_runs runs, const normalization_operand& mean,
                                          const normalization_operand& inv_std) const {
     const operand_offsets& stride = runs.stride;
@@ -112,8 +114,10 @@ class result_writer {
     }
   }
 
-  // Combines short rows into long runs, by packing the operands. `is_broadcast` tells which operands have a single
-  // value for each row. The output isn't packed, because `should_pack_rows` requires that it is contiguous.
+  // Combines short rows, such as the three channels of a pixel, into long runs for the kernel: an `input_packer` copies
+  // each operand to a buffer in the order of the output, up to 1024 elements at a time. `is_broadcast` tells which
+  // operands have a single value for each row. The output isn't packed, because `should_pack_rows` requires that it is
+  // contiguous.
   void write_packed_rows(const loop_nest<norm_operands>& nest, const operand_flags& is_broadcast,
                          const normalization_data& data, range rows) const {
     input_packer inputs[norm_operands];
@@ -256,9 +260,11 @@ class result_writer {
       advance_elements(args, elements.size());
     });
   }
-  // Writes the elements in a range of each run. Several runs are only passed with their whole range, and if their
-  // results are contiguous (see `count_runs_per_conversion`). The fp32 buffers keep the strides of the runs, which
-  // `args` has. `layer_` has the tensors that need a conversion.
+  // Normalizes tensors that aren't fp32: converts the elements in a range of each run to fp32 buffers, normalizes them
+  // there, and converts the results back. `runs` has one or several runs of contiguous elements. Several runs are only
+  // passed with their whole range, and if their results are contiguous (see `count_runs_per_conversion`). The buffers
+  // keep the strides of the runs, which `args` has, so the elements between the runs are converted, too. `layer_` has
+  // the tensors that need a conversion.
   void write_converted_block(const strided_runs& runs, range elements, normalize_runs_args args) const {
     const auto& [x, out, gamma, beta] = layer_.values;
     const size_t n = elements.size();
@@ -362,8 +368,8 @@ struct statistics_calculator {
   // the rounding errors of a long fp32 sum exceed the differences between the values.
   //
   // The mean of the squared distances from a pivot p is variance + (mean - p)^2. It is computed for two pivots, the
-  // inaccurate mean m and m + d. The difference of the two results is d * (2 * (mean - m) - d), which determines the
-  // mean.
+  // inaccurate mean m and m + d, where d is `pivot_distance`. The difference of the two results, `correction`, is
+  // d * (2 * (mean - m) - d), which determines the mean.
   [[gnu::noinline]] void refine(float* means, float* variances) const {
     const auto is_imprecise = [=](size_t i) {
       constexpr float max_precise_ratio = 0x1p16f;       // of the squared mean to the variance
@@ -377,6 +383,7 @@ struct statistics_calculator {
     groups.sum_groups(x, chunk, pivots, pivot_squares);
     for (size_t i = first_imprecise; i < chunk.group_count; ++i) {
       const double pivot_distance = double{pivots[i]} - double{means[i]};
+      // This is the sum of squared distances from the mean, and `pivot_squares` has those from the pivots.
       const double mean_squares = double{variances[i]} / statistics.variance_weight;
       const double correction = (mean_squares - pivot_squares[i]) * statistics.mean_weight;
       if (is_imprecise(i) && pivot_distance > 0)
@@ -397,6 +404,7 @@ void update_moving_statistics(const normalized_groups& groups, const group_chunk
   };
   const float new_weight = 1 - layer.momentum;
   const auto count = static_cast<float>(groups.group_size());
+  // Makes the variance of this batch an unbiased estimate for all data, which is divided by n - 1 instead of n.
   const float bessel_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
   if (layer.moving_mean) update(layer.moving_mean, means, new_weight);
   if (layer.moving_variance) update(layer.moving_variance, variances, new_weight * bessel_correction);
@@ -434,6 +442,7 @@ void compute_statistics(const statistics_calculator& calculator, const normaliza
   for (size_t i = 0; i < chunk.group_count; ++i) inv_stds[i] = statistics.inv_std_from_variance(variances[i]);
   if (!is_training) return;
   for (size_t i = 0; i < chunk.group_count; ++i)
+    // `mean_weight` is 1 / group size.
     stored_inv_stds[groups.group_offsets(chunk, i)[norm_inv_std]] = inv_stds[i] * statistics.mean_weight;
 }
 
@@ -490,9 +499,12 @@ normalize_runs_kernel find_kernel_with_same_statistics_type(VELTDataType type) {
 
 }  // namespace
 
-// Computes the statistics of a chunk of groups, and then writes its results while the elements are in the cache:
-// - If the groups are columns, and so few that runs would be short, packs several rows into a run.
-// - Otherwise, writes either several runs of one group at a time, or one run of each group, whichever is faster.
+// Normalizes groups of elements: subtracts the mean of the group, and divides by its standard deviation. Computes the
+// statistics of a chunk of groups, and then writes its results while the elements are in the cache:
+// - If the groups are columns, which means that their first elements are adjacent, then their second elements, and so
+//   on, and so few that these rows would be short, packs several rows into a run.
+// - Otherwise, writes either several runs of one group at a time, or one run of each group, whichever is faster. A run
+//   has contiguous elements.
 //
 // x comes from `layer` if a classic layer has passed it there, and else from `data`. Training needs the normalized
 // input `x_hat` and the inverse deviations, so they are only stored together.
@@ -553,8 +565,8 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
   return plan;
 }
 
-// Normalizes runs of contiguous elements. If they are short, several runs are packed into a longer one, unless the
-// kernel can process many short runs in one call.
+// Normalizes runs of contiguous elements, with a mean and an inverse deviation that the caller provides. If runs are
+// short, several of them are packed into a longer one, unless the kernel can process many short runs in one call.
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
   if (plan.element_count() == 0) return;
@@ -588,8 +600,10 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   });
 }
 
-// `x` is the first element to normalize, and `offset` its index in the image, which is only needed for the addend.
-// Kernels apply activations that clamp. Other activations follow.
+// Normalizes n elements of a channel in place, and the same part of the next channels, up to `channel_count` in total.
+// `x` is the first of these elements, and `offset` its index in the image, which is only needed for the addend.
+// `plane_stride` is the distance of the channels. Kernels apply activations that clamp, such as ReLU. Other activations
+// follow.
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
   const auto kernel = find_kernel_with_same_statistics_type(type);

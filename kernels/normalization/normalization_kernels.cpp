@@ -66,7 +66,9 @@ template <class V> V normalize(V x, V mean, V inv_std) { return (x - mean) * inv
 // Operands that have a single value for the whole run.
 struct broadcast_operands { float mean, inv_std, gamma, beta; };
 
-// Normalizes n elements: out = scale_and_add(x_hat, gamma, beta, addend), where x_hat is (x - mean) * inv_std.
+// Normalizes n contiguous elements: out = scale_and_add(x_hat, gamma, beta, addend), where x_hat is
+// (x - mean) * inv_std. `inv_std` is 1 / standard deviation. With `stores_x_hat`, also writes x_hat, which training
+// needs. `addend` is a reader that returns a value for each element.
 template <class E, bool stores_x_hat, class Finish, class Addend>
 [[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous_reader<E> x,
                                                  size_t n, broadcast_operands operands, Finish scale_and_add,
@@ -91,13 +93,12 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
   store_block(n - 16, last_block, last_addend);
 }
 
-// These functions normalize the run with this index. If an operand is missing, they use a value that changes nothing:
-// for beta and the addend, this is -0, because adding +0 would change -0. They are always inlined, because runs can be
-// short.
+// Normalizes the run with the index `run`: n contiguous elements for which the mean, `inv_std`, gamma and beta each
+// have a single value. They are loaded only once. scale_and_add(x_hat, gamma, beta, addend) returns a result, given the
+// normalized element x_hat, which is also stored unless the pointer `x_hat` is null.
 //
-// scale_and_add(x_hat, gamma, beta, addend) returns a result, given the normalized element x_hat.
-//
-// The first function is for runs whose statistics, gamma and beta each have a single value. They are loaded only once.
+// If an operand is missing, a value that changes nothing takes its place. For beta and the addend, this is -0, because
+// adding +0 would change -0. Always inlined, because runs can be short.
 template <class E, class Statistic, class Finish>
 [[gnu::always_inline]] inline void normalize_run_with_single_values(typename E::type* out, typename E::type* x_hat,
                                                                     contiguous_reader<E> x, size_t n,
@@ -117,7 +118,9 @@ template <class E, class Statistic, class Finish>
     normalize_with_addend(single_value_reader{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
   else normalize_with_addend(contiguous_reader<E>{as_elements<E>(select_run<E>(runs.addend, run).data)});
 }
-// The second function is for runs of which any operand may have a value for each element.
+// Normalizes the run with the index `run`, like `normalize_run_with_single_values`, but any operand may have a value
+// for each element. An `operand_reader` returns this value, or the single value for the run. Its last argument takes
+// the place of a missing operand.
 template <class E, class Statistic, class Finish>
 [[gnu::always_inline]] inline void normalize_run_with_arrays(typename E::type* out, typename E::type* x_hat,
                                                              contiguous_reader<E> x, size_t n,
@@ -136,9 +139,10 @@ template <class E, class Statistic, class Finish>
   transform_two_blocks<E>(out, n, compute_result, x, mean, inv_std, gamma, beta, addend);
 }
 
-// Normalizes runs of n elements, as `normalize_runs_args` describes. With `rounds_twice`, also rounds the results to
-// the type of E before the addend is added. `runs` is passed by value, since stores could alias the arguments
-// otherwise.
+// Normalizes `run_count` runs of n contiguous elements: out = clamp((x - mean) * inv_std * gamma + beta + addend). Each
+// operand has a value for each element or, if `is_broadcast` is set, for each run. With `rounds_twice`, also rounds the
+// results to the type of E before the addend is added. `runs` is passed by value, since stores could alias the
+// arguments otherwise.
 template <class E, class Statistic, bool rounds_twice, class Clamp>
 void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
   const auto scale_and_add = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
@@ -170,9 +174,11 @@ template <class E, class V> V round_bf16(V x) {
   else return x;
 }
 
-// Replaces the sum of squares of each group by the number that its elements are multiplied by: 1 / sqrt(mean + epsilon
-// + root_epsilon) with `rounds_each_step`, and otherwise numerator / sqrt(sum). In the second case, the caller has
-// added epsilon to the sum. If the sum is infinite, its root has an inverse of 0, and the result is NaN.
+// Replaces the sum of squares of each group by its inverse norm, the number that the elements are multiplied by:
+// - with `rounds_each_step`: 1 / sqrt(mean + epsilon + root_epsilon). Models can contain two such constants, and each
+//   is added in a step of its own.
+// - otherwise: numerator / sqrt(sum), where the caller has added epsilon to the sum. If the sum is infinite, its root
+//   has an inverse of 0, and the result is NaN.
 void compute_inverse_norms(float* norms, size_t n, const inverse_norm_settings& settings) {
   const contiguous_reader<f32> sums_of_squares{norms};
   if (settings.rounds_each_step) {
@@ -252,6 +258,8 @@ template <class E> void scale_rows(const scale_rows_args& args) {
     scale_rows_by<E>(args, inverse_norm_factor, get_result, contiguous_reader<E>{as_elements<E>(args.scale.data)});
 }
 
+// Computes the local response normalization out = x * (sum * alpha * inverse_size + k) ^ -beta for n elements. `sums`
+// has the sum of squares for each element, over a window of channels.
 template <class E>
 void apply_local_response(void* out, const void* x, const float* sums, size_t n, float alpha, float inverse_size,
                           float k, float beta) {
@@ -274,6 +282,8 @@ void apply_local_response(void* out, const void* x, const float* sums, size_t n,
 
 // --- Gradients ------------------------------------------------------------------------------------------
 
+// Returns the sums of dy * gamma and of dy * x_hat * gamma over n elements, from which the gradient of the input is
+// computed. dy is the gradient of the result, and x_hat the normalized input.
 gradient_sums sum_gradients(const float* dy, const float* x_hat, const normalization_operand& gamma, size_t n) {
   const contiguous_reader<f32> dy_reader{dy}, x_hat_reader{x_hat};
   const operand_reader<f32> gamma_reader(gamma, 1.0f);

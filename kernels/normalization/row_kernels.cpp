@@ -25,7 +25,8 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
       : args_(args), clamp_(clamp), gamma_(gamma), beta_(beta),
         uses_streaming_stores_(args.is_streaming && std::is_same_v<E, f32> && are_rows_aligned(args)) {}
 
-  // Normalizes all rows: short fp32 rows in batches, and all others in the pipeline.
+  // Normalizes all rows: short fp32 rows in batches, and all others in a pipeline. While a row is written, the variance
+  // of the next row and the mean of the row after it are computed.
   void normalize_all() {
     if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
     if (args_.rows == 0) return;
@@ -56,7 +57,8 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
            args.out_stride % static_cast<ptrdiff_t>(elements_per_cache_line) == 0;
   }
 
-  // Normalizes short rows. Computes the statistics of up to 64 rows at a time.
+  // Normalizes short rows. Computes the means and inverse deviations of up to 64 rows at a time, and then the results
+  // row by row.
   void normalize_row_batches() {
     constexpr size_t max_rows = 64;
     for (size_t first_row = 0; first_row < args_.rows; first_row += max_rows) {
@@ -216,7 +218,8 @@ void normalize_short_rows(const normalize_rows_args& args, Clamp clamp, float* o
     store_columns_as_rows(out + first_row * n, x, count);
   });
 }
-// Does the same for fp16 rows. Converts up to 256 rows to fp32 at a time.
+// Normalizes contiguous fp16 rows of n elements each, like `normalize_short_rows`. Converts up to 256 rows to fp32 at a
+// time.
 template <size_t n, class Clamp> void normalize_short_fp16_rows(const normalize_rows_args& args, Clamp clamp) {
   constexpr size_t max_rows = 256;
   const auto convert = [](auto x) { return x; };
@@ -247,6 +250,9 @@ template <class E, class Clamp> void normalize_short_rows(const normalize_rows_a
 
 }  // namespace
 
+// Normalizes contiguous rows, each with its own mean and standard deviation. The types of the readers for gamma and
+// beta are template arguments, so that the loops for operands with a value for each element don't check for single
+// values.
 template <class E> void normalize_rows(const normalize_rows_args& args) {
   const auto n = static_cast<ptrdiff_t>(args.n);
   const bool has_short_rows = args.n <= max_short_row_length && args.x_stride == n && args.out_stride == n;
