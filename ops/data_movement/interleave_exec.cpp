@@ -30,6 +30,10 @@ class interleaved_copy {
     size_t last_group_size;                      // 0 if all groups are complete
   };
 
+  // Splits a dimension into two loops: over its groups, and over the elements of a group. The group sizes are the
+  // factors of the parameters, where 0 and 1 mean that a tensor isn't interleaved along this dimension. In an
+  // interleaved tensor, the elements of a group are contiguous. For example, 10 elements in groups of 4 have two
+  // complete groups and a last group of 2.
   grouped_dimension split_into_groups(size_t axis) const {
     const uint64_t out_factor = params_.output_factors[axis], in_factor = params_.input_factors[axis];
     const size_t group_size = std::max({uint64_t{1}, out_factor, in_factor});
@@ -47,8 +51,9 @@ class interleaved_copy {
             .last_group_size = size % group_size};
   }
 
-  // Copies the dimensions from `first_axis` on. `loops_` has `loop_count` loops over the dimensions before them. The
-  // offsets are the positions of the first elements to copy. Returns 0 on success.
+  // Copies the dimensions from `first_axis` on. `loops_` has `loop_count` loops over the dimensions before them. Adds
+  // the loops for one dimension, and calls itself for the next ones. An incomplete last group has another size, so it
+  // needs a call of its own. The offsets are the positions of the first elements to copy. Returns 0 on success.
   int copy_dimensions(size_t first_axis, size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) {
     if (first_axis == out_.rank) return run_loops(loop_count, out_offset, in_offset);
     const auto [groups, group_elements, last_group_size] = split_into_groups(first_axis);

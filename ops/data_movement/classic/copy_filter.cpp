@@ -50,16 +50,19 @@ using operand = einsum_operand;
 // Whether an index string has the wildcard '*' as its first or as its last index.
 struct wildcard_ends { bool is_first = false, is_last = false; };
 
-// In the index string "*", the wildcard is both the first and the last index. It counts as the first one if the index
-// string of the other tensor begins with a wildcard, and as the last one otherwise.
+// Tells at which end of its index string `side` has a wildcard. In the index string "*", the wildcard is both the first
+// and the last index. It counts as the first one if the index string of the other tensor begins with a wildcard, and as
+// the last one otherwise.
 wildcard_ends find_wildcard(const operand& side, const operand& other) {
   if (side.index_string != "*")
     return {.is_first = side.has_leading_wildcard(), .is_last = side.has_trailing_wildcard()};
   return {.is_first = other.has_leading_wildcard(), .is_last = !other.has_leading_wildcard()};
 }
 
-// Checks that both index strings have no wildcard, or one at the same end. `find_wildcard` only finds wildcards at both
-// ends of a string like "*ij*", which is an error, and not in "*".
+// Checks the wildcards of two index strings. An index string names each dimension of a tensor with a character, as in
+// einsum. The wildcard '*' at its start or end represents all other dimensions. Either both strings must have no
+// wildcard, or both must have one at the same end, as "*ij" and "*ji". A string like "*ij*", for which `find_wildcard`
+// finds two wildcards, is an error.
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   if (input.has_wildcard() != output.has_wildcard())
     return log_error(
@@ -77,6 +80,10 @@ bool check_wildcard_pair(const char* name, const operand& input, const operand& 
   return true;
 }
 
+// Checks the index strings of input and output, which name each dimension of a tensor with a character, as in einsum.
+// Wildcards must be at the same end of both strings, and a string without a wildcard must have as many characters as
+// its tensor has dimensions. Otherwise logs an error and returns false. `name`, `input_name` and `output_name` are only
+// used in messages.
 bool check_index_strings(const char* name, const char* input_name, const char* output_name, const operand& input,
                          const operand& output) {
   return check_wildcard_position(input_name, input.index_string) &&
@@ -123,8 +130,10 @@ ptrdiff_t diagonal_stride(const view& tensor, size_t axis, size_t loop_size) {
   return tensor.size[axis] == loop_size ? tensor.stride[axis] : 0;
 }
 
-// Returns the loop over dimension `out_axis` of the output, and over the input's dimension with the same symbol. Logs
-// an error and returns nullopt if the sizes of both dimensions don't match.
+// Returns the loop over dimension `out_axis` of the output, and over the input's dimension with the same character in
+// its index string (`symbol`). If only one tensor has more than one element along this dimension, the input is
+// repeated, or its elements are summed up. A stride of 0 stands for this. Logs an error and returns nullopt if the
+// sizes don't match.
 std::optional<loop_dimension> make_loop_dimension(const operand& input, const operand& output, size_t out_axis) {
   const unsigned char symbol = output.axis_symbols[out_axis];
   const size_t out_size = output.tensor.size[out_axis];
@@ -153,8 +162,10 @@ std::optional<loop_dimension> make_loop_dimension(const operand& input, const op
   return std::nullopt;
 }
 
-// Builds a loop nest with one loop for each different character in the index string of the output. Logs an error and
-// returns false if the sizes of input and output don't match.
+// Builds a loop nest with one loop for each different character in the index string of the output. The string names the
+// dimensions, as in einsum, and axis_symbols[k] is the character of dimension k. If a character is repeated, as in
+// "ii", its loop moves along a diagonal, with the sum of the strides. Logs an error and returns false if the sizes of
+// input and output don't match.
 bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop_dimensions) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
     const unsigned char symbol = output.axis_symbols[k];
@@ -175,9 +186,12 @@ bool build_loop_dimensions(const operand& input, const operand& output, dimensio
   return true;
 }
 
-// Finds the dimensions to sum over, which are those whose index is only in the index string of the input. Also adds the
-// strides of indices that are repeated in this string. Logs an error and returns false if the dimensions of a repeated
-// index have different sizes.
+// Finds the dimensions to sum over, which are those whose character is only in the index string of the input. For
+// example, a copy from "ij" to "i" sums over j. `loop_dimensions` has the dimensions of the output already.
+//
+// If a character is repeated in the input, as in "ii", its loop moves along a diagonal. So the stride of each further
+// dimension with this character is added to the loop. Logs an error and returns false if these dimensions have
+// different sizes.
 bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dimensions,
                                dimension_vector& summed_dimensions) {
   for (size_t k = 0; k < input.tensor.rank; ++k) {
@@ -221,8 +235,12 @@ void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vect
   std::ranges::stable_sort(summed_dimensions, {}, [&](const loop_dimension& d) { return input.find_axis(d.symbol); });
 }
 
-// Chooses the algorithm for a copy without `summed_dimensions`. See `copy_algorithm`. If no dimension is contiguous in
-// both tensors, and no matrix can be transposed, `sum_elements` copies each element as a sum of one term.
+// Chooses the algorithm for a copy in which no dimension is only in the input. Each loop has a stride in the input and
+// one in the output:
+//
+// - `convert_runs` if both tensors are contiguous along the same loop
+// - `transpose_tiles` if they are contiguous along different loops
+// - `sum_elements` otherwise. It copies each element as a sum of one term.
 copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
   const auto is_contiguous_in = [](const loop_dimension& d) { return d.size > 1 && d.in_stride == 1; };
   const auto is_contiguous_out = [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1; };
@@ -250,7 +268,8 @@ void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
 }
 
 // Sets the fields of a copy filter that depend on the tensors and their index strings. Logs an error and returns false
-// if index strings and tensors don't match.
+// if index strings and tensors don't match. An index string names each dimension with a character, as in einsum: a copy
+// from "ij" to "ji" transposes a matrix, and one from "ij" to "i" computes the sum of each row.
 //
 // The filter visits the elements with two loop nests. The outer one (`loop_dimensions`) has a loop for each index of
 // the output, and the inner one (`summed_dimensions`) adds up the terms of a sum.
@@ -297,6 +316,9 @@ struct copysum_loops {
   loop_nest<1> sum_nest;
 };
 
+// Returns the loops that copy a batch of tensors. The filter has the loops for one tensor: `output_loop` and
+// `input_loop` have the same sizes, and the strides of the output and the input. `sum_dimensions` are the loops over
+// the terms of a sum. The batch is a further loop, and its strides are the distances between tensors.
 copysum_loops make_copysum_loops(const copysum_filter& filter, size_t batch_size, size_t in_stride,
                                  size_t out_stride) {
   copysum_loops loops;
@@ -360,6 +382,9 @@ void zero_batch_output(view tensor, size_t batch_size, size_t batch_stride, void
 
 }  // namespace
 
+// Creates the filter in the caller's memory (`options.storage`), or allocates it. Copies the index strings to the
+// filter, because the filter for the gradient is created from them. `initialize_filter` then derives the loops of the
+// copy from the index strings and the tensors.
 copysum_filter* create_copysum_filter(const char* name, const copysum_operand& input, const copysum_operand& output,
                                       const copysum_options& options) {
   if (!input.descriptor) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
@@ -386,6 +411,9 @@ copysum_filter* create_copysum_filter(const char* name, const copysum_operand& i
   return nullptr;
 }
 
+// Executes the copy in three steps: decides which sums must be complete before they are written, sets the output to 0
+// if elements are added to it, and then runs the loops with the fastest algorithm that supports them. An axis is
+// accumulated if its output stride is 0, so that all its input elements are added to the same output element.
 int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                          size_t out_stride) {
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;

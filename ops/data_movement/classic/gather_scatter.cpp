@@ -145,6 +145,8 @@ class converting_slice_visitor final : public slice_visitor {
     });
   }
 
+  // Adds `count` contiguous elements to the output, and converts both to fp32 for the addition. This is for elements
+  // that are quantized, or have another type than the output. Processes 256 elements at a time.
   void add_run_in_fp32(std::byte* out, const std::byte* in, size_t count) const {
     constexpr size_t capacity = 256;
     float sums[capacity], terms[capacity];
@@ -176,11 +178,13 @@ class converting_slice_visitor final : public slice_visitor {
                                  have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
 };
 
-// Gathers or scatters the slices that `plan` describes. The plan is nullopt if the tensors don't fit each other.
-// Returns 0, or an error code.
+// Executes a gather or scatter. `plan` tells which slices the indices select, and is nullopt if the tensors don't fit
+// each other. Returns 0, or an error code.
 //
-// Slices that needn't be converted are copied, or added by `scatter`. `scatter` isn't used for integers, because their
-// sums may have to be saturated or dequantized here.
+// - Slices whose elements have the same representation in both tensors are copied bit by bit.
+// - If they are floating-point values that are added to the output, `scatter` adds them.
+// - All other slices are converted or added by `converting_slice_visitor`, also sums of integers, which may have to be
+//   saturated or dequantized.
 int execute_gather_or_scatter(const gather_scatter_call& call, const std::optional<access_plan>& plan,
                               invalid_index_policy index_policy, value_conversion conversion) {
   if (!plan) return call.fail(mismatched_shapes, "%s: the sizes of the tensors don't fit each other", call.name);
@@ -282,8 +286,9 @@ text<100> format_sizes(std::span<const size_t> sizes) {
   return result;
 }
 
-// Gathers or scatters with index tuples, which select a position in the first dimensions of the indexed tensor. The
-// last dimension of the indices contains the tuples. Values are truncated when they are converted to integers.
+// Gathers or scatters with index tuples. A tuple selects a position in the first dimensions of the indexed tensor. For
+// example, the tuple (2, 3) selects the vector t[2, 3] of a tensor with three dimensions. The last dimension of the
+// indices contains the tuples. Values are truncated when they are converted to integers.
 int gather_or_scatter_by_tuples(const gather_scatter_call& call) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   const bool gathers_nothing = !call.is_scatter && indices.size[0] == 0;

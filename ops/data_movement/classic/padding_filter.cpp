@@ -70,6 +70,8 @@ pad_amount_array get_pad_amounts(const padding_layer_parameters& layer, size_t r
   return result;
 }
 
+// Checks that the input is large enough for the kind of border, and that each dimension of the output has the size of
+// the input plus the border before and after it. Otherwise logs an error and returns false.
 bool check_padded_sizes(const padding_layer_parameters& layer, size_t rank) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
   const pad_amount_array amounts = get_pad_amounts(layer, rank);
@@ -86,6 +88,8 @@ bool check_padded_sizes(const padding_layer_parameters& layer, size_t rank) {
   return true;
 }
 
+// Checks the parameters of a padding layer, whose input and output are `i_desc` and `o_desc`. Logs an error and returns
+// false if they are invalid.
 bool check_padding_layer(const padding_layer_parameters& layer) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc;
   const size_t rank = descriptor_size_count(in.layout);
@@ -130,6 +134,8 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
 
 namespace {
 
+// Pads a batch of tensors. The layer has the sizes and strides of one input and output, and `call` has their addresses
+// and the distances between batch items.
 int apply_padding(const filter_record& record, const filter_call& call) {
   const velt_graph_pad_params& params = as_padding_filter(record).params;
   if (!call.in) return report_failure_with_errno("VELT Padding Apply: input pointer is NULL");
@@ -198,7 +204,9 @@ int copy_inner_gradient(const view& in_delta, const view& out_delta, const paddi
   return copy_or_accumulate(in_delta, inner, gradients.accumulate);
 }
 
-// Computes the gradient if the border is constant, so that its elements don't depend on the input.
+// Computes the gradient of the input (`in_delta`) from that of the padded output (`out_delta`) if the border is
+// constant. The elements of such a border don't depend on the input, so the result is the part of `out_delta` inside
+// the border. Copies the whole batch at once if possible. Returns 0 on success.
 int backpropagate_constant_border(padding_gradients& gradients) {
   // The gradients of batch items may overlap in memory. They must be added in order then. `spanned_elements` only fails
   // for tensors that are larger than any memory.
@@ -214,8 +222,13 @@ int backpropagate_constant_border(padding_gradients& gradients) {
   return 0;
 }
 
-// Computes the gradient if the border repeats or mirrors input elements. First adds the gradient of each border element
-// to that of its input element, in a copy of the output's gradient.
+// Computes the gradient of the input (`in_delta`) from that of the padded output (`out_delta`) if the border repeats or
+// mirrors input elements. Each input element then gets the sum of its own gradient and those of its copies in the
+// border.
+//
+// `sums` is a copy of `out_delta`, in which the gradients of the border are added to those of the elements inside.
+// After that, the part inside the border is the result. It is in fp32 for 16-bit types, unless `parameters` permit sums
+// in 16 bits.
 int backpropagate_copied_border(padding_gradients& gradients, uint32_t mode, const filter_parameters& parameters) {
   const VELTDataType in_type = gradients.in_delta.data_type;
   const VELTDataType out_type = gradients.out_delta.data_type;
@@ -237,7 +250,8 @@ int backpropagate_copied_border(padding_gradients& gradients, uint32_t mode, con
   return 0;
 }
 
-// Computes the gradient of the padding layer's input.
+// Computes the gradient of the padding layer's input (`in_delta`) from that of its output (`out_delta`), for a batch of
+// tensors. Checks the arguments first, and converts the descriptors to views.
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const padding_filter& filter = as_padding_filter(record);
   const velt_graph_pad_params& params = filter.params;

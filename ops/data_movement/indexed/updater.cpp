@@ -150,8 +150,12 @@ struct slice_updater final : slice_visitor {
 
   static constexpr size_t buffer_size = 1024;      // number of updates that are converted at a time
 
-  // Like `update_runs`, but converts fp16 or bf16 updates to fp32 first. Not inlined, because the large stack buffer
-  // would slow down the short loops above.
+  // Updates several runs of contiguous elements, like `update_runs`, but converts fp16 or bf16 updates to fp32 first,
+  // since the output is fp32. `offsets` has the positions of the runs, relative to `out_start`, and the updates for
+  // successive runs are `update_stride` elements apart. If these are contiguous, the updates for many short runs are
+  // converted at once.
+  //
+  // Not inlined, because the large stack buffer would slow down the short loops above.
   [[gnu::noinline]] void convert_and_update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
                                                  const std::byte* updates, ptrdiff_t update_stride) const {
     const size_t run_length = slice_nest.run_length;
@@ -196,7 +200,8 @@ struct slice_updater final : slice_visitor {
 namespace {
 
 // Splits a scatter into chunks of at most `max_indices` indices, and calls `process_chunk` for one chunk after the
-// other. Chunks are parts of the outermost loop if possible. Returns the first error, or 0.
+// other. `plan.index_nest` is the loop nest over all indices. A chunk consists of some iterations of its outermost
+// loop. If a single iteration has too many indices, it is split along the next loop. Returns the first error, or 0.
 int process_in_chunks(const access_plan& plan, const indexed_tensors& tensors, size_t max_indices,
                       const process_chunk_function& process_chunk) {
   const loop_nest<3>& index_nest = plan.index_nest;
@@ -273,9 +278,9 @@ bool has_frequent_index(const access_plan& plan, const view& indices) {
   return counter.max_count() > expected_count + std::max(min_excess, 8 * std::sqrt(expected_count));
 }
 
-// Adds the updates to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in fp16 or bf16
-// itself would stop growing once they are 2048 or 256 times as large as a term. If the output is strided, the memory
-// between its elements is left unchanged.
+// Adds the updates of a scatter to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in
+// fp16 or bf16 itself would stop growing once they are 2048 or 256 times as large as a term. `add_chunk` does the
+// additions, for any part of the scatter. If the output is strided, the memory between its elements is left unchanged.
 //
 // For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take a hundred
 // times longer and three times the memory.
@@ -306,9 +311,10 @@ int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, co
 
 constexpr size_t max_chunk_indices = 1 << 16;    // number of indices whose terms are added up in fp32
 
-// Adds the updates to an fp32 output in chunks, and adds up the sums of the chunks in double precision. After each
-// chunk, `add_sums_to_totals` adds the output to the totals, and sets it to 0 for the next chunk. So the old values of
-// the output are part of the first chunk's sums.
+// Adds the updates of a scatter to an fp32 output in chunks of 65,536 indices, and adds up the sums of the chunks in
+// double precision. After each chunk, `add_sums_to_totals` adds the output to the totals, and sets it to 0 for the next
+// chunk. So the old values of the output are part of the first chunk's sums. `add_chunk` does the additions. Without a
+// contiguous output or memory for the totals, it processes everything at once, in fp32.
 int add_with_double_totals(const access_plan& plan, const indexed_tensors& tensors,
                            const process_chunk_function& add_chunk) {
   const view& out = tensors.indexed;
@@ -367,8 +373,9 @@ static int update_slices(const access_plan& plan, const indexed_tensors& tensors
                                slice_updater(update, plan_slice_copy(plan, indexed_side), tensors));
 }
 
-// Copies the slices of `gathered` to `indexed`, or updates those of `indexed` with them. The work is split twice: for
-// precise sums into successive parts, and each part into chunks for threads.
+// Writes the slices of `gathered` to the positions of `indexed` that the indices select. They replace the old elements,
+// or are combined with them, for example added. The work is split twice: `add_slices_precisely` may process a sum in
+// successive parts, to limit rounding errors, and each part is split into chunks for threads.
 int scatter(const access_plan& plan, const indexed_tensors& tensors, invalid_index_policy index_policy,
             VELTScatterMode mode, size_t threads) {
   if (mode == VELTScatterModeUpdate) return copy_selected_slices(plan, tensors, index_policy, indexed_side, threads);

@@ -47,7 +47,12 @@ int copy_and_repeat(const view& out, const view& in, bool single_thread, const c
 struct copied_border { view border, source; };
 
 // Returns the borders of the tensor `inner` along dimension `axis`: the one before its first element, and the one after
-// its last element. A border may be empty.
+// its last element. Each has a view of the elements that it mirrors or repeats (`source`). For example, with a border
+// of 2, `pad_reflect` turns a b c into
+//
+//   c b  a b c  b a
+//
+// so the source of the first border begins at c, and has a negative stride. A border may be empty.
 std::array<copied_border, 2> find_borders(const view& inner, size_t axis, const pad_amount& amount, uint32_t mode) {
   const auto make_border = [&](uint64_t size, ptrdiff_t border_begin, ptrdiff_t source_begin) {
     copied_border result = {.border = inner, .source = inner};
@@ -66,7 +71,9 @@ std::array<copied_border, 2> find_borders(const view& inner, size_t axis, const 
   return {make_border(amount.before, -size_before, source_before), make_border(amount.after, size, source_after)};
 }
 
-// Copies the input to the output, and then adds the border along one dimension after the other.
+// Copies the input to the output, and then adds the border along one dimension after the other. `written_region` is the
+// part of the output that has been written. It grows by the border of a dimension, so that the borders of later
+// dimensions also mirror or repeat the previous borders, and fill the corners.
 int pad_with_copied_border(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                            bool single_thread) {
   view written_region = remove_border(out, amounts);
@@ -91,7 +98,8 @@ int pad_with_copied_border(const view& out, const view& in, std::span<const pad_
 //   border, row, gap, row, gap, row, border
 class packed_padder {
  public:
-  // `inner_start` is the first output element inside the border.
+  // `row_nest` is the loop nest over the rows of contiguous input elements, with strides in the output and in the
+  // input. `inner_start` is the first output element inside the border, and `value` the constant.
   packed_padder(const loop_nest<2>& row_nest, const view& out, std::byte* inner_start, const view& in,
                 const void* value)
       : element_size_(element_bytes(out.data_type)),
@@ -137,8 +145,10 @@ class packed_padder {
     return row_begin;
   }
 
-  // Writes a range of rows, and the border from the first of them to the next row after the range. The first and the
-  // last range include the border before and after all rows. Without `copies_rows`, only writes the border.
+  // Writes a range of rows, and the border from the first of them to the next row after the range. The rows are the
+  // runs of contiguous input elements in `row_nest_`, in the order of the output's memory. The first and the last range
+  // include the border before and after all rows. Without `copies_rows`, only writes the border. `written_end` is the
+  // end of the elements that have been written.
   void pad_rows(range rows, bool copies_rows) const {
     const bool is_last_range = rows.end == row_nest_.run_count();
     std::byte* written_end = rows.begin == 0 ? out_begin_ : find_row(rows.begin);
@@ -181,8 +191,12 @@ class packed_padder {
   std::byte gap_[256];                             // the contents of a gap: copies of the constant
 };
 
-// Writes each element of a packed output once, unless rows are short. Otherwise, fills the whole output with the
-// constant, and then copies the input.
+// Pads with a constant in one of two ways:
+//
+// - For a packed output with rows of more than 32 bytes, `packed_padder` writes each element once. A row is a run of
+//   contiguous input elements.
+// - Otherwise, the whole output is filled with the constant, and then the input is copied to its place inside the
+//   border.
 int pad_with_constant(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
                       bool single_thread) {
   const view inner_out = remove_border(out, amounts);
@@ -294,12 +308,15 @@ int pad_tensor(const view& out, const view& in, std::span<const pad_amount> amou
   return pad_unchecked(out, in, amounts, mode, value, single_thread);
 }
 
+// Adds the gradient of each border element to that of the element it was copied from. Padding copied the borders of one
+// dimension after the other, and later borders contain elements of previous ones. So this function goes through the
+// dimensions in reverse order. `inner` is the part of the tensor inside the borders that have been processed.
 int accumulate_border_gradient(const view& gradient, std::span<const pad_amount> amounts, uint32_t mode) {
   copy_options options;
   options.accumulate = true;
   const element_conversion accumulating_conversion(gradient.data_type, gradient.data_type, options);
   if (!accumulating_conversion) return -1;
-  // Adds the borders in the reverse order of `pad_with_copied_border`.
+  // Processes the dimensions in the reverse order of `pad_with_copied_border`.
   view inner = gradient;
   const auto axis_order = axes_by_stride(gradient);
   for (size_t i = axis_order.size(); i-- > 0;) {
@@ -323,6 +340,8 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
   return 0;
 }
 
+// Repeats the input along one dimension after the other. The first repetition reads the input. All others copy the part
+// of the output that has been written, which grows with each dimension.
 int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, bool single_thread) {
   if (out.rank != in.rank || out.rank != reps.size()) return -1;
   for (size_t k = 0; k < out.rank; ++k)

@@ -12,8 +12,9 @@ namespace {
 // The operands of a shuffle. A small image has fewer pixels than a large image, and more channels or images.
 struct shuffled_images { const view &large, &small; };
 
-// Returns the side length of the blocks of pixels that `shuffle_channels` moves channels to or from. Returns nullopt if
-// the sizes of the images don't match.
+// Returns the side length of the blocks of pixels that `shuffle_channels` moves channels to or from. A block of n x n
+// pixels of a large image becomes one pixel of the small image, which has n * n times as many channels. The last three
+// dimensions are channels, rows and columns. Returns nullopt if the sizes of the images don't match.
 std::optional<size_t> find_block_size(const shuffled_images& images) {
   const auto& [large, small] = images;
   const size_t channel_axis = large.rank - 3, row_axis = large.rank - 2, column_axis = large.rank - 1;
@@ -47,8 +48,10 @@ block_strides find_block_strides(uint32_t kind, ptrdiff_t small_channel_stride, 
 
 }  // namespace
 
-// Copies between large images with few channels, and small images with a channel for each channel and each position in
-// a block of the large images.
+// Copies between large images with few channels, and small images with more channels. Each block of n x n pixels of a
+// large image is a single pixel of a small image, with a channel for each channel and each position in the block. For
+// example, 3 channels of 8 x 8 pixels correspond to 12 channels of 4 x 4 pixels. The elements are copied with a loop
+// nest, whose strides in both images describe this order.
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
   if (out.rank < 3 || out.rank != in.rank) return -1;
   const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;
@@ -84,8 +87,10 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
 
 namespace {
 
-// Whether the sizes of the images match. One pixel of each block of a padded large image belongs to a small image, and
-// there is a batch of small images for each position in a block.
+// Whether the sizes of the images match. The pixels at the same position in all blocks of a large image form a small
+// image. For example, an image of 8 x 8 pixels with blocks of 2 x 2 consists of four small images of 4 x 4 pixels, so
+// the batch of small images is four times as large. The blocks also cover a border of `amounts` pixels around the large
+// image, which isn't stored.
 bool is_valid_shuffle(const shuffled_images& images, std::span<const uint64_t> block_sizes,
                       std::span<const pad_amount> amounts) {
   const auto& [large, small] = images;
@@ -131,7 +136,10 @@ struct pixel_selection {
   std::array<pad_amount, max_rank> border{};       // the pixels of the small images that are in no large image
 };
 
-// Returns the pixels at one position in all blocks. Positions are numbered in row-major order.
+// Returns the pixels at one position in all blocks of the large images, and the small images that consist of these
+// pixels. Positions in a block are numbered in row-major order: with blocks of 2 x 2, position 1 is the second pixel of
+// the first row. `amounts` is the border of the large images, which isn't stored. Pixels of the small images that
+// belong to it are returned as `border`.
 pixel_selection select_pixels(const shuffled_images& images, size_t block_position,
                               std::span<const uint64_t> block_sizes, std::span<const pad_amount> amounts) {
   const auto& [large, small] = images;
@@ -157,6 +165,9 @@ pixel_selection select_pixels(const shuffled_images& images, size_t block_positi
 
 }  // namespace
 
+// Copies between a batch of large images, and a larger batch of small images. The pixels at the same position in all
+// blocks of a large image form a small image. For example, blocks of 2 x 2 pixels lead to four small images. Pixels in
+// the border of the large images aren't stored there: they are cropped, or become 0 in the small images.
 int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<const uint64_t> block_sizes,
                   std::span<const pad_amount> amounts, bool single_thread) {
   const bool to_large_images = kind == batch_to_space;
