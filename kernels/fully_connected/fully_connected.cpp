@@ -227,6 +227,8 @@ class tile_computation {
     args.input_rows = rows.size();
     args.x = static_cast<const char*>(tile_args.x) + rows.begin * static_cast<size_t>(tile_args.x_stride) * input_size;
     args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
+    // The kernel prefetches the weights, unless they are probably in a cache: because the previous rows of input used
+    // them, because they were just converted to fp32, or because the whole layer is small and was used recently.
     const bool are_weights_converted = !layer_.can_read_in_place(layer_.w);
     const bool may_be_warm = layer_.neurons * layer_.input_count <= max_warm_weights;
     args.is_cached = rows.begin > 0 || are_weights_converted || may_be_warm;
@@ -567,9 +569,12 @@ class tile_computation {
     }
   }
 
-  // Computes the sum of a neuron for a row of input again, with 2 or 4 interleaved sets of eight partial sums.
-  // `recompute_last_neurons` describes which neurons have how many sets.
+  // Computes the sum of a neuron for a row of input again, with another order of additions. Groups of eight products
+  // are added in turn to 2 or 4 sets of eight partial sums, where `partial_sum_sets` is the number of sets. The first
+  // input_count % 8 products don't fill a group, and are added before all others. `recompute_last_neurons` describes
+  // which neurons have how many sets.
   void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
+    // Products are added in parts, since inputs that aren't contiguous fp32 values are first copied to a buffer.
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
     const size_t leading_input_count = layer_.input_count % 8;
@@ -837,6 +842,9 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   return compute_layer(layer, y.data_type, threads);
 }
 
+// Computes the layer for each item of a batch. `layer` has the operands of the first item, and `batch` the offsets of
+// all others. Weights that are palette indices or integers of less than 8 bits are looked up in `table`, which has the
+// values of all possible weights.
 int fully_connected_batch(const view& x, const view& w, const view& bias, const view& y,
                           const VELTActivation& activation, const loop_nest<3>& batch, size_t threads,
                           bool uniform_sum_order) {

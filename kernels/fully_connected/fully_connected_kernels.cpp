@@ -72,10 +72,12 @@ lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
   return lower_halves(halves, halves) + upper_halves(halves, halves);
 }
 
-// Computes four neurons for all rows of input: one from each quarter of the layer, which `neuron_streams` chooses. If
-// there are fewer rows than the registers have space for, the last row is repeated. There are at least eight inputs,
-// except for int16 layers, whose last input_count % 8 products are added one by one at the end. So loading eight
-// elements never reads beyond a row.
+// Computes four neurons for all rows of input: one from each quarter of the layer, which `neuron_streams` chooses.
+// `Registers` is the number of registers that hold the rows of input, with one row each, or two with AVX-512. If they
+// have space for more rows than there are, the last row is repeated.
+//
+// There are at least eight inputs, except for int16 layers, whose last input_count % 8 products are added one by one at
+// the end. So loading eight elements never reads beyond a row.
 template <class Element, size_t Registers, bool Prefetch>
 void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   const neuron_streams<typename Element::type> streams(args, first_neuron);
@@ -162,8 +164,11 @@ lanes reduce_partial_sums(const lane_pair (&partial_sums)[4]) {
 }
 
 // Returns the sums of eight neurons for a row of at least eight inputs. The weights of neuron n begin at w +
-// w_offsets[n]. Each register has the products of two neurons. `leading_mask` keeps the first input_count % 8 products
-// of both, which `sum_leading_lanes` adds one by one to the first partial sum.
+// w_offsets[n]. A register has eight products of neuron n in its lower half, and eight of neuron n + 4 in its upper
+// half. So four registers (a, b, c and d) hold the eight partial sums of each neuron.
+//
+// The first input_count % 8 products don't fill such a half. `leading_mask` sets the other lanes to 0, and
+// `sum_leading_lanes` adds these products one by one to the first partial sum.
 template <class Element>
 lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x,
                             size_t input_count, lane_pair leading_mask) {
@@ -352,7 +357,8 @@ __m128i multiply_int8(__m128i a, __m128i b) {
 
 __m128i load_sixteen(const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
 
-// Returns the exact dot products of a row of input and the weights of four neurons.
+// Returns the dot products of a row of int8 inputs and the weights of four neurons: four int32 values, which are exact.
+// w[n] points to the weights of neuron n. sums[n] has four partial sums of this neuron, which are added up at the end.
 __m128i multiply_four_neurons(const int8_t* x, const neuron_streams<int8_t>& streams, size_t input_count) {
   const auto& w = streams.w;
   __m128i sums[4];

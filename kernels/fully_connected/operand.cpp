@@ -44,6 +44,9 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
   else if (is_subbyte_integer(tensor.data_type)) list_integers(tensor, is_unscaled);
 }
 
+// Reads a palette of 2^bits entries into `values`. By default, entries are multiplied by the tensor's scale, and its
+// bias is added. If `is_unscaled` is set, the palette has integers, which are read as they are. If the palette is
+// missing or has an unsupported type, `bits` stays 0, which means that the tensor can't be read.
 void value_table::read_palette(const view& tensor, bool is_unscaled) {
   const bool is_type_supported = dispatch_by_type(tensor.table_data_type, [](auto) {});
   if (!tensor.table_data || !is_type_supported) return;
@@ -73,6 +76,8 @@ void value_table::list_integers(const view& tensor, bool is_unscaled) {
   }
 }
 
+// Converts n contiguous elements to fp32, from element `first` on: out[i] = values[element first + i]. Elements of less
+// than 8 bits are packed.
 void value_table::convert_elements(const char* data, size_t first, size_t n, float* out) const {
   const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
   // The values of 4-bit elements are looked up without unpacking the elements first.
@@ -104,6 +109,9 @@ bool is_readable(const view& tensor) {
   return element_bytes(tensor.data_type) != 0 && find_element_info(tensor.data_type);
 }
 
+// Converts a tile of an operand to fp32, and stores it without gaps in `buffer`. Returns a matrix whose element (0, 0)
+// is the first element of the tile. It is row- or column-major like the operand, since long contiguous runs are
+// converted fastest.
 matrix convert_tile_to_fp32(const operand& source, const matrix_tile& tile, float* buffer) {
   // A run is a column if the operand is column-major, and otherwise a row.
   const bool is_column_major = source.stride[0] == 1;

@@ -59,6 +59,8 @@ template <class T> struct partial_block {
     else _mm512_mask_storeu_epi64(p, mask, _mm512_loadu_epi64(raw));
   }
 #else
+  // Loads the first n of eight elements at p, and sets the others to 0. With AVX, elements of 4 bytes are loaded with a
+  // mask: the 8 mask values from mask_table[8 - n] on are -1 for the first n elements, and 0 for the others.
   partial_block(const T* p, size_t n) {
     const std::byte* const bytes = reinterpret_cast<const std::byte*>(p);
     const size_t size = n * sizeof(T);
@@ -190,6 +192,8 @@ struct f16 : sixteen_bits<f16, half> {
   }
 
  private:
+  // Rounds floats to fp16, and returns the 16 bits of each result in a 32-bit lane. NaN isn't supported. Computes the
+  // bits both for normal and for subnormal results, and selects the right ones at the end.
   static int_lanes round_to_fp16_bits(lanes x) {
     // Values from 65520 on round to infinity. Larger values are clamped to 65536, which rounds to infinity, too.
     const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
@@ -323,6 +327,7 @@ template <class T> struct integers {
     else if constexpr (sizeof(T) == 1) return extend_to_32_bits<T>(_mm_loadl_epi64(block));
     else return extend_to_32_bits<T>(_mm_loadu_si128(block));
   }
+  // Stores the lowest bits of eight 32-bit integers: 8, 16 or all 32 bits, depending on T.
   static void store(T* p, int_lanes x) {
     __m128i* const block = reinterpret_cast<__m128i*>(p);
     if constexpr (sizeof(T) == 4) {

@@ -509,6 +509,8 @@ template <class Polynomials> inline lanes pow_of_magnitude(lanes x, lanes y) {
   return to_lanes(exp2_fraction * power_of_two);
 }
 
+// Returns x^y. Computes |x|^y for ordinary values. The sign of x and special values, such as 0, infinity and NaN, are
+// handled afterwards.
 template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   lanes result = pow_of_magnitude<Polynomials>(x, y);
   const lanes zero(0.0f), one(1.0f), inf(infinity);

@@ -66,6 +66,8 @@ uint64_t block_depalettize::index_bits() const {
   return uint64_t(std::countr_zero(entry_count));
 }
 
+// Checks that kernels support the types of the lookup table "lut" and of the indices "input". Then checks the shapes,
+// which depend on whether there is a single table. Returns 0, or 1 after logging an error.
 int block_depalettize::validate() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
   if (table.data_type != out.data_type) return reject(*this, unsupported, "lut type must match output type");
@@ -81,6 +83,8 @@ int block_depalettize::validate() {
   return table.rank() == 1 ? check_single_table() : check_block_tables();
 }
 
+// Checks the operands if all indices share a lookup table, whose entries are scalars. "input" is then a vector of bytes
+// with an index for each output element, packed without gaps. Returns 0, or 1 after logging an error.
 int block_depalettize::check_single_table() {
   const Tensor &indices = *input("input"), &out = *output("output");
   const auto entry_count = uint64_t(input("lut")->shape[0]);
@@ -99,6 +103,8 @@ int block_depalettize::check_single_table() {
   return 0;
 }
 
+// Checks the operands if each block of indices has its own lookup table. "lut" then has the shape [blocks along each
+// dimension of "input"..., entries of a table, elements of an entry]. Returns 0, or 1 after logging an error.
 int block_depalettize::check_block_tables() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
   const size_t rank = indices.rank();
@@ -143,6 +149,8 @@ std::string sparse_to_dense::to_string() const {
   return std::string(output("output")->name()) + " = constexpr_sparse_to_dense()";
 }
 
+// Checks the types, and that "nonzero_data" has a value for each bit that is set in "mask". Returns 0, or 1 after
+// logging an error.
 int sparse_to_dense::validate() {
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())

@@ -422,7 +422,10 @@ bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed
   return false;
 }
 
-// Executes the consumer of weights that are indices into palettes.
+// Executes the consumer of weights that are indices into palettes, without decompressing all weights first. `kind`
+// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported. If all indices
+// share a palette, they may be a packed stream of bits. `view_as_palettized` then describes them as a tensor with the
+// shape of the weights.
 bool run_with_palettized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
   const view out = make_tensor_view(decompression.context, decompression.output());
   view indices = make_tensor_view(decompression.context, decompression.input(0));
@@ -439,7 +442,8 @@ bool run_with_palettized_weights(const OpCall& decompression, weight_consumer ki
   return are_disjoint(consumer_output, {indices, table}) && run_consumer(kind, consumer, *weights);
 }
 
-// Executes the consumer of weights that have scales and zero points.
+// Executes the consumer of weights that have scales and zero points, without decompressing all weights first. `kind`
+// tells whether the consumer is a matrix product or a gather. Returns false if this isn't supported.
 bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
   const dequantizer quantized = read_dequantizer(decompression);
   const view& out = quantized.out;
@@ -463,6 +467,9 @@ bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kin
 
 }  // namespace
 
+// Executes an operation that decompresses weights together with the next one, if this is a matrix product or a gather
+// and the only consumer of the weights. The weights are then decompressed in small parts, or never. Returns the number
+// of executed operations: 2, or 0 if the operations can't be fused.
 size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
   constexpr size_t fused_operation_count = 2;        // the decompression and its consumer
   const IR::SerializedTensor& weights = call.output();

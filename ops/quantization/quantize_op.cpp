@@ -19,6 +19,8 @@ constexpr const char* scheme_names[] = {"",
 
 }  // namespace
 
+// Dequantizes a constant when the compiler writes the graph. The inputs are quantized values, scales, and optional zero
+// points. Returns false if this fails.
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                           const GeneratorParams* generator_params) {
   const auto& parameters = *static_cast<const dequantization_parameters*>(generator_params);
@@ -115,6 +117,9 @@ std::string quantize::describe_blocks() const {
   return block_sizes.empty() ? std::string() : ", blocksize=" + format_list(block_sizes);
 }
 
+// Describes the operation by its names of tensors and its parameters, as in "y = dequantize(x=a, scale=s)".
+// `kbit_quantize` also computes scales and zero points, so they are on its left side: "[ y, s, z ] =
+// kbit_quantize(x=a)". The operators other than `quantize` and `dequantize` have `kbit_style`.
 std::string quantize::to_string() const {
   const auto describe_operand = [&](const char* label, const char* name) {
     const Tensor* const tensor = find_operand(name);
@@ -142,6 +147,7 @@ int quantize::validate() {
   return 0;
 }
 
+// Whether all scale blocks along dimension k begin with a whole byte. Returns true if a size is only known at run time.
 bool quantize::has_byte_aligned_blocks(size_t k) const {
   const Tensor& in = *input("input");
   // If a byte contains several quantized values, the tensor's last dimension counts bytes.
@@ -156,6 +162,7 @@ bool quantize::has_byte_aligned_blocks(size_t k) const {
   return block_bits % 8 == 0;
 }
 
+// Returns why the target device doesn't support the scale blocks, or null if it does.
 const char* quantize::find_block_error() const {
   // The following limits only apply to other devices. Kernels of this library support blocks of any shape.
   if (get_target_hardware(target_of(*this)).is_host) return nullptr;
@@ -193,6 +200,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constex
                           {"input", "scale", "zero_point"}, std::move(parameters));
 }
 
+// Adds a call of the kernel that computes this operation to the compiled graph. `ir_tensors` maps the operands to
+// tensors of this graph. "scale" and "zero_point" are outputs if the kernel computes them itself, and otherwise inputs.
+// The kernel's parameters are the block sizes along all dimensions, or along a single axis, depending on the kernel.
 int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const uint32_t kernel = select_kernel();
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input"});

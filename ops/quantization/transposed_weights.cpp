@@ -82,6 +82,8 @@ void transpose_packed_nibbles(quantize& op) {
   transpose_quantized_input(op, "input", codes, transposed_row_stride, {out.shape[1], bytes_per_transposed_row});
 }
 
+// Transposes the constant inputs of a dequantization: the quantized values and, if they are matrices, scales and zero
+// points. Also swaps the block sizes. If `packed_bits` is 4, each byte contains two quantized values.
 void transpose_inputs(quantize& op) {
   if (op.packed_bits == 4) transpose_packed_nibbles(op);
   else transpose_constant_input(op, "input");
@@ -97,6 +99,8 @@ void transpose_inputs(quantize& op) {
   if (!op.block_sizes.empty()) std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
+// Transposes the constant inputs of a depalettization: the indices and, if each block of indices has its own lookup
+// table, the matrix of tables.
 void transpose_inputs(block_depalettize& op) {
   const Tensor &out = *op.output("output"), &table = *op.input("lut");
   const bool has_index_stream = table.rank() == 1;

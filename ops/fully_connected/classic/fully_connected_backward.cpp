@@ -183,6 +183,8 @@ class gradient_computation {
  private:
   size_t row_count() const { return dy_.size[1]; }
 
+  // Computes the gradient of the input, which is the product of dy and the weights. If it is added to the old content
+  // of the caller's buffer, the product is first stored in scratch memory.
   int compute_input_delta(const batched_descriptor& requested_delta) const {
     const size_t inputs = layer_.i_desc.size[0];
     const std::optional<view> dx =
@@ -287,6 +289,8 @@ bool is_sparse(const descriptor& weights) { return weights.layout == VELTDataLay
 
 }  // namespace
 
+// Computes the requested gradients from `out_delta`, the gradient of the output. x and y are the input and output of
+// the forward pass. First multiplies `out_delta` by the derivative of the activation, if there is one.
 // `fully_connected_gradients` describes the arguments and the returned values. Does nothing if `filter` is null.
 int fully_connected_apply_backward(const fully_connected_filter* filter, size_t batch_count, const void* x,
                                    size_t x_stride, const void* y, size_t y_stride, batched_descriptor out_delta,

@@ -29,6 +29,9 @@ int backpropagate_fully_connected_filter(const filter_record& filter, const filt
                                         call.out, call.out_stride, out_delta, requested_gradients);
 }
 
+// Logs the parameters of a layer as a line of options, such as "-I 64 -O 10 -ID ...". These are its numbers of inputs
+// and outputs, its activation, and the types of input (-ID), output (-OD) and weights (-WD). If the weights aren't
+// aligned to 128 bytes, -WO is their offset.
 void dump_fully_connected_filter(const filter_record& filter, const filter_call&, const char* call_description) {
   const fully_connected_layer_parameters& layer = as_fully_connected(filter).layer;
   details_text details("-I %zu -O %zu ", layer.i_desc.size[0], layer.o_desc.size[0]);

@@ -481,6 +481,9 @@ descriptor make_legacy_operand(const layer_data& operand, size_t size) {
 
 }  // namespace
 
+// Converts the descriptor of an image to that of a vector if at least two of its three sizes are 1. For example, an
+// image with the sizes (1, 1, 64) becomes a vector of 64 elements. Leaves all other descriptors unchanged. A stride of
+// 0 stands for a contiguous image.
 void flatten_chw_descriptor(descriptor& d) {
   if (d.layout != VELTDataLayoutImageCHW) return;
   constexpr size_t image_rank = 3;
@@ -528,6 +531,9 @@ void flatten_bias(descriptor& bias) {
   bias.stride[0] = static_cast<size_t>(stride);
 }
 
+// Returns a view of the input or output of a layer, with the dimensions (elements of a row, rows). `stride` is the
+// distance between rows in elements. An element stands for element * data_scale + data_bias, or for an entry of the
+// table if the type is a palette index.
 view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
   view v;
   v.rank = 2;
@@ -555,7 +561,11 @@ view make_weights_view(const descriptor& w) {
 }
 
 // Checks the layer, allocates memory for the filter and its copies of weights and bias, and constructs the filter
-// there. In preallocated memory, the descriptors determine the batch size, and `batch_count` is ignored.
+// there. Returns null after logging an error if this fails.
+//
+// The caller may provide preallocated memory. Then, the descriptors determine the batch size, and `batch_count` is
+// ignored. If this memory is in the mode `measure_only`, the function only adds up the sizes of the allocations, and
+// returns null, too.
 fully_connected_filter* fully_connected_filter_create(const layer_parameters& layer_description,
                                                       const filter_parameters* parameters, size_t batch_count) {
   fully_connected_filter filter{
@@ -573,6 +583,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
   const bool is_tiny = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
   if (is_tiny) filter.type = filter_type::tiny_fully_connected;
 
+  // By default, the filter gets copies of the weights and the bias, for which `copied_sizes` has the sizes in bytes.
   const bool copies_operands = !uses_caller_memory(filter.parameters);
   const copied_operand_sizes copied_sizes(layer);
   if (copies_operands && !copied_sizes.are_addressable()) return report_failure<nullptr>(invalid_layer);
@@ -597,6 +608,8 @@ void fully_connected_filter_destroy(fully_connected_filter* filter) {
   filter_free(&parameters, filter->memory);
 }
 
+// Applies the layer to `rows` rows of input. The strides are the distances between rows in elements, and 0 stands for
+// contiguous rows. Returns 0, or -1 after logging an error.
 int fully_connected_filter_apply_batch(const fully_connected_filter& filter, size_t rows, const void* x,
                                        size_t x_stride, void* y, size_t y_stride) {
   const layer_parameters& layer = filter.layer;
@@ -618,6 +631,9 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
   return apply_layer(layer, filter.parameters, use_tiny_kernel, call);
 }
 
+// Applies a layer to the data of its descriptors, without creating a filter. Returns 0, or -1 after logging an error.
+// Works on a copy of the description, in which missing strides are set to those of contiguous rows. Layers with few
+// multiply-accumulates have a kernel of their own (`can_use_tiny_kernel`).
 int fully_connected_direct_apply(const layer_parameters& layer_description, const filter_parameters* parameters) {
   if (!layer_description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
   if (!layer_description.o_desc.data)
@@ -644,6 +660,8 @@ int fully_connected_direct_apply(const layer_parameters& layer_description, cons
   return apply_layer(layer, stored_parameters, can_use_tiny_kernel(layer, rows), call);
 }
 
+// Creates a layer from the structs of the legacy interface. Its weights are a row-major matrix with the sizes (inputs,
+// outputs), and the activation stays the same.
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
                                                           const vector_descriptor& output,
                                                           const fully_connected_legacy_parameters& legacy,

@@ -38,8 +38,9 @@ struct layer_properties {
 // The functions below return sizes in bytes: the sum of the buffers that a layer once needed to convert its operands.
 // fp16 values have 2 bytes, and fp32 values 4 bytes. Callers still reserve these sizes, so no term may change.
 
-// Returns the size that callers reserve for layers that once computed one or two rows at a time on a VXA, a matrix
-// accelerator, with inputs that were converted to fp32.
+// Returns the size in bytes that callers reserve for layers that once computed one or two rows at a time on a VXA, a
+// matrix accelerator. It is the sum of the buffers in which inputs, bias and outputs were converted, whose elements
+// have 2 or 4 bytes. Nothing uses this memory anymore, but its size must not change.
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
   const uint64_t fp32_outputs_size = align_up(4 * layer.outputs, alignment);
@@ -55,8 +56,9 @@ uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   return (layer.rows < 2 ? row_size : 2 * row_size) + alignment;
 }
 
-// Returns the size that callers reserve for layers that once computed one or two rows at a time on a CPU, in fp16 or
-// fp32. Inputs and results of other types were converted. fp32 inputs were only buffered for a single row.
+// Returns the size in bytes that callers reserve for layers that once computed one or two rows at a time on a CPU, in
+// fp16 or fp32. Inputs and results of other types were converted in buffers. fp32 inputs were only buffered for a
+// single row. Nothing uses this memory anymore, but its size must not change.
 uint64_t single_row_scratch_size(const layer_properties& layer, bool has_fp32_weights) {
   const bool has_float_bias = !layer.has_bias_of_other_type(fp16) || layer.bias_type == fp32;
   const bool computes_in_fp16 =
@@ -86,8 +88,9 @@ uint64_t fp16_batch_scratch_size(const layer_properties& layer) {
   return input_size + bias_size + output_size + buffer_alignment;
 }
 
-// Returns the size that callers reserve for layers that once computed tiles in fp32. `has_single_weights` tells whether
-// the encoding is `vxa_fp32_slices_and_singles`.
+// Returns the size in bytes that callers reserve for layers that once computed tiles in fp32. It is the sum of the
+// buffers that were needed for input, bias and output. Nothing uses this memory anymore, but its size must not change.
+// `has_single_weights` tells whether the encoding is `vxa_fp32_slices_and_singles`.
 uint64_t fp32_batch_scratch_size(const layer_properties& layer, bool has_single_weights) {
   constexpr uint64_t input_alignment = 16384, softmax_alignment = 8192;
   const uint64_t input_size = align_up(tile_rows * 4 * layer.inputs, input_alignment) + max_padding;
@@ -107,7 +110,9 @@ uint64_t fp32_batch_scratch_size(const layer_properties& layer, bool has_single_
 
 }  // namespace
 
-// Each encoding of sparse weights once had its own kernel, which needed other buffers.
+// Returns how many bytes of scratch memory a layer with sparse weights claims from the caller. The layer doesn't use
+// this memory anymore. But each encoding of the weights once had its own kernel, which needed other buffers, and
+// callers still reserve these sizes.
 uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer, size_t rows) {
   const std::span<const std::byte> encoded_weights = encoded_weights_span(layer.w_desc.data);
   if (encoded_weights.empty()) return 0;

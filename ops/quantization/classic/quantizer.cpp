@@ -192,6 +192,9 @@ view make_scale_view(const VELTNDArrayDescriptor& vector, const float& default_v
   return scales;
 }
 
+// Quantizes or dequantizes a tensor with the scales and biases of the layer. Each index along dimension `operands.axis`
+// has its own scale and bias, or a single pair applies to all elements. There are kernels for quantizing floats to 8
+// bits. `scaling_converter` supports all other types.
 void quantize_tensor(const quantization_layer_parameters& layer, const quantization_operands& operands) {
   const view &in = operands.in, &out = operands.out;
   // Sort the dimensions: `for_each_scaled_chunk` needs the one with the largest stride first.
@@ -225,6 +228,9 @@ void quantize_tensor(const quantization_layer_parameters& layer, const quantizat
 
 }  // namespace
 
+// Applies the layer to a batch of `batch_size` tensors. The strides are the distances between these tensors, in
+// elements. If `validate_only` is set, only checks the layer, which then needs no data. Returns 0, or -1 after logging
+// an error.
 int quantization_filter_apply(const quantization_layer_parameters* layer, size_t batch_size, size_t input_stride,
                               size_t output_stride, bool validate_only) {
   if (!layer) return report_failure_with_errno("VELT Quantization Filter: layer_params is NULL");
