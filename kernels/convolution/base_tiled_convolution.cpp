@@ -88,8 +88,9 @@ void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size
                 out + slice * channels_per_slice);
 }
 
-// Copies `column_count` positions of a slice to `out`. `in` points to the first channel of the first position, or is
-// null if the slice is padding.
+// Copies `column_count` adjacent positions of an input row to `out`, for all channels of a slice (the whole image,
+// unless it is a volume). The channels of a position are contiguous in `out`, with position_stride floats from one
+// position to the next. `in` points to the first channel of the first position, or is null if the slice is padding.
 void tiled_convolution::stage_slice(const void* in, size_t channels, size_t column_count, float* out) const {
   const size_t out_stride = tiling_.position_stride;
   if (!in) {
@@ -147,8 +148,9 @@ static void for_each_output_run(const convolution& conv, const output_tile& tile
 // Positions that are processed at a time, so that their sums stay in L1.
 constexpr size_t stored_positions_at_once = 128;
 
-// Applies bias and activation to the sums of the output channels in a weight panel, and transposes them directly into
-// the output.
+// Applies bias and activation to the sums [position][32] of the output channels in a weight panel, and transposes them
+// directly into the output. for_each_output_run calls the lambda for each run of positions that are contiguous in the
+// output: for a row of the tile, or for all its rows.
 void tiled_convolution::store_transposed(const output_tile& tile, size_t panel, float* sums) const {
   const size_t first_channel = tile.group * conv_.output_channels + panel * panel_width;
   const size_t channels = channels_in_panel(panel), position_count = tile.position_count();
@@ -193,7 +195,10 @@ void tiled_convolution::apply_epilogue(size_t first_channel, size_t channels, si
   }
 }
 
-// Stores one output channel after another, and then normalizes all of them together.
+// Computes results from the sums [output channel][position] of a weight panel, with `channel_stride` floats from one
+// channel to the next. is_activated: the sums already include the bias and the activation. Stores one output channel
+// after another, and then normalizes all of them together. for_each_output_run calls the lambda for each run of
+// positions that are adjacent in the output: for a row of the tile, or for several rows.
 void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t panel, float* sums,
                                                  size_t channel_stride, bool is_activated) const {
   const size_t first_channel = tile.group * conv_.output_channels + panel * panel_width;

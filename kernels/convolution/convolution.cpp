@@ -245,7 +245,8 @@ convolution simplify_convolution(const convolution& original) {
   return conv;
 }
 
-// Compares the estimated times of all algorithms that support the layer.
+// Returns the algorithm with the shortest estimated time, among those that support the layer: its shape, and its
+// special cases (`required`), such as dilated input or packed weights.
 const convolution_algorithm& fastest_algorithm(const convolution& conv, algorithm_list algorithms) {
   const convolution_algorithm* fastest = &many_outputs;   // default, which supports all layers
   const layer_size size(conv);
@@ -274,6 +275,7 @@ size_t packed_weight_floats(const convolution& original) {
   return original.groups * ceil_div(original.output_channels, panel_width) * panel_scratch_floats(original);
 }
 
+// Computes a layer by the given algorithm, which has to support it, and normalizes the results.
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
   // Packs the weights once if the algorithm would otherwise pack them several times: for each image, or for each of the
   // convolutions that dilated rows are split into.

@@ -335,9 +335,10 @@ template <int Taps> struct plane_shifts {
   ptrdiff_t offsets[Taps * Taps];
   lane_mask masks[Taps * Taps];
 
-  // The element under a tap is `row_offset` rows and `column_offset` columns away from the result, in the same plane.
-  // It is padding if that position is outside of the plane. Rows aren't dilated: the caller has split dilated rows into
-  // phases.
+  // For each tap, sets the offset of its element from the result, and the lanes whose element is inside the plane. All
+  // results of the plane are in the lanes of a register, row by row. The element under a tap is `row_offset` rows and
+  // `column_offset` columns away from the result. In a plane with 4 columns, for example, the next column of the next
+  // row has an offset of 5. Rows aren't dilated: the caller has split dilated rows into phases.
   explicit plane_shifts(const depthwise_args& args) {
     uint64_t column_masks[Taps];
     for (int column = 0; column < Taps; ++column)
@@ -389,8 +390,10 @@ template <int Taps> struct window_permutation {
   __m512i indices[Taps];                               // 0 to 15: the first input row; 16 to 31: the second one
   lane_mask masks[Taps];                               // lanes whose element isn't padding
 
-  // Finds the input column under each kernel column, for the lanes of both output rows. Lanes whose column is padding
-  // are masked.
+  // Finds the input column under each kernel column, for two adjacent output rows in the lanes of a register. With 5
+  // columns, for example, lanes 0 to 4 have the first output row, and lanes 5 to 9 the second one. `indices` selects
+  // from two input rows: 0 to 15 are the elements of the first one, and 16 to 31 those of the second one. Lanes whose
+  // column is padding are masked.
   explicit window_permutation(const window_axis& x_axis) {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
@@ -507,7 +510,10 @@ template <bool are_rows_contiguous> struct row_pair_writer {
   }
 };
 
-// Computes 8 short output rows of all channels, from `first_row` on, or fewer if the image ends before.
+// Computes 8 short output rows of all channels, from `first_row` on, or fewer if the image ends before. A register has
+// the sums of a pair of output rows, so there are 4 pairs. `windows` selects the input elements under each kernel
+// column for both rows of a pair. Input rows are numbered from the first one under the window of `first_row`. Rows
+// above or below the input are read as zeros.
 template <int Taps, int Step, bool are_rows_contiguous>
 void convolve_eight_short_rows(const depthwise_args& args, const window_permutation<Taps>& windows,
                                const row_pair_writer<are_rows_contiguous>& writer, int64_t first_row) {

@@ -499,9 +499,10 @@ class few_outputs_convolution {
                                  .initial_sum = channel_initial_sum(conv_, first_layer_channel + i)});
   }
 
-  // Sums panel_width positions at a time for all of the `channels`, as outer products of input elements and weights.
-  // first_layer_channel: the index of the first channel in the whole layer, whereas channels.first_channel is its index
-  // in its group. weights[i]: the weights of channel i of `channels`.
+  // Sums panel_width (32) positions at a time for all of the `channels`, as outer products of input elements and
+  // weights: each multiply-accumulate in mac_list_ multiplies the 32 elements under a tap by the weight of each
+  // channel. first_layer_channel: the index of the first channel in the whole layer, whereas channels.first_channel is
+  // its index in its group. weights[i]: the weights of channel i of `channels`.
   void sum_channels_together(const channel_group& channels, size_t first_layer_channel, const float* const* weights,
                              float* sums) const {
     const bool starts_with_bias = conv_.initial_sum != sum_start::zero;
@@ -590,7 +591,8 @@ class few_outputs_convolution {
     }
   }
 
-  // Computes fp32 results, including bias and activation. `staged` is the copied input of the first row.
+  // Computes some output rows of the channels in a weight panel, including bias and activation, and stores them as fp32
+  // in `results`. `staged` is the copied input of the first row.
   void compute_fused_rows(const output_chunk& chunk, const fused_panel& panel, const float* staged,
                           const fused_results& results) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);

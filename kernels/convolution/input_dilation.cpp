@@ -48,8 +48,9 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   return phases;
 }
 
-// Adds an output that uses `tap_count` taps from `first_tap` on. Adds it to the last subset if that has the same taps,
-// and otherwise to a new one.
+// Adds an output whose window has `tap_count` taps inside the input, from `first_tap` on. A subset consists of adjacent
+// outputs with the same taps. So adds the output to the last subset if that has the same taps, and otherwise to a new
+// one. The axis of a subset only has these taps, so its padding is that before `first_tap` in the first window.
 static void append_output(std::vector<output_subset>& subsets, const window_axis& axis, int64_t output,
                           int64_t first_tap, int64_t tap_count) {
   const auto first_tap_index = static_cast<size_t>(first_tap);
@@ -157,7 +158,10 @@ float estimate_separate_phases_time(const convolution& conv, const layer_size& s
          estimate_phase_write_time(conv, size, phase_count) + copying_time;
 }
 
-// Computes the outputs in one phase of the rows and one phase of the columns.
+// Computes the outputs in one phase of the rows and one phase of the columns. With an input dilation of n, a phase has
+// every n-th output. All its outputs use the same taps, and their other taps only read the zeros between input
+// elements. So a phase is a convolution without input dilation, with some of the weights, whose results are strided in
+// the output.
 void convolve_separate_phase(const convolution& conv, const output_subset& row_phase,
                              const output_subset& column_phase) {
   const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
@@ -239,7 +243,10 @@ struct phase_block_axis {
 // and then interleaves them into rows (depth to space). Each position of block_conv_ is a block of outputs.
 class phase_channel_convolution {
  public:
-  // Defines block_conv_, except its weights and biases, and chooses its algorithm.
+  // Defines block_conv_, except its weights and biases, and chooses its algorithm. block_conv_ computes the same
+  // results without input dilation. Each of its positions is a block of adjacent outputs, and each output of a block
+  // has its own channels. With a column dilation of 2, for example, it has about half as many columns as the output,
+  // and twice as many output channels.
   explicit phase_channel_convolution(const convolution& conv)
       : conv_(conv), row_blocks_(conv.y_axis, conv.input_row_dilation),
         column_blocks_(conv.x_axis, conv.input_column_dilation), block_conv_(conv) {
@@ -249,7 +256,7 @@ class phase_channel_convolution {
     block_conv_.input_row_dilation = 1;
     block_conv_.input_column_dilation = 1;
     block_conv_.has_weight_panels = true;
-    block_conv_.activation = {};
+    block_conv_.activation = {};                         // applied when the results are interleaved
     block_conv_.normalization = nullptr;
     block_conv_.output = make_contiguous_planes(nullptr, block_conv_.all_output_channels(),
                                                 block_conv_.y_axis.out_size, block_conv_.x_axis.out_size);
@@ -292,7 +299,8 @@ class phase_channel_convolution {
     return has_little_advantage ? 1.15f * time : time;
   }
 
-  // Computes the convolution. Returns false if the results are invalid, because an infinite or NaN element was
+  // Computes block_conv_, the equivalent convolution without input dilation, some images, groups, rows and columns at a
+  // time, and interleaves its results. Returns false if the results are invalid, because an infinite or NaN element was
   // multiplied by a zero that was appended to the kernel.
   bool try_run() {
     const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
@@ -348,7 +356,9 @@ class phase_channel_convolution {
   // Some positions of block_conv_.
   struct block_chunk { range images, groups, rows, columns; };
 
-  // Computes some positions of block_conv_ in the buffer `block_results`, and interleaves them into output rows.
+  // Computes some positions of block_conv_, the convolution without input dilation, in the buffer `block_results`. Each
+  // position is a block of adjacent outputs, which are in different channels there. So they are then interleaved into
+  // output rows.
   void convolve_chunk(const block_chunk& chunk, float* block_results) {
     convolution chunk_conv = block_conv_;
     restrict_outputs(chunk_conv.y_axis, chunk.rows);
@@ -395,8 +405,9 @@ class phase_channel_convolution {
     return runs;
   }
 
-  // Lists where the weights of a tap belong in block_conv_, for some output channels. The tap becomes a tap of one
-  // phase, and each phase has its own output channels there.
+  // Lists where the weights of a tap belong in block_conv_, the convolution without input dilation, for some output
+  // channels. With a dilation of n, each phase (every n-th output) only uses every n-th tap. So the tap becomes a tap
+  // of one phase, and each phase has its own output channels in block_conv_.
   //
   // The weights of several output channels are only contiguous in a panel. So list_weight_runs passes a single channel,
   // or all channels if both layouts have panels. Those are fewer than 32, and so in a single panel of the source. But
@@ -423,7 +434,10 @@ class phase_channel_convolution {
     }
   }
 
-  // Copies the weights to the layout of block_conv_. Its kernel may have more taps than the original one, which stay 0.
+  // Copies the weights of conv_ to `weights`, in the layout of block_conv_, the equivalent convolution without input
+  // dilation. list_weight_runs lists which contiguous weights of an input channel are copied, and where to. This is the
+  // same for all groups and input channels, relative to the first weight of each. The kernel of block_conv_ may have
+  // more taps than the original one, which stay 0.
   void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
     const std::vector<weight_run> runs = list_weight_runs();
@@ -473,8 +487,10 @@ class phase_channel_convolution {
     });
   }
 
-  // Interleaves the column phases of some output rows, which are in different channels of `block_results`, and stores
-  // the rows.
+  // Interleaves the column phases of some output rows, applies the activation and stores the rows. With a column
+  // dilation of n, each phase has every n-th output column, and its own channel in `block_results`. With n = 2, for
+  // example, the channels 0 2 4 and 1 3 5 become the row 0 1 2 3 4 5. All of the rows are in the same row phase, so
+  // they are also strided in the output.
   void interleave_phase_rows(const block_chunk& chunk, const image_planes& block_results, const phase_rows& phase) {
     if (phase.rows.begin >= phase.rows.end) return;
     const size_t column_phases = column_blocks_.block_size;
@@ -498,9 +514,10 @@ class phase_channel_convolution {
     write_phase_rows(chunk, phase, results);
   }
 
-  // Stores interleaved results [row][column] in the output, where rows of the same phase are `block_size` apart. Omits
-  // the positions of the first and the last block that aren't outputs. The first block begins `leading_padding`
-  // positions before the first output.
+  // Stores interleaved results [row][column] in the output. The results consist of blocks, which have one output of
+  // each phase, and all rows have the same phase in their block. So they are stored in every `block_size`-th row of the
+  // output. Omits the positions of the first and the last block that aren't outputs. The first block begins
+  // `leading_padding` positions before the first output.
   void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
     const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
     const size_t width = chunk.columns.size() * column_blocks_.block_size;

@@ -118,8 +118,10 @@ template <size_t Outputs> struct output_tile {
   }
 };
 
-// Computes `Outputs` results of 16 channels. are_adjacent: a tap of each window reads the same element as the previous
-// tap of the next window.
+// Computes `Outputs` results of 16 channels, which are in the SIMD lanes, from result `first_output` on. Only adds the
+// products of the kernel rows `rows`, since the others are in the padding. `weights` is [kernel row][kernel
+// column][channel]. are_adjacent: a tap of each window reads the same element as the previous tap of the next window.
+// Two taps are then computed together, so that this element is loaded only once.
 template <size_t Outputs, bool are_adjacent>
 void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first_output,
                      float* out) {
@@ -169,8 +171,9 @@ void interleave_weights(const interleaved_args& args, size_t taps, float* out) {
   });
 }
 
-// Copies the input and the weights so that the 16 channels are contiguous, computes a few adjacent results at a time,
-// and then separates the channels again.
+// Convolves 16 channels of an image, each with its own kernel. Copies the input and the weights so that the 16 channels
+// are contiguous, computes a few adjacent results at a time, and then separates the channels again. args.windows has
+// the window of each result: where it starts in the copied input, and which kernel rows are inside the input.
 void convolve_interleaved(const interleaved_args& args) {
   const auto taps = static_cast<size_t>(args.y_axis.window_size * args.x_axis.window_size);
   const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.x_axis.out_size);

@@ -110,8 +110,11 @@ class dilated_row_convolution {
     size_t block_count;
   };
 
-  // Computes some blocks of an output row. A block has the `dilation_` results that use the same input elements.
-  // Computes 32 phases (adjacent results) at a time, for all blocks.
+  // Computes some blocks of an output row. A block has the `dilation_` results that use the same input elements. They
+  // are numbered by phases, so that adjacent phases have adjacent weights in memory. So the kernel multiplies an input
+  // element by 32 adjacent weights, and adds the products to 32 adjacent phases of its block. It does this for all
+  // blocks before the next 32 phases. phase_groups_ has the phases with the same number of taps, and the list of their
+  // multiply-accumulates.
   void compute_blocks(const row_blocks& blocks) const {
     const size_t block_count = blocks.block_count;
     const auto [staged, sums] =

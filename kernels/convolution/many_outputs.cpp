@@ -188,7 +188,8 @@ bool can_skip_padding(const convolution& conv) {
   return conv.input_channels >= 32 && !has_input_dilation(conv) && conv.initial_sum == sum_start::zero;
 }
 
-// Returns the taps that no subset uses, as indices in the kernel.
+// Returns the taps that no subset of the output positions uses, because they are in the padding for all positions. Tap
+// i is in row i / width and column i % width of the kernel.
 std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<position_subset>& subsets) {
   std::vector<bool> used_taps(conv.tap_count());
   for (const position_subset& subset : subsets) {
@@ -263,9 +264,13 @@ struct tile_scratch {
 
 class panel_convolution : tiled_convolution {
  public:
-  // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped. Also lists the
-  // weights that no position uses. If one of them is infinite or NaN, its product with the padding would be NaN, so
-  // detect_non_finite_unused_weights multiplies all of them by the same 0.
+  // `unpadded` has the position subsets for skipping padding, or no subsets if padding isn't skipped. All positions of
+  // a subset use the same weights. Without skipping, there is a subset for each phase of dilated input, or a single
+  // one.
+  //
+  // Also lists the weights that no position uses, since they are only multiplied by padding. If one of them is infinite
+  // or NaN, its product with the padding would be NaN, so detect_non_finite_unused_weights multiplies all of them by
+  // the same 0. Their offsets are relative to a panel [input channel][tap][32 output channels].
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, tiling_planner(conv, !unpadded.subsets.empty()).choose_tiling()),
         subsets_(tiling_.skips_padding ? unpadded.subsets
@@ -288,8 +293,10 @@ class panel_convolution : tiled_convolution {
   }
 
  private:
-  // Computes the output channels of a tile, one weight panel after another. For each panel, computes as many rows at a
-  // time as have their sums in L1. All panels share the copied input, and the lists of multiply-accumulates.
+  // Computes the output channels of a tile, one weight panel (32 channels) after another. For each panel, computes as
+  // many rows at a time as have their sums in L1. All panels share the copied input, and the lists of
+  // multiply-accumulates (MACs). There is a list for each subset of the positions, whose sums use the same weights. All
+  // positions are a single subset, unless the input is dilated or padding is skipped.
   void compute_tile(const output_tile& tile) {
     const size_t rows_at_once = count_rows_at_once(tile);
     const tile_scratch scratch = allocate_scratch(tile, tile.position_count() / tile.height() * rows_at_once);
@@ -302,6 +309,7 @@ class panel_convolution : tiled_convolution {
     const bool is_first_tile = tile.images.begin == 0 && tile.rows.begin == 0 && tile.columns.begin == 0;
     for (size_t panel = tile.panels.begin; panel < tile.panels.end; ++panel) {
       const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.weight_panel);
+      // Weights that are always in the padding are only checked: their products would be NaN if they aren't finite.
       if (is_first_tile && !unused_weight_macs_.empty()) detect_non_finite_unused_weights(weights);
       for (size_t y = tile.rows.begin; y < tile.rows.end; y += rows_at_once) {
         output_tile chunk = tile;
@@ -329,8 +337,10 @@ class panel_convolution : tiled_convolution {
     return ceil_div(tile.height(), chunk_count);
   }
 
-  // Lists the MACs for the results at a subset of the positions, and repeats the last MAC mac_prefetch_distance times.
-  // Weight offsets are relative to the start of a panel, and input offsets to the start of a window.
+  // Lists the multiply-accumulates (MACs) for a result at a position of the subset, whose results all use the same
+  // weights. The kernel multiplies the 32 output channels of a weight by an input element. So a MAC has the offset of a
+  // weight in its panel [input channel][kernel row][kernel column][32], and the offset of the element from the start of
+  // the window, in the copied input [row][column][channel]. Repeats the last MAC mac_prefetch_distance times.
   void build_mac_list(const position_subset& subset, mac_offsets* next_mac) const {
     const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
     convolution subset_conv = conv_;
@@ -358,8 +368,9 @@ class panel_convolution : tiled_convolution {
     std::fill_n(next_mac, mac_prefetch_distance, next_mac[-1]);
   }
 
-  // Allocates the buffers for a tile, with sums for `position_count` positions. If padding is skipped, a position can
-  // belong to several subsets, whose windows begin with different taps. So each subset then has its own window_ptrs.
+  // Allocates the buffers for a tile, with sums for `position_count` positions. window_ptrs has the address of each
+  // position's window in the copied input. If padding is skipped, a position can belong to several subsets (positions
+  // that use the same weights), whose windows begin with different taps. So each subset then has its own window_ptrs.
   tile_scratch allocate_scratch(const output_tile& tile, size_t position_count) const {
     const size_t sum_floats = position_count * panel_width;
     const size_t window_ptr_stride = tiling_.skips_padding ? tile.position_count() : 0;
@@ -379,8 +390,10 @@ class panel_convolution : tiled_convolution {
             .window_ptr_stride = window_ptr_stride};
   }
 
-  // Computes the sums of the output channels in a weight panel, for all positions of a tile. `window_ptrs` points to
-  // the window of each position, beginning with the first position of `tile`.
+  // Computes the sums of the output channels in a weight panel, for all positions of a tile. `window_ptrs` has the
+  // address of each position's window in the copied input, beginning with the first position of `tile`. A result is a
+  // single sum, or has a partial sum for each input channel: see for_each_partial_sum. The second and further partial
+  // sums are computed in scratch.sum_scratch, and added to the first one.
   void compute_sums(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                     const tile_scratch& scratch) {
     if (has_input_dilation(conv_) || tiling_.skips_padding)

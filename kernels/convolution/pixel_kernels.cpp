@@ -242,10 +242,11 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
     }
   }
 
-  // Adds the products of `ColumnCount` adjacent columns to all sums. Does this `step_count` times, and moves by
-  // `strides` after each time: to the next columns of the row, or to the same columns of the next image. A vector has
-  // the columns of one or two output channels, so each `dy` has two planes. If the taps share `dy`, dy[i] is for output
-  // vector i. Otherwise, there is only one output vector, and dy[i] is for tap i.
+  // Adds the products of `ColumnCount` adjacent columns to all sums: sums[tap][i] gets `dy` of output vector i, times
+  // the input elements under the tap. `offsets` are those of the columns from the start of the planes. Does this
+  // `step_count` times, and moves by `strides` after each time: to the next columns of the row, or to the same columns
+  // of the next image. A vector has the columns of one or two output channels, so each `dy` has two planes. If the taps
+  // share `dy`, dy[i] is for output vector i. Otherwise, there is only one output vector, and dy[i] is for tap i.
   template <size_t ColumnCount>
   [[gnu::always_inline]] void add_products(plane_offsets offsets, size_t step_count, const plane_offsets& strides) {
     for (; step_count > 0; --step_count) {

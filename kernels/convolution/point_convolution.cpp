@@ -275,8 +275,8 @@ class pointwise_convolution : tiled_convolution {
     }
   }
 
-  // Returns the input of a tile: in place, or copied to buffers.staged. The kernel multiplies the biases by the
-  // bias_factors of the input, which are ones.
+  // Returns the input of a tile: in place, or copied to buffers.staged if that isn't null. For each result, the kernel
+  // adds the product of two bias_factors: the bias, from those of the weights, and 1, from those of the input.
   pointwise_operand prepare_input(const output_tile& tile, const tile_buffers& buffers) const {
     if (buffers.staged) {
       stage_positions(tile, buffers.staged, buffers.staged_stride);
@@ -293,7 +293,11 @@ class pointwise_convolution : tiled_convolution {
 
   // Computes the results [output channel][position] of a tile, for some of the output channels in a weight panel.
   // `channel_stride` is the number of floats from one channel to the next. Applies bias and activation if the kernels
-  // support the activation. `sums` is a scratch buffer.
+  // support the activation.
+  //
+  // The kernel multiplies vectors by scalars. With positions in the SIMD lanes, the input is the vectors and the
+  // weights are the scalars. Otherwise, it is the other way round, and the results are [position][output channel]. They
+  // are then stored in the buffer `sums` first, and transposed.
   void multiply_channels(const output_tile& tile, range channels, const float* panel, const pointwise_operand& input,
                          float* sums, float* results, size_t channel_stride) const {
     const bool fuses_epilogue = has_fusible_epilogue(conv_);

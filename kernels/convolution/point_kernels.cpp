@@ -51,8 +51,9 @@ template <vector_source Source, class Vector, size_t Columns> struct strided_ope
 };
 
 // Computes `Columns` columns for the lanes of a `Vector`: sums the products of all input channels in registers, adds
-// the biases, applies the activation and stores the results. The biases are the products of two factors, one of which
-// is 1.
+// the biases, applies the activation and stores the results. The lanes have output channels and the columns have
+// positions, or the other way round. So a bias is the product of a factor for the lane and a factor for the column: one
+// of them is the bias, and the other is 1.
 template <vector_source Source, class Vector, size_t Columns>
 void compute_tile(const pointwise_args& args, size_t lane, size_t first_column) {
   Vector sums[Columns];                                   // unrolled, since a loop would first clear the sums in memory

@@ -97,8 +97,9 @@ const summation_order& find_prefix_order(const summation_order& order, int64_t i
   return order;
 }
 
-// Computes output rows for which the same kernel rows are inside the input. The order of addition is fixed for each
-// kernel, since it determines the last bits of the results. summation_orders has one or two entries for a kernel:
+// Computes output rows for which the same kernel rows (`row_taps`) are inside the input, and stores them `row_stride`
+// floats apart. The order of addition is fixed for each kernel, since it determines the last bits of the results.
+// summation_orders has one or two entries for a kernel:
 // - The first entry is the usual order, with a prefix_columns of 0. All results are computed in this order.
 // - If there is a second entry, the first `prefix_columns` results of each row have another order. They are computed
 //   again, and replaced.

@@ -50,7 +50,10 @@ template <class Vector, size_t Columns>
   for (size_t column = 0; column < Columns; ++column) sums[column].store(result_sums[column] + lane);
 }
 
-// Computes all columns of outer products, in tiles of as many columns as have their sums in registers.
+// Computes all columns of outer products, in tiles of as many columns as have their sums in registers. A column usually
+// has the sums of an output position, one for each output channel in the lanes. Its sums start with 0, or with their
+// previous values if args.accumulate is set. They are at args.column_sums[column] if that isn't null, and otherwise at
+// column * args.column_stride.
 template <class Vector> void accumulate_tiles(const outer_product_args& args) {
   alignas(64) static constexpr float zeros[panel_width] = {};
   const float* zero_sums[tile_columns];
@@ -370,7 +373,9 @@ template <size_t EvenMacs, size_t OddMacs> struct phase_pair_sum {
     return results;
   }
 
-  // Computes a row of `result_count` results. `even_input` and `odd_input` are the inputs of the two phases.
+  // Computes a row of `result_count` results. The even results use other taps and inputs than the odd ones:
+  // `even_input` and `odd_input` have the inputs of both. compute_block returns two vectors with the next results, in
+  // which even and odd ones alternate.
   [[gnu::always_inline]] void compute_row(const float* even_input, const float* odd_input, size_t result_count,
                                           float* out) const {
     constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;

@@ -104,7 +104,9 @@ class gemm_col2im {
     for (size_t y = 0; y < height; ++y) multiply_positions(image, group, slice, y, width);
   }
 
-  // Computes the products of `position_count` adjacent input positions, from the start of row `y` on.
+  // Multiplies the input at `position_count` adjacent positions, from the start of row `y` on, by all weights of a
+  // group. This is a matrix product, which sums the input channels. Stores the products in products_, as [output
+  // channel][tap][input position]. scatter_products then adds them to the outputs.
   void multiply_positions(size_t image, size_t group, size_t slice, size_t y, size_t position_count) const {
     const size_t product_columns = conv_.output_channels * tap_count_;
     const void* const input_data = conv_.input.element_ptr(image, group * conv_.input_channels, y, 0, slice);
@@ -119,7 +121,9 @@ class gemm_col2im {
     if (gemm(input, weights, products, {.threads = conv_.threads}) != 0) throw std::bad_alloc();
   }
 
-  // Adds the products of an input slice to the sums of an output channel, tap by tap.
+  // Adds the products of an input slice to the sums of an output channel, tap by tap. For each tap, products_ has a
+  // plane with the products of all input elements of the slice. Kernel slice kz adds them to output slice z, unless
+  // that is cropped by the padding.
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
     const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
     const size_t channel = group * conv_.output_channels + output_channel;
@@ -134,7 +138,10 @@ class gemm_col2im {
     }
   }
 
-  // Adds the products of an input slice and a tap to their outputs in slice `z`.
+  // Adds the products of an input slice and a tap to their outputs in slice `z`. `products` has a product for each
+  // input element, and the tap is in row `ky` and column `kx` of the kernel. With a step of 2 and no padding, for
+  // example, the product of input column x belongs to output column 2 * x + kx. find_tap_inputs returns the input rows
+  // and columns whose outputs exist, and the output of the first one.
   void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
     const input_run rows = find_tap_inputs(conv_.y_axis, ky), columns = find_tap_inputs(conv_.x_axis, kx);
     if (columns.first_input == columns.end_input) return;

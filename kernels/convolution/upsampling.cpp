@@ -165,7 +165,9 @@ class upsampling_convolution {
                                    .max_value = activation.max_value});
   }
 
-  // Copies the input rows for `chunk_height_` rows of each phase, from their row `first_row` on.
+  // Copies the input rows for `chunk_height_` output rows of each phase, from their row `first_row` on. With an input
+  // row dilation of n, a phase has every n-th output row, so its rows are as far apart as those of the input. The copy
+  // begins y_axis_.padding_before rows above input row `first_row`, and has zeros for rows and columns in the padding.
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
     std::fill_n(out, float_count, 0.0f);
     const size_t padding_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0;

@@ -20,8 +20,9 @@ bool has_contiguous_channels(const view& weights) {
   return true;
 }
 
-// Packs output channels with contiguous weights into a panel, in chunks that stay in L1. `channel_stride` is the number
-// of elements from one output channel to the next.
+// Packs output channels with contiguous weights into a panel [weight][width], which has the same weight of all channels
+// next to each other. Does this in chunks that stay in L1. `channel_stride` is the number of elements from one output
+// channel to the next.
 void pack_panel(const element_conversion& to_fp32, const std::byte* in, size_t channel_stride, size_t channels,
                 size_t weights_per_channel, float* panel, size_t width) {
   constexpr size_t chunk_length = 128, cache_line_size = 64;
@@ -79,6 +80,7 @@ void pack_output_channels(const view& weights, size_t width, float* panels) {
   }
 }
 
+// Returns the weights of 32 output channels as a panel [input channel][tap][32]: in place, or packed into `scratch`.
 // Weights are in one of three layouts: panels, transposed, or one output channel after another.
 const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch) {
   const size_t taps = conv.tap_count(), weights_per_output = conv.weights_per_output();

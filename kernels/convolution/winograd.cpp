@@ -109,6 +109,7 @@ class winograd_convolution : tiled_convolution {
   // pair of columns at a time, so their buffer has fewer elements.
   tile_buffers allocate_buffers(size_t tile_count) const {
     const size_t max_width = std::min(tile_count, winograd_plan_.tiles_per_row) * winograd_output_tile;
+    // The input of a row of tiles has two more rows and columns than its results, since kernels are 3 x 3.
     const size_t staged_floats = input_tile_size * (max_width + 2) * tiling_.position_stride;
     const size_t result_floats = winograd_output_tile * max_width * panel_width;
     const size_t input_stride = round_up(tile_count * tiling_.position_stride, 16) + cache_set_padding;
@@ -149,7 +150,10 @@ class winograd_convolution : tiled_convolution {
   }
 
   // Calls visit_tile_row(output_tile, index of the first Winograd tile, number of Winograd tiles) for each row of
-  // adjacent Winograd tiles.
+  // adjacent Winograd tiles, which have 6 x 6 results each. `tiles` are numbered image by image and row by row. If an
+  // image has 4 tiles per row, for example, the tiles 2 to 9 are visited in three calls: for 2 and 3, for 4 to 7, and
+  // for 8 and 9. The index counts from the first one of `tiles`, and output_tile is the part of the output that these
+  // tiles cover.
   template <class F> void for_each_tile_row(size_t group, range tiles, F&& visit_tile_row) const {
     size_t tile = tiles.begin;
     while (tile < tiles.end) {
@@ -179,9 +183,11 @@ class winograd_convolution : tiled_convolution {
     }
   }
 
-  // Multiplies the transformed input of all tiles by the transformed weights of a panel, and sums the input channels.
-  // This is a matrix product for each of the 64 transformed elements. The weights are transformed for a pair of columns
-  // at a time.
+  // Multiplies the transformed input of all tiles by the transformed weights of a panel (32 output channels), and sums
+  // the input channels. Winograd's algorithm does this separately for each of the 64 elements that a window and a
+  // kernel are transformed to, so there are 64 matrix products: [tile][input channel] times [input channel][output
+  // channel]. The buffer for the weights only has 16 elements (two columns), so the next weights are transformed after
+  // 16 products.
   void multiply_elements(size_t group, size_t panel, size_t tile_count, const tile_buffers& buffers) const {
     const float* const taps = get_or_pack_panel(conv_, group, panel, buffers.weight_panel);
     for (size_t element = 0; element < winograd_elements; ++element) {

@@ -35,7 +35,10 @@ constexpr size_t panel_channels = 32, taps_per_kernel = 9;
   store_sum_and_difference(4.0f * in[2] - 5.0f * in[4] + in[6], 2.0f * in[1] - 2.5f * in[3] + 0.5f * in[5], out + 6);
 }
 
-// Transforms the rows of the window, and then the columns of the result, for 16 channels at a time.
+// Transforms a window of 8 x 8 input positions to 8 x 8 elements by Winograd's algorithm, for each channel: first the
+// rows of the window, and then the columns of the result, for 16 channels at a time. The channels of a position are
+// contiguous in `window`. Transformed elements are numbered column by column, so the one in row y and column x is
+// stored at transformed + (8 * x + y) * element_stride.
 void transform_input(const float* window, size_t row_stride, size_t pixel_stride, size_t channels, float* transformed,
                      size_t element_stride) {
   for (size_t channel = 0; channel < channels; channel += lanes_per_vector) {
@@ -75,8 +78,11 @@ template <size_t RowPair>
   out[1] = out[1] * scale;
 }
 
-// Transforms each kernel to two columns of 8 elements, for 16 output channels at a time: first its rows, of which only
-// the elements of these columns are computed, and then the columns.
+// Transforms 3 x 3 kernels by Winograd's algorithm, which makes 8 x 8 elements of each. Only computes two columns of
+// these elements, 2 * ColumnPair and the next one: transforms the rows of a kernel to the elements in these columns,
+// and then the columns. `taps` has the weights of 32 output channels, as [input channel][row][column][output channel].
+// Each element has an array [input channel][output channel] in `transformed`. The array for row y of column x (0 or 1)
+// starts at (8 * x + y) * element_stride.
 template <size_t ColumnPair>
 void transform_weights(const float* taps, size_t channels, float* transformed, size_t element_stride) {
   for (size_t input_channel = 0; input_channel < channels; ++input_channel)
@@ -120,8 +126,11 @@ void transform_weights(const float* taps, size_t channels, size_t column_pair, f
   out[5] = difference_23 + 32.0f * difference_45 + difference_67 + in[1];
 }
 
-// Transforms the rows of the elements, and then the columns of the result, for 16 output channels at a time. Only
-// stores the results that are inside the output.
+// Computes a tile of up to 6 x 6 results from 8 x 8 sums of transformed products, the last step of Winograd's
+// algorithm. Transforms the rows of the sums, and then the columns of the result, for 16 of the 32 output channels at a
+// time. The sum in row y and column x starts at transformed + (8 * x + y) * element_stride, and the result there at
+// results + (y * row_stride + x) * 32. At the edges of the output, only the first `height` rows and `width` columns of
+// the tile are results.
 void transform_output(const float* transformed, size_t element_stride, float* results, size_t row_stride, size_t height,
                       size_t width) {
   for (size_t lane = 0; lane < panel_channels; lane += lanes_per_vector) {

@@ -41,8 +41,9 @@ void area_packer::pack_area(const pixel_area& area) {
   packed_area_ = area;
 }
 
-// Returns the first row that pack_area still has to pack. Two areas can only have packed rows in common if they have
-// the same images and columns.
+// If `area` begins with rows that are packed already, as the last rows of the previous area, moves them to the start of
+// each panel. Returns the first row that pack_area still has to pack. Two areas can only have packed rows in common if
+// they have the same images and columns.
 size_t area_packer::reuse_packed_rows(const pixel_area& area) {
   const bool has_same_columns =
       are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns);
@@ -80,7 +81,8 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
       }
 }
 
-// Transposes adjacent pixels from planes to [pixel][channel].
+// Packs adjacent pixels for one panel: transposes the panel's channels from planes [channel][pixel] to `out`, as
+// [pixel][channel], with channels_per_panel_ floats for each pixel.
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
   const size_t channel_count = channels.size(), pixel_count = pixels.pixel_count;

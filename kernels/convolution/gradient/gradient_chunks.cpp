@@ -55,8 +55,9 @@ class gradient_splitter {
     }
   }
 
-  // Returns the chunk size with the shortest estimated time. Compares the sizes that result from halving the dimensions
-  // of a chunk repeatedly, if they are within the memory limits.
+  // Returns the chunk size with the shortest estimated time. A chunk has the weights between some channels in the SIMD
+  // lanes, in panels of 32, and some scalar channels, which are those of the other operand. Compares the sizes that
+  // result from halving the dimensions of a chunk repeatedly, if they are within the memory limits.
   timed_chunk_size find_fastest_size() const {
     const size_t vector_channels = are_outputs_in_lanes_ ? shape_.output_channels : shape_.input_channels;
     const size_t all_scalar_channels = are_outputs_in_lanes_ ? shape_.input_channels : shape_.output_channels;
@@ -79,7 +80,9 @@ class gradient_splitter {
   }
 
   // Lists the chunks of all weights (and of all images, if these are summed separately). Each of them has at most the
-  // given size, and weights of a single subset.
+  // given size, and weights of a single subset, whose gradients are summed in the same order. Vector channels are those
+  // in the SIMD lanes, and scalar channels are those of the other operand. A kernel call multiplies by up to
+  // max_scalar_channels of these, so they are distributed evenly to the calls.
   gradient_chunks split_into_chunks(const chunk_size& size) const {
     const size_t vector_channels_per_chunk = size.panels * panel_width;
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);

@@ -79,7 +79,8 @@ class group_summation {
   }
 
   // Stores the gradients of the task in `result`, which has those of all weights: [group][output channel][input
-  // channel][row][column].
+  // channel][row][column]. The merged sums are [output channel][channel column][window row][group], where a channel
+  // column is a column of the window in one input channel.
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
     const size_t group_stride = shape.output_channels * shape.input_channels * shape.tap_count();
@@ -328,9 +329,11 @@ class group_summation {
         }
   }
 
-  // Returns the merged sums of a weight in four groups, from `group` on. merge_partial_sums defines the order, and
-  // calls the lambdas below to load the sums. The last row sum has the rows after the full groups of eight, or all rows
-  // if these aren't distributed to several sums.
+  // Returns the gradient of the same weight in four adjacent groups, from `group` on: the total of its partial sums.
+  // The weight is in row `window_row` of the window and in a channel column (a column of the window in one input
+  // channel). A partial sum has some of the output columns and some of the output rows, and an index for each of both.
+  // merge_partial_sums defines the order, and calls the lambdas below to load the sums. The last row sum has the rows
+  // after the full groups of eight, or all rows if these aren't distributed to several sums.
   group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                     size_t group) const {
     const float* const first_tile = partial_sums(output_channel) + window_row * panel_width + group;
@@ -351,7 +354,10 @@ class group_summation {
     return merge_partial_sums(task_.subset.order, get_last_rows_sum, get_interleaved_rows_sum, add_corner);
   }
 
-  // Adds the products of the outputs after the full groups of eight rows and columns: see corner_sum_index.
+  // Adds the products of a weight in the corner of the image to `sum`, for four adjacent groups from `group` on, and
+  // returns the total. The corner has the last rows and columns, which are left after the full groups of eight rows and
+  // of eight columns at which the weight is used. `column` is a channel column: a column of the window in one input
+  // channel.
   group_vector add_corner_products(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                    size_t group, group_vector sum) const {
     const range rows = outputs_of_rows_[window_row];
@@ -403,8 +409,10 @@ class group_summation {
 // Into how many tasks the output channels, and the channel columns, are split.
 struct group_split { size_t outputs, columns; };
 
-// Returns the split with the shortest estimated time. Larger tasks pack less, since each task packs the channels that
-// it needs. But the sums of a task should stay in the caches, and all threads should get the same amount of work.
+// Returns into how many parts the output channels and the channel columns (the columns of the window in all input
+// channels) are split, so that the estimated time is shortest. A task has one part of each, in up to 32 groups. Larger
+// tasks pack less, since each task packs the channels that it needs. But the sums of a task should stay in the caches,
+// and all threads should get the same amount of work.
 group_split find_fastest_split(const convolution_shape& shape, size_t group_panel_count, size_t threads) {
   // Time for packing an input or output channel, relative to the time for the products of a weight.
   constexpr size_t packing_cost = 3;
@@ -430,8 +438,9 @@ group_split find_fastest_split(const convolution_shape& shape, size_t group_pane
   return fastest;
 }
 
-// Lists the tasks for all weights: in each panel of groups, all parts of the output channels and of the channel
-// columns.
+// Lists the tasks for all weights. A task has up to 32 groups (one in each SIMD lane), and some of their output
+// channels and channel columns. Channel columns are the columns of the window in all input channels: with 3 x 3
+// kernels, columns 0 to 2 belong to input channel 0, columns 3 to 5 to channel 1, and so on.
 std::vector<group_task> list_group_tasks(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
                                          const group_split& split) {
   const size_t column_count = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);

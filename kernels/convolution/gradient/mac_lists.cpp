@@ -70,8 +70,9 @@ mac_offsets mac_lists::make_mac_offsets(size_t output_pixel, size_t input_pixel)
           .scalar_offset = static_cast<int32_t>(scalar_pixel * strides_.scalar_stride)};
 }
 
-// Returns what the lists of a strip depend on. In large images, most strips have the same key, since rows are
-// distributed to eight partial sums in turn. In small images, all images but the first have the same key.
+// Returns what the lists of a strip (some rows or images) depend on. If the previous strip had the same key, its lists
+// are used again. In large images, most strips have the same key, since rows are distributed to eight partial sums in
+// turn. In small images, all images but the first have the same key.
 mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip) const {
   const pixel_area& outputs = strip.output_area;
   const window_axis& axis = shape_.y_axis;
@@ -152,8 +153,9 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, size_t tap
   }
 }
 
-// Returns the MACs of some pixels, relative to the first pixel. Lists them if no previous partial sum has the same
-// pattern.
+// Returns the list of multiply-accumulates (MACs) for the pixels that a partial sum adds. `grids` has the rows and
+// columns of these pixels. The offsets in the list are relative to the first pixel, so partial sums whose pixels have
+// the same distances from it share a list. Only writes a new list if there is none yet.
 const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(pixel_grids grids, const pixel_strip& strip) {
   const size_t first_row = grids[0].rows.first, first_column = grids[0].columns.first;
   for (pixel_grid& grid : grids) {                     // makes the indices relative to the first pixel
@@ -175,8 +177,10 @@ const mac_lists::mac_pattern& mac_lists::find_or_add_pattern(pixel_grids grids, 
   return patterns_.back();
 }
 
-// Writes the multiply-accumulates of a pattern of pixels, which has at least one pixel. The last
-// pixel_prefetch_distance elements of `macs` are for those that are only prefetched.
+// Writes the multiply-accumulates (MACs) of a pattern of pixels, which has at least one pixel. A MAC has the offsets of
+// a pixel in both packed operands: the gradient of the output, and the input element under the weight. They are
+// relative to the first pixel. The last pixel_prefetch_distance elements of `macs` are for those that are only
+// prefetched.
 void mac_lists::write_macs(const pixel_grids& grids, const pixel_strip& strip, std::span<mac_offsets> macs) const {
   const pixel_area& outputs = strip.output_area;
   const pixel_area& inputs = strip.input_area;

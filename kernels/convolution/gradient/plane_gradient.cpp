@@ -137,8 +137,10 @@ class prepared_planes {
     dy = dy_buffer_.get();
   }
 
-  // Copies the columns that are after the full groups of eight, for last_column_dy and last_column_input. The copies
-  // are [plane][column][row].
+  // Copies the last columns of `dy` and of the input as [plane][column][row], for last_column_dy and last_column_input.
+  // These are the columns that are left after the full groups of eight. Their products are distributed to partial sums
+  // by row, so the rows of a column have to be contiguous. Taps that are in the padding for some outputs have other
+  // groups, so copies all columns that are left for any tap.
   void copy_last_columns() {
     const auto output_width = static_cast<size_t>(shape.x_axis.out_size);
     const auto input_width = static_cast<size_t>(shape.x_axis.in_size);
@@ -417,9 +419,10 @@ class tap_summation {
             .image_count = images_at_once_};
   }
 
-  // Adds the pixels that find_pixels(tap) returns, for all taps. A kernel call processes successive taps with the
-  // same numbers of rows, columns and images. So `taps` collects taps until the next one needs another call. The first
-  // tap always does, since `args` has no rows yet: accumulate_taps then gets an empty list, and does nothing.
+  // Calls find_pixels(tap) for all taps, and adds the products of the returned pixels to the sums of each tap. A tap is
+  // a position in the window, for one input channel. A kernel call processes successive taps with the same numbers of
+  // rows, columns and images. So `taps` collects taps until the next one needs another call. The first tap always does,
+  // since `args` has no rows yet: accumulate_taps then gets an empty list, and does nothing.
   template <class F> void sum_taps(plane_gradient_args args, F&& find_pixels) const {
     small_vector<tap_planes, 12> taps;                 // the taps of the next kernel call; allocates for more than 12
     for (const tap_data& tap : taps_) {

@@ -47,7 +47,10 @@ class weight_summation {
     scalar_packer_.set_buffer(vector_pixels + vector_packer_.required_floats());
   }
 
-  // Packs the pixels of one strip after another, and adds their products to the sums of all weights.
+  // Adds the products of all pixels to the sums of all weights, strip by strip. A strip has some rows or images, whose
+  // packed pixels stay in the caches. A product has two operands: the input and `dy`, the gradient of the output. The
+  // vector operand has its channels in the SIMD lanes, and the scalar operand is the other one. Both have their
+  // channels packed in panels, and each pair of panels is summed separately.
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
     mac_lists lists(planes_.shape, chunk_.subset, chunk_.taps,
@@ -93,7 +96,9 @@ class weight_summation {
     return sums_ + (panel_pair * chunk_.taps.size() + tap) * tap_floats_;
   }
 
-  // Adds the pixels of the packed strip to the sums of a tap.
+  // Adds the products of the packed strip of pixels to the sums of a tap, for the weights between the channels of two
+  // panels. The kernel distributes the pixels to partial sums, and merges the finished ones. It stores them in tiles
+  // [scalar channel][32 vector channels], where vector channels are those in the SIMD lanes.
   void sum_tap(const mac_lists& lists, bool adds_to_total, size_t vector_panel, size_t scalar_panel,
                size_t tap) const {
     float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
@@ -102,6 +107,7 @@ class weight_summation {
     // If strips are merged, the kernel needs more tiles than are kept. So it gets another buffer, which begins with the
     // total of the previous strips, and then with the new total.
     if (are_strips_merged_ && adds_to_total) std::copy_n(sums, gradient_floats, strip_sums_);
+    // The partial sums of this tap, with the pixels that each of them adds, and the tile that it is stored in.
     const std::span<const partial_sum> partial_sums = lists.partial_sums_of_tap(tap);
     kernels_.add_outer_products({.vectors = vector_packer_.panel_data(vector_panel),
                                  .scalars = scalar_packer_.panel_data(scalar_panel),
@@ -171,7 +177,9 @@ class weight_summation {
   float* strip_sums_ = nullptr;          // buffer for the partial sums of a strip, until they are merged
 };
 
-// Computes the gradient with input or output channels in the SIMD lanes. Each chunk of the weights is a task.
+// Computes the gradient with input or output channels in the SIMD lanes. Each chunk of the weights is a task. A chunk
+// has the weights between some input and output channels of a group, at some taps, and either all images or a single
+// one.
 void compute_channel_gradient(const gradient_task& task, float* result) {
   const convolution_shape& shape = task.shape;
   const std::vector<gradient_chunk>& chunks = task.plan.chunks;
@@ -231,6 +239,8 @@ void compute_precise_gradient(const convolution_shape& shape, size_t images_at_o
 
 }  // namespace
 
+// Sums the products of all images in fp32. If there are very many pixels, only sums some images at a time in fp32, and
+// adds their gradients in double precision.
 int compute_weight_gradient(const convolution_shape& shape, const float* input, const float* dy, float* result) {
   const size_t weight_count = shape.groups * shape.output_channels * shape.input_channels * shape.tap_count();
   if (weight_count == 0 || shape.images == 0 || shape.output_plane_size() == 0) {
