@@ -52,6 +52,9 @@ struct int8_product_operands {
   }
 };
 
+// Computes y = x * transposed weights + bias, with int8 weights. Each row of weights belongs to a column of y
+// ("neuron"), and has a zero point and a scale: a weight is (code - zero point) * scale. `inputs` is indexed by the
+// enum `operand`.
 int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
   int8_product_operands operands{.out = make_tensor_view(call.context, call.output()),
                                  .inputs = {},

@@ -8,6 +8,8 @@
 
 namespace velt {
 
+// The function of each back end stores the size in `*args.workspace_size` if this pointer isn't null, and doesn't
+// compute the product then.
 uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
   uint64_t bytes = 0;
   args.workspace_size = &bytes;

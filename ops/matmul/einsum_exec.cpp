@@ -202,6 +202,9 @@ bool is_valid_subscript(const char (&subscript)[10], size_t operand_rank) {
 
 }  // namespace
 
+// Whether the subscripts in `params`, such as "ij", "jk" and "ik", fit the operands: they must have a letter for each
+// dimension, and sizes with the same letter must match. An einsum can have a single input, and `input1` is empty then.
+// The shape rule returns an error text, which is empty if the sizes match.
 bool is_valid_operation(const velt_graph_einsum_params& params, const Operands& operands) {
   const size_t input_count = einsum_input_count(operands.input_count());
   const size_t second_input_rank = input_count == 2 ? operands.input(1).rank : 0;

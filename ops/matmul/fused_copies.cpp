@@ -19,8 +19,10 @@ class concat_product_fusion {
       : first_copy_(first_copy), second_copy_(second_copy), product_(product),
         params_(op_params<velt_graph_matmul_params>(product)) {}
 
-  // Loads the operands, and returns whether both copies and the matrix product can be fused. The copies must write two
-  // parts of the same tensor: the right matrix of the product.
+  // Loads the operands, and returns whether both copies and the matrix product can be fused. The copies must write the
+  // upper and the lower rows of the same tensor, `concatenated_`, which is the right matrix of the product. The fused
+  // operation reads most of the upper rows from the source of the first copy, so this source must have the same shape.
+  // No other operation may read the tensor, since it isn't written completely.
   bool is_supported() {
     constexpr uint64_t max_rows = 7;               // with more rows, copying both parts into one matrix first is faster
     if (params_.rows > max_rows || product_.input_count() != 2) return false;

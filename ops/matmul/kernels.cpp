@@ -250,6 +250,9 @@ int64_t broadcast_sizes(int64_t left_size, int64_t right_size) {
   return left_size == 1 ? right_size : left_size;
 }
 
+// Deduces the shape of a matrix product whose operands have their dimensions in any order. `dims` tells which dimension
+// of each operand is the row, the column or a batch dimension. The output has the rows of the left matrix and the
+// columns of the right one, which is the first input. All operands have the same rank.
 int deduce_strided_matmul_shape(const ShapeCall& call) {
   const product_dims& dims = op_params<velt_graph_strided_matmul_params>(call).dims;
   const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
@@ -268,6 +271,8 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
 
 }  // namespace
 
+// With static sizes, the operation contains the parameters of the product already. With dynamic sizes, `resolve_params`
+// computes them from the current shapes of the operands, and fails if these don't match.
 std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& context,
                                                         const IR::SerializedOperationV3& op) {
   const auto merge_batch = [](velt_graph_matmul_params product) {

@@ -4,6 +4,10 @@
 
 namespace velt {
 
+// Returns which dimensions of the operands are rows, columns and so on. The matrices are the last two dimensions. For
+// example, a left operand [8, M, K] and a right one [K, N] have the dimensions left_row = 1, left_inner = 2,
+// right_inner = 0 and right_column = 1. Batch dimension 0 of the output is dimension 0 of the left operand, and the
+// right one lacks it, which is stored as -1.
 product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
   const size_t out_rank = std::max(right_rank, left_rank);
   // Returns the i-th dimension from the end, where 1 stands for the last one. It is negative if there is none.
@@ -38,6 +42,10 @@ view split_column_groups(const view& out, const view& right) {
   return grouped;
 }
 
+// Returns the parameters of a matrix product for these operands. `dims` tells which of their dimensions are rows,
+// columns and so on. The two dimensions of a matrix can have either order: if the column of the right matrix comes
+// before the inner dimension, the matrix is transposed. A batch dimension that an operand lacks (-1) or has with size 1
+// is broadcast with stride 0.
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left) {
   // Returns the stride of the first of the two matrix dimensions.

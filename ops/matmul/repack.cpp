@@ -18,6 +18,9 @@ struct repacking_params final : ComparableParams<repacking_params> {
   bool operator==(const repacking_params&) const = default;
 };
 
+// Computes the data of a packed constant when the graph is written. Converts each matrix of the source, inputs[0], to
+// the packed layout. `record` has the `repacking_params` that `repack_constant_input` has set. The last two dimensions
+// of `output` are the matrices.
 bool generate_repacked_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                 const GeneratorParams* record) {
   const auto& repacking = *static_cast<const repacking_params*>(record);
@@ -68,7 +71,9 @@ bool repack_constant_input(matmul& op, const char* input_name, uint64_t row_stri
   return true;
 }
 
-// Returns the layout of both packed operands. `a` belongs to "input1", and `b` to "input0".
+// Returns the layout in which the back end reads both operands. Its kernels take column-major matrices, so they compute
+// the transposed product: their operand a is "input1", and b is "input0". Their m is the number of columns of the
+// output, and their n the number of rows. Constants (`keep_a`, `keep_b`) are packed when the model is compiled.
 gemm_packing_layout choose_operand_packing(product_back_end back_end, const matmul& op,
                                            const velt_graph_matmul_params& params) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1");

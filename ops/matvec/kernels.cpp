@@ -108,7 +108,9 @@ plan_status plan_layer(const OpCall& call, const matvec_settings& settings, matv
   return k > 1 && are_factors_broadcast ? plan_status::failed : plan_status::planned;
 }
 
-// Computes a product with sparse weights, which are stored in an encoding of `weight_bytes` bytes.
+// Computes a product with sparse weights, which are stored in an encoding of `weight_bytes` bytes. If the rows of x and
+// y have no common stride, `row_nest` iterates over single rows. Its operands are y, the weights and x, so offset[0]
+// and offset[2] are the offsets of a row in y and x. Otherwise, it has a single iteration.
 int apply_sparse_layer(const matvec_layer& layer, uint64_t weight_bytes, size_t threads) {
   const std::span encoded_weights(static_cast<const std::byte*>(layer.w.data), weight_bytes);
   constexpr bool fp16_sums = false;
@@ -123,6 +125,9 @@ int apply_sparse_layer(const matvec_layer& layer, uint64_t weight_bytes, size_t 
   return status;
 }
 
+// Executes a matrix-vector product y = w * x + bias, followed by an activation function. The plan, which has the shapes
+// of the operands, is kept until a size changes. The data of the operands may be elsewhere in each execution, so it is
+// loaded each time.
 template <class Record> int execute_matvec_op(const OpCall& call) {
   const CachedPlan<matvec_layer> cached_layer(call, [&](matvec_layer& layer) {
     const plan_status status = plan_layer(call, get_settings(op_params<Record>(call)), layer);
@@ -169,6 +174,8 @@ namespace {
 
 // --- Shapes ---
 
+// Deduces the shape of the output: that of the input vectors, with the number of outputs as the last size. This number
+// is the first size of a row-major matrix, and the second size of another one.
 template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   QEF::shape output_shape = input_sizes(call, 0);
   if (output_shape.rank != call.output().rank)

@@ -168,6 +168,9 @@ uint64_t matvec::padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) con
   return padded_weight_count * weight_size;
 }
 
+// Adds the kernel call to the serialized graph. If operations of a recurrent network were fused with the product, there
+// is a kernel for the combination (`recurrent_kernel`). The generic kernels have other parameters than those for a
+// single back end, whose parameters depend on whether all sizes are static.
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = wavernn_kernel_id();
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, recurrent_kernel ? recurrent_kernel : kernel_id,

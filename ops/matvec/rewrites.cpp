@@ -76,6 +76,9 @@ static Tensor* add_row_dimension(Subgraph& block, const Operation& op, Tensor* t
   return add_reshaped_copy(block, op, role, tensor, {1, tensor->shape[0]}, name);
 }
 
+// Replaces this operation by a matrix product that reads the int8 weights directly, instead of the result of
+// `dequantize_op`. Each row of weights has a zero point and a scale. Vectors become matrices with one row, and the bias
+// a separate addition.
 void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
   if (find_input("bias")) replace_bias_with_addition();
   Tensor *vector = input("vector"), *out = output("output");

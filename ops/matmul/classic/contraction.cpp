@@ -29,6 +29,8 @@ template <class F> size_t find_largest_index(const contraction_indices& indices,
   return largest;
 }
 
+// Converts the indices of a contraction to the loop nests that `contract` executes: one over the output, with strides
+// of the output and both inputs, and one over the summed indices, with those of the inputs.
 contraction_params make_contraction_params(const contraction& definition) {
   contraction_params params;
   for (const contraction_index& index : definition.output_indices)

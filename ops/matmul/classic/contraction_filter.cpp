@@ -131,8 +131,11 @@ bool log_size_mismatch(const char* tensor_name, const char* other_tensor_name, u
       symbol, dimension, tensor_name, size, other_dimension, other_tensor_name, other_size);
 }
 
-// Matches a dimension of an input with a dimension of the output. If only one of them has size 1, its stride becomes 0:
-// the input is broadcast, or the output receives a sum. `input_member` selects the input.
+// Matches a dimension of an input with the dimension of the output that has the same letter, such as i in "ik, kj ->
+// ij". Stores the size and stride of the input in the index of this letter: in `index.a` or `index.b`, which
+// `input_member` selects. If only one of the dimensions has size 1, its stride becomes 0: the input is broadcast, or
+// the output receives a sum. The size of the index may have grown by this, so the other input is broadcast, too, if it
+// has the letter (`dimension` isn't -1).
 bool match_input_with_output(const einsum_operand& input, const char* input_name, size_t input_dimension,
                              size_t output_dimension, operand_axis_member input_member, contraction& definition) {
   contraction_index& index = definition.output_indices[output_dimension];
@@ -203,6 +206,9 @@ bool match_b_dimensions(const char* operation, const contraction_operands& opera
   return true;
 }
 
+// Sets the indices of a contraction. Each dimension of the output has an index, and letters that only the inputs have
+// are summed over. For example, "ik, kj -> ij" has the output indices i and j, and the summed index k. Returns false
+// after logging an error if sizes differ, or if no other operand has a letter.
 bool build_indices(const char* operation, const contraction_operands& operands, contraction& definition) {
   const view& output = operands.output.tensor;
   for (size_t d = 0; d < output.rank; ++d)
@@ -224,8 +230,9 @@ bool set_index_string(einsum_operand& operand, const operand_text& text) {
   return true;
 }
 
-// Sets the indices, types and weights of a layer. Returns false after logging an error if the expression doesn't match
-// the tensors.
+// Sets the indices, types and weights of a layer from its expression, such as "a_*ik, b_*kj -> c_*ij". `index_string`
+// is the text of an operand's indices, such as "*ik", where * stands for any number of further dimensions. Returns
+// false after logging an error if the expression doesn't match the tensors.
 bool init_filter_definition(tensor_contraction_filter& filter, const parsed_expression& parsed,
                             contraction_operands& operands) {
   const char* const operation = filter.name;
@@ -323,8 +330,10 @@ struct input_gradient_contraction {
            log_error("Data type combination not supported");
   }
 
-  // Computes the gradient for a whole batch. `beta` replaces that of `gradient`. Returns 0 on success. After logging an
-  // error, returns 1 if there are too many dimensions, and -1 for other failures.
+  // Computes the gradient of an input for a whole batch, which is a contraction, too: of the output's gradient
+  // `out_delta` and the other input. `gradient` describes the result. `beta` replaces that of `gradient`: 1 adds the
+  // result to the old values, 0 overwrites them. Returns 0 on success. After logging an error, returns 1 if there are
+  // too many dimensions, and -1 for other failures.
   int compute_gradient(size_t batch_size, const contraction_gradient& gradient, const view& out_delta,
                        size_t out_delta_stride, float beta, const input_data& other_input) const {
     if (!gradient.delta->data)
@@ -364,7 +373,10 @@ struct input_gradient_contraction {
                      actual_size);
   }
 
-  // Adds dimension d of the forward output. If the input lacks its index, the gradient is a sum over this dimension.
+  // Adds dimension d of the forward output to the contraction that computes the gradient of an input. Its operand a is
+  // the gradient of the output, `out_delta`, and its operand b is the other input. If the input has the index, so does
+  // its gradient `delta`. Otherwise, the gradient is a sum over this index. A stride of 0 in the forward output means
+  // that it has a sum over the index, and its gradient is broadcast.
   bool add_output_index(const view& delta, const view& out_delta, size_t d, contraction& gradient_definition) const {
     const contraction_index& index = forward.definition.output_indices[d];
     const bool is_output_summed = index.out_stride == 0;
@@ -429,6 +441,8 @@ tensor_contraction_filter* allocate_filter(const char* operation, void* memory, 
 
 }  // namespace
 
+// An operand with the name "w" is a weight, such as in "a_ik, w_kj -> c_ij". Operands with the same name are the same
+// tensor. `beta` is 1 if results are added to the old values of the output, otherwise 0.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta) {
@@ -485,6 +499,8 @@ static input_data resolve_operand_b(const tensor_contraction_filter& filter, con
   return b;
 }
 
+// Adds an index for the batch to the contraction, and computes it. If `workspace_size` isn't null, only stores the size
+// of the workspace there. Operand b is only passed by the caller if it is neither a weight nor the same tensor as a.
 // Callers see the status, so each error keeps its number.
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride, uint64_t* workspace_size) {
@@ -533,7 +549,9 @@ struct backward_call {
   input_data a, b;
 };
 
-// Compute the gradient of an operand. Return the status of `tensor_contraction_apply_backward`.
+// Compute the gradient of an operand. Return the status of `tensor_contraction_apply_backward`. If a and b are the same
+// tensor, `compute_a_gradient` computes its whole gradient, and `compute_b_gradient` isn't called. `input_member`
+// selects the operand whose gradient is computed.
 int compute_a_gradient(const backward_call& call, const contraction_gradient& gradient) {
   const bool has_equal_operands = call.filter.has_equal_operands;
   const char* const b_name = has_equal_operands ? "inA" : "inB";
@@ -564,6 +582,8 @@ int compute_b_gradient(const backward_call& call, contraction_gradient gradient)
 
 }  // namespace
 
+// Computes the gradients of a and b, unless their `delta` is null. Only `a` has a gradient if both operands are the
+// same tensor.
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {

@@ -45,8 +45,10 @@ operand_bytes get_operand_bytes(const gemm_problem& problem, VELTDataType packed
           .packed_total = get_data_size(packed_a) * a_elements + get_data_size(packed_b) * b_elements};
 }
 
-// Returns the default size of the blocks that a matrix product is split into, before `adjust_blocks_to_layout` changes
-// it. If k is split, blocks get a multiple of `k_alignment`.
+// Returns the default size of the blocks that a matrix product (m x k) * (k x n) is split into, before
+// `adjust_blocks_to_layout` changes it. `a_exceeds` and `b_exceeds` tell whether an operand is too large to be read in
+// place. Matrices are column-major, so without packing, a mustn't be transposed, and b must be. If k is split, blocks
+// get a multiple of `k_alignment`.
 gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_bytes& bytes, uint64_t k_alignment) {
   gemm_blocking blocks{.a_exceeds = bytes.is_a_large(), .b_exceeds = bytes.is_b_large()};
   const bool has_small_operands = !bytes.is_a_large() && !bytes.is_b_large();
@@ -263,9 +265,9 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   return write_arm_workspace_size(args);
 }
 
-// In the result, `a_exceeds` and `b_exceeds` mean that the operand exceeds the size up to which it is read in place, so
-// that it is packed block by block. They are also set for constants that are already packed: their layout has the same
-// stripes.
+// Returns the size of the blocks that the VXA, a matrix accelerator, splits a product into. In the result, `a_exceeds`
+// and `b_exceeds` mean that the operand exceeds the size up to which it is read in place, so that it is packed block by
+// block. They are also set for constants that are already packed: their layout has the same stripes.
 gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_problem& problem,
                                        VELTDataType packed_type) {
   // The third generation reads constant operands in the packed layout, whatever their original layout was.
@@ -378,7 +380,9 @@ static bool needs_packing(const StorageInfo& operand, const StorageInfo& packed)
 }
 
 // Stores the workspace size of a product that a processor with SME2, a matrix extension, computes. It can't be computed
-// here.
+// here. The workspace holds a packed block of each operand that can't be read in place: matrices are column-major, so
+// this applies to a transposed a, to a b that isn't transposed, and to large operands in another layout than the packed
+// one.
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
   const gemm_problem problem = make_problem(args);

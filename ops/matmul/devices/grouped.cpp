@@ -70,6 +70,8 @@ int deduce_int4_shape(const ShapeCall& call) {
   return set_scratch_size(call, (weight_count / group_size + 1) * 64);
 }
 
+// Deduces the shape of the output, and the size of the scratch tensor, for weights that are 3-bit indices into lookup
+// tables. The size stays unknown as long as a size of the operands is.
 int deduce_int3_shape(const ShapeCall& call) {
   const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
   if (!out.known() || !x.known()) return set_scratch_size(call, IR::dynamic_size);

@@ -40,7 +40,9 @@ struct table_layout {
 struct weight_group { uint64_t row = 0, column = 0, codes_offset = 0, table_index = 0; };
 
 // Calls process_group(group) for each group of a matrix, in the order in which codes are stored: column block by column
-// block, and row by row within a block.
+// block, and row by row within a block. A group has 128 adjacent weights of a row. Its 4-bit codes take 64 bytes, and
+// the table has its scale and, if there are any, its offset. For example, a matrix with 2048 columns and blocks of 1024
+// has first the 8 groups of row 0 in the left block, then those of row 1 in the left block.
 template <class F>
 void for_each_group(const int4_matrix& matrix, const table_layout& table, F&& process_group) {
   uint64_t codes_offset = 0, group_index = 0;
@@ -185,6 +187,7 @@ uint64_t int4_matrix::table_groups() const {
   return full_blocks * padded_groups_per_block + k * remaining_groups_per_row;
 }
 
+// Calls `quantize_matrix` for the type of the weights, in which the table is stored, too.
 void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table) {
   const auto quantize_as = [&]<class T>(T) {

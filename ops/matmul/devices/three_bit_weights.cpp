@@ -28,10 +28,11 @@ unsigned decode_fourth_row(const uint16_t (&row_words)[3]) {
   return (row_words[0] >> 3) + (row_words[1] >> 2) + (row_words[2] >> 1);
 }
 
-// Packs the 3-bit indices of four rows and four columns into three words. `indices` has 12 bits for each column. A
-// packed word has 4 bits for each column. Their lower bits are the index of the word's own row. The upper bits of the
-// three words encode the index of the fourth row: an upper bit is set if `decode_fourth_row` would return a wrong bit
-// without it.
+// Packs the 3-bit indices of four rows and four columns, which are 48 bits, into three words of 16 bits. indices[c] has
+// the 12 bits of column c, beginning with row 0 in its lowest bits. A packed word has 4 bits for each column: the lower
+// three are the index of the word's own row. The three upper bits that a column has in the words encode its index in
+// the fourth row. The hardware computes this index from all bits, see `decode_fourth_row`. So an upper bit is set if
+// the hardware would otherwise decode a wrong bit.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
   uint16_t(&row_words)[3] = words.row_words;
@@ -61,8 +62,10 @@ uint16_t read_four_indices(const std::byte* indices, uint64_t first_index) {
   return packed_bits >> bit_offset % 8 & 0xfff;
 }
 
-// Packs the indices of four adjacent columns. Every four indices of a column result in three packed rows. `packed`
-// points to the word of the four columns in the first packed row.
+// Packs the indices of four adjacent columns. `indices` has the k indices of each column one after another, with 3 bits
+// each. Four indices of each of the four columns result in three words, one in each of three packed rows. For example,
+// 8 indices per column result in 6 packed rows. `packed` points to the word of the four columns in the first packed
+// row.
 void pack_columns(const three_bit_matrix& matrix, const std::byte* indices, uint64_t first_column, std::byte* packed,
                   uint64_t packed_row_bytes) {
   for (uint64_t k = 0; k < matrix.k; k += 4) {
@@ -119,6 +122,8 @@ int three_bit_lut_matvec_pack_lut(const three_bit_matrix& matrix, const std::byt
   return 0;
 }
 
+// Packs up to 512 columns (`block_columns`) at a time. Every four rows of 3-bit indices become three packed rows with 4
+// bits per column. So a packed row has half as many bytes as there are columns.
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& matrix, const std::byte* indices, std::byte* packed) {
   if (!has_supported_types(matrix) || matrix.n % 4 != 0 || matrix.k % 4 != 0)
     return report_failure_with_errno("VELT 3bit matvec pack indices failed");

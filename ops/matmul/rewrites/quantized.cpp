@@ -175,6 +175,8 @@ bool has_column_groups(const matmul& op, const quantize& dequantize) {
 
 }  // namespace
 
+// Whether the weights are constant 4-bit codes that the model dequantizes for this product, in a form that the VXA, a
+// matrix accelerator, can read: every 128 adjacent columns of a row must share a scale.
 bool matmul_dequant_matvec_fusable(const matmul& op) {
   if (!allows_packed_weights(op) || !has_uniform_type(op)) return false;
   if (get_vxa_generation(op) < 2 || !grouped_int4_input_type_supported(op)) return false;
@@ -191,8 +193,9 @@ bool matmul_dequant_matvec_fusable(const matmul& op) {
 
 namespace {
 
-// Chooses the layout that the kernels of the VXA, a matrix accelerator, read. With 16-bit inputs and fp32 sums, they
-// read blocks of 512 columns, otherwise of 1024.
+// Returns the layout in which the kernels of the VXA, a matrix accelerator, read 4-bit weights: a table with the scales
+// of all groups of 128 weights, and then the codes. If the model has zero points, the table also has an offset for each
+// group. With 16-bit inputs and fp32 sums, the kernels read blocks of 512 columns, otherwise of 1024.
 packed_codes_layout choose_codes_layout(const matmul& op, const quantize& dequantize) {
   const weight_sizes sizes(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;
@@ -209,6 +212,9 @@ packed_codes_layout choose_codes_layout(const matmul& op, const quantize& dequan
 
 }  // namespace
 
+// Makes the product read 4-bit weights directly, instead of the result of their dequantization. The new constant has
+// the codes and scales in the layout of the VXA, a matrix accelerator. `generate_packed_codes` computes its data when
+// the graph is written.
 bool do_fuse_dequant_matvec(matmul& op) {
   using enum quantization_scheme;
   const auto& dequantize = *find_weight_producer<quantize>(op);
@@ -288,6 +294,10 @@ bool matmul_block_depalettize_fusable(const matmul& op) {
          three_bit_lut_matvec_eligible(make_three_bit_matrix(op, *depalettize_op), target_of(op));
 }
 
+// Makes the product read 3-bit weights directly, instead of the result of their dequantization. They are indices
+// ("input") into lookup tables ("lut"), one for each block of `n_block` x `k_block` weights. The new constant has both
+// in the layout of the VXA, a matrix accelerator. `generate_packed_indices` computes its data when the graph is
+// written.
 bool do_fuse_block_depalettize_matvec(matmul& op) {
   const auto& depalettize_op = *find_weight_producer<block_depalettize>(op);
   auto layout = std::make_shared<packed_indices_layout>(make_three_bit_matrix(op, depalettize_op));

@@ -74,6 +74,8 @@ void reshape_left_and_output(matmul& op, const std::string& name_prefix, size_li
 
 // --- Merging the batch into the rows -------------------------------------------------------------------------------
 
+// Whether all batch items of the left operand can be merged into one matrix, because they are multiplied by the same
+// weights. For example, [8, 16, K] x [K, N] becomes [128, K] x [K, N]. Negative sizes are only known at run time.
 bool matmul_collapse_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &weights = *op.input("input1"), &out = *op.output("output");
   const bool has_batches = out.rank() >= 3 && x.rank() == out.rank();

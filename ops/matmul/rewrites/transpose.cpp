@@ -75,6 +75,10 @@ bool matmul_permute_to_strided_fusable(const matmul& op) {
   return find_foldable_permute(op, "input0") || find_foldable_permute(op, "input1");
 }
 
+// Replaces the product by one that reads its operands as they were before a permutation. The new product stores which
+// dimension of each operand is the row, the column, the inner or a batch dimension. For example, a permutation with
+// perm = {0, 2, 1, 3} has moved dimension 2 of the original tensor to dimension 1. If dimension 1 was a batch dimension
+// of the product, it is now dimension 2.
 bool do_fold_permute_into_strided_matmul(matmul& op) {
   const size_t rank = op.output("output")->rank();
   product_dims dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
