@@ -30,13 +30,15 @@ class storage_sharing {
  public:
   explicit storage_sharing(Subgraph& block) : block_(block) {}
 
-  // Replaces tensors of the block by views of other tensors. A tensor may have several possible targets, so views are
-  // only created after all operations have made their proposals. Returns whether the block changed.
+  // Lets tensors of the block share memory, so that operations such as reshapes and concatenations needn't copy
+  // elements. For this, a tensor is replaced by a view of another one, its target. A tensor may have several possible
+  // targets, so views are only created after all operations have made their proposals. Returns whether the block
+  // changed.
   bool share_memory() {
     for_each_operation_in_block(block_, [&](Operation& op) {
       record_computed_sizes(op);
       propose_sharing(op);
-      predict_partition(op);
+      predict_partition(op);  // the memory of operations with dynamic sizes is planned later
     });
     const std::vector<Tensor*> tensors = tensors_with_proposals();
     for (Tensor* tensor : tensors) tensors_by_target_[proposals_.at(tensor).target].push_back(tensor);
@@ -87,9 +89,13 @@ class storage_sharing {
   //
   // Such tensors can't share memory that must be allocated earlier.
 
-  // Records which outputs of an operation have computed sizes, and how many size computations come before each output.
-  // A size computation is a branch, a loop or a call whose outputs have dynamic shapes. The outputs have computed sizes
-  // if the operation is one itself, or if their shapes depend on such sizes. If one output does, all count.
+  // Finds tensors whose sizes are only known after a branch, a loop or a call has been executed. These operations are
+  // called size computations here if their outputs have dynamic shapes. Records which outputs of `op` have such sizes,
+  // and how many size computations must be executed before each output, one after the other. Inputs must have been
+  // recorded before.
+  //
+  // For example, after x = while_loop(...), y = relu(x) and z = while_loop(y), x and y come after one size computation,
+  // and z after two. All three have computed sizes.
   void record_computed_sizes(const Operation& op) {
     const bool executes_subgraphs = !op.nested_subgraphs().empty() || op.called_function();
     const bool is_size_computation = executes_subgraphs && has_dynamic_output(op);
@@ -137,9 +143,10 @@ class storage_sharing {
     rejected
   };
 
-  // Adds proposals for an operation that only moves data, so that it needn't copy anything: its inputs may become views
-  // of its output, or the output may become a view of an input. `alias_direction` tells which of these the operation
-  // supports. Stops at the first input that can't share memory with the output.
+  // Finds out whether an operation that only moves data can avoid a copy. Its inputs may become views of its output, so
+  // that they are computed directly in the memory of the output. Or the output may become a view of an input.
+  // `alias_direction` tells which of these the operation supports. Only stores proposals. The views are created later,
+  // when all operations have been visited. Stops at the first input that can't share memory with the output.
   void propose_sharing(Operation& op) {
     const AliasDirection direction = op.alias_direction();
     if (direction == no_sharing) return;
@@ -149,7 +156,7 @@ class storage_sharing {
     // Keep a copy that must wait for other operations, such as the readers of a state. If the producer of the input
     // wrote the output directly, it could overwrite the output too early.
     if (storage_root(output)->as_state() || !op.control_dependencies().empty()) return;
-    const TensorSet shape_inputs = op.shape_input_names();
+    const TensorSet shape_inputs = op.shape_input_names();  // inputs that only determine shapes
     for (const auto& [name, binding] : op.inputs()) {
       Tensor* const input = binding;
       const bool reads_only_sizes = shape_inputs.contains(input);
@@ -196,9 +203,10 @@ class storage_sharing {
 
   // --- Creating views, from each storage root on ---
 
-  // Replaces the tensors that may become views of `root`, those that may become views of these tensors, and so on.
-  // Returns whether a tensor was replaced. For example, if `a` may become a view of `b`, and `b` one of `root`, `b` is
-  // replaced first. `a` becomes a view of the new view, or of `b` if `b` must keep its own memory.
+  // Replaces the tensors that should share the memory of `root` by views of it, and those that should share the memory
+  // of these tensors, and so on. `tensors_by_target_` has the tensors that may become views of each tensor. Returns
+  // whether a tensor was replaced. For example, if `a` may become a view of `b`, and `b` one of `root`, `b` is replaced
+  // first. `a` becomes a view of the new view, or of `b` if `b` must keep its own memory.
   bool create_views_of_root(Tensor* root) {
     struct view_request { Tensor* tensor; Tensor* target; };
     std::vector<view_request> worklist;
@@ -220,7 +228,9 @@ class storage_sharing {
     return changed;
   }
 
-  // Replaces a tensor by a view of `target`. Returns the view, or null if the tensor must keep its own memory.
+  // Replaces a tensor by a view of `target`, so that the operation that copies elements between the two needn't copy
+  // them any more. Either the tensor is an input of this operation and `target` its output, or the other way round.
+  // Returns the view, or null if the tensor must keep its own memory.
   Tensor* try_replace_with_view(Tensor* tensor, Tensor* target) {
     if (!supports_views(*target)) return nullptr;
     Operation& op = *proposals_.at(tensor).op;             // moves the elements between the two
@@ -269,8 +279,10 @@ class storage_sharing {
   bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
-  // Stores in which partition the operation will be executed: the partition of its last producer, or the next one if
-  // the operation must wait for the values or sizes that the producer computes.
+  // Stores in which partition the operation will be executed. Functions with dynamic sizes are split into partitions,
+  // and the memory of each one is only planned when the values that determine its sizes are known. The index is that of
+  // the last partition with a producer of an input, or the next one if the operation must wait for the values or sizes
+  // that the producer computes.
   void predict_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
     size_t partition_index = 0;
@@ -298,8 +310,12 @@ class storage_sharing {
   struct partition_assignment { const Operation* op; size_t partition_index; };
   using partition_assignments = std::vector<partition_assignment>;
 
-  // Moves the producers of `tensor` to the predicted partition of `reader`, and other operations as far as they must
-  // follow. Returns false and changes nothing in two cases:
+  // Checks whether `tensor` can be computed in the memory of the output of `reader`. Functions with dynamic sizes are
+  // executed in several partitions, and the memory of each one is only planned when its sizes are known. So the
+  // producers of `tensor` must run in the partition of `reader`, or later.
+  //
+  // Moves them there in `predicted_partitions_`, and other operations as far as they must follow. Returns false and
+  // changes nothing in two cases:
   // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
   // - Operations have been moved too often. In long chains, this search would cost more than copies.
   bool try_move_to_later_partition(const Tensor* tensor, const Operation& reader) {
@@ -374,7 +390,9 @@ bool alias_block_tensors(Subgraph& block) {
 
 }  // namespace
 
-// Removes copies of states first, then operations that only move data, and then copies of loop variables.
+// Lets tensors share memory, so that fewer elements are copied. Removes copies of states first, then operations that
+// only move data, and then copies of loop variables. A state is a tensor that keeps its value between executions.
+// Returns whether the program changed.
 int aliasing_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {

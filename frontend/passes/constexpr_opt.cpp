@@ -13,8 +13,9 @@ namespace {
 
 using operation_set = arena_set<const Operation*>;
 
-// Returns the operations whose results are needed to decompress sparse weights with bitmaps, if the graph is optimized
-// for size. No kernel decompresses such weights at run time, so all these operations must be folded.
+// Returns the operations whose results are needed to decompress sparse weights, of which a bitmap tells the nonzero
+// ones, if the graph is optimized for size. No kernel decompresses such weights at run time, so the compiler must
+// replace all these operations by constants.
 operation_set find_sparse_weight_producers(const Function& function) {
   if (!function.options()->wants_small_graph()) return {};
   std::vector<const Operation*> worklist;
@@ -73,7 +74,8 @@ class constant_folder {
     if (is_new) queue_.push_back(op);
   }
 
-  // Whether the operation may be replaced by constants.
+  // Whether the operation may be replaced by constants that contain its results. This isn't allowed if it would make
+  // the graph larger than the user wants, or if another block needs the operation to write a result.
   bool can_replace_with_constants(const Operation& op) const {
     if (wants_small_graph_ && op.decompresses_weights()) {
       // Graphs that are optimized for size keep compressed weights.
@@ -141,8 +143,11 @@ class constant_folder {
     int64_t saved_bytes = 0;                       // size of the removed constants, minus the size of the added ones
   };
 
-  // Returns `first_op`, all operations that share constants with it, those that share constants with these operations,
-  // and so on. Constants with a consumer that can't be folded stay in the graph, so they don't count.
+  // Returns a group of operations that are only worth replacing by constants together: `first_op`, all operations that
+  // read the same constants, those that share other constants with these operations, and so on. If all readers of a
+  // constant are replaced, the graph needn't store this constant any more. `saved_bytes` gets the size of these
+  // constants, minus the size of the new ones. Constants with a reader that can't be replaced stay in the graph, so
+  // they don't count.
   fold_group collect_fold_group(Operation* first_op) {
     fold_group group = {.operations = {first_op}};
     operation_set members{first_op};
@@ -170,7 +175,8 @@ class constant_folder {
     return group;
   }
 
-  // Removes the operation, and replaces its results by constants. Returns these constants.
+  // Replaces the results of an operation by constants, which the compiler computes later, and removes the operation.
+  // Returns these constants.
   std::vector<const Tensor*> replace_with_constants(Operation* op) {
     std::vector<const Tensor*> constants;
     for (auto& [result, new_constant] : op->constexpr_replace_op()) {

@@ -74,7 +74,8 @@ class fusion_matcher {
  public:
   fusion_matcher(const Subgraph& block, const enabled_fusions& fusions) : block_(block), enabled_fusions_(fusions) {}
 
-  // Replaces the operations that match a pattern. Returns whether the block changed.
+  // Searches for groups of operations that match a pattern, and replaces each group by a faster operation. Returns
+  // whether the block changed. `match_outputs` adds the matches to `matches_`.
   bool apply_matches() {
     for_each_operation_in_block(block_, [&](const Operation& op) {
       const enabled_fusions::fusion_list* fusions = enabled_fusions_.find(op.kind);
@@ -92,12 +93,14 @@ class fusion_matcher {
   }
 
  private:
-  // Adds the matches whose last operation is `op` to `matches_`. Matches must not have intermediate results in common.
+  // Searches for groups of operations that end with `op` and that a faster operation can replace. Each fusion has a
+  // pattern that describes such a group. Adds the matches to `matches_`. Matches must not have intermediate results in
+  // common. Kept tensors are intermediate results that operations outside the match also read.
   void match_outputs(const Operation& op, const enabled_fusions::fusion_list& fusions) {
     for (const auto& [name, output] : op.outputs()) {
       if (output->owner != &block_ || matched_internal_tensors_.contains(output)) continue;
       for (const Fusion* fusion : fusions) {
-        if (!fusion->pattern->might_match(output)) continue;
+        if (!fusion->pattern->might_match(output)) continue;  // a fast test
         PatternMatchResult match = fusion->pattern->match(output);
         if (!match || overlaps_earlier_match(match) || !can_produce_kept_tensors(match)) continue;
         matched_internal_tensors_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
@@ -113,9 +116,10 @@ class fusion_matcher {
     });
   }
 
-  // Whether a single operation can compute all results of a match: the root of the pattern, and the kept tensors. Kept
-  // tensors are intermediate results that operations outside the match also read. They must differ from each other, and
-  // no operand of the new operation may depend on them.
+  // Whether a single operation can replace the matched ones, and compute all of their results that are needed: the
+  // result of the last operation (`root`), and the kept tensors. Kept tensors are intermediate results that operations
+  // outside the match also read. They must differ from each other, and no operand of the new operation may depend on
+  // them.
   bool can_produce_kept_tensors(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
     const TensorSet distinct_tensors(match.kept_tensors.begin(), match.kept_tensors.end());
@@ -133,8 +137,10 @@ class fusion_matcher {
     return !has_operand_that_depends_on_kept_tensor(match);
   }
 
-  // Whether an operand of the match is computed from a kept tensor. Searches the consumers of the kept tensors, their
-  // consumers, and so on, until the root of the match. Operands can't be computed later.
+  // Whether an operand of the matched operations is computed from a kept tensor, which is an intermediate result that
+  // operations outside the match also read. The matched operations couldn't be replaced by a single one then, since it
+  // would need its own result. Searches the consumers of the kept tensors, their consumers, and so on, until the last
+  // matched operation (`root`). Operands can't be computed later.
   bool has_operand_that_depends_on_kept_tensor(const PatternMatchResult& match) const {
     const size_t root_position = position_of(match.root);
     std::vector<Tensor*> worklist = match.kept_tensors;

@@ -122,8 +122,9 @@ bool can_start_fp32_computation(const Operation& op, const Tensor& result, fp32_
   return !only_adds_or_divides && !only_scales;
 }
 
-// Whether the operation scales integers, such as indices or quantized values. Returns false for attention masks, which
-// are also computed from integers, but with factors that exceed the range of fp16.
+// Whether the operation multiplies integers by a factor, such as indices or quantized values that were cast to a
+// floating-point type. Returns false for attention masks, which are also computed from integers, but with factors that
+// exceed the range of fp16.
 bool scales_integers(const Operation& op) {
   if (op.kind != "mul") return false;
   const Tensor& result = *op.output("output");
@@ -158,8 +159,9 @@ class fp32_operation_finder {
  private:
   using fp32_request = std::pair<Tensor*, fp32_reason>;
 
-  // Adds the operation if it must compute in fp32, whatever reads its result. The operations that compute its operands
-  // must then compute in fp32, too.
+  // Adds the operation to `fp32_operations_` if it must compute in fp32 when the function is converted to fp16, because
+  // intermediate values don't fit into fp16. The operations that compute its operands must then compute in fp32, too.
+  // `reduction_results_` has the results of reductions, and of elementwise operations on such results.
   void add_if_fp32_is_required(const Operation& op) {
     // Sums may exceed the range of fp16, which matters if a later operation divides them.
     if (computes_from_reductions(op, reduction_results_))
@@ -287,9 +289,9 @@ class unconverted_tensors::loop_variables {
     }
   }
 
-  // Returns the tensors that operations of the loop copy, compare or cast. Visits the operations from the last to the
-  // first, because a copy only counts if its result is copied, compared or cast, too. Doesn't follow copies to the next
-  // iteration.
+  // Returns the tensors whose elements operations of the loop copy, compare or cast, instead of computing with them.
+  // Visits the operations from the last to the first, because a copy only counts if its result is copied, compared or
+  // cast, too. Doesn't follow copies to the next iteration.
   static TensorSet find_forwarded_or_compared_tensors(const op::while_loop& loop) {
     TensorSet tensors;
     const auto is_found = [&](const auto& operand) { return tensors.contains(operand.second); };
@@ -355,9 +357,10 @@ void unconverted_tensors::keep_results_with_integers(integer_search search) {
   });
 }
 
-// Spreads the old type from tensors that keep it to those that are computed from them: to the results of operations
-// that copy elements or compute in fp32, and to all values of a loop variable. Tensors keep their type because they
-// contain integers, which the new type may round, or with `possible_integers` because they possibly do.
+// Lets more tensors keep their type when a function is converted to another floating-point type. `worklist_` has
+// tensors that keep it because they contain integers, which the new type may round, or with `possible_integers` because
+// they possibly do. Operations that copy their elements or compute in fp32 then have results that keep their type, too.
+// If a value of a loop variable keeps its type, so do all values of the variable.
 void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer_search search) {
   while (!worklist_.empty()) {
     const Tensor* const tensor = worklist_.back();
@@ -371,14 +374,15 @@ void unconverted_tensors::keep_types_of_consumers(loop_variables& loops, integer
       const bool may_be_converted = search == integer_search::possible_integers && tensor == variable.initial &&
                                     !loops.is_forwarded_or_compared(variable);
       if (may_be_converted) continue;
-      keep_type(variable.current);
+      keep_type(variable.current);  // also adds the tensor to `worklist_`
       keep_type(variable.next);
     }
   }
 }
 
-// Adds a tensor to those that keep their type, unless its type isn't converted anyway. All versions of a state have the
-// same type.
+// Adds a tensor to those that keep their type when the function is converted to another floating-point type. Does
+// nothing if the tensor has another type than the one that is converted. All versions of a state have the same type, so
+// they are added together.
 void unconverted_tensors::keep_type(Tensor* tensor) {
   if (tensor->data_type != conversion_.old_type || contains(tensor)) return;
   MutableTensor* const state = tensor->as_state();
@@ -388,7 +392,7 @@ void unconverted_tensors::keep_type(Tensor* tensor) {
   if (is_accessed_directly && conversion_.converts_arguments) return;
   if (!state) {
     tensors_.insert(tensor);
-    worklist_.push_back(tensor);
+    worklist_.push_back(tensor);  // its consumers are visited later
     return;
   }
   for (MutableTensor* version = state->first_version(); version; version = version->next_version()) {
@@ -430,8 +434,9 @@ bool unconverted_tensors::returns_unconverted_result(const Operation& op, std::s
   return callee->unconverted_outputs->contains(callee->output_list[result_index]);
 }
 
-// An operand keeps its type if the operation requires fp32 there, or if the operation copies or compares elements of
-// unconverted tensors.
+// Whether an operation reads or writes the operand `name` in the old type when the function is converted to another
+// floating-point type. This is the case if the operation requires fp32 there, or if it copies or compares elements of
+// tensors that keep their type. `contains` returns whether a tensor keeps its type.
 bool unconverted_tensors::is_operand_unconverted(const Operation& op, std::string_view name) const {
   // The initial value of a loop variable has the type of the current value: "loop_var3" that of "output3".
   constexpr std::string_view initial_value_prefix = "loop_var";

@@ -17,7 +17,10 @@ class variable_updates {
   explicit variable_updates(op::while_loop& loop)
       : loop_(loop), reader_budget_(100'000 + 100 * loop.body_block->operation_count()) {}
 
-  // Lets the body update a variable in place. Returns false and changes nothing if this isn't possible.
+  // Lets the body of a loop write the next value of a variable to the memory of the current value, so that no copy is
+  // needed after each iteration. Returns false and changes nothing if this isn't possible. The next value must be
+  // computed by a chain of operations that can each overwrite an input. `updates_` has the operations of this chain,
+  // and the readers that must run before each of them.
   bool try_update_variable_in_place(size_t variable_index) {
     Subgraph& body = *loop_.body_block;
     Tensor* const next_value = loop_.body_results[variable_index];
@@ -49,9 +52,10 @@ class variable_updates {
     OperationSet readers;                          // operations that must read the input before
   };
 
-  // Returns a tensor from outside the block in whose memory `value` can be computed, because a chain of operations
-  // leads from that tensor to `value`, each overwriting its input. Returns null if there is no such chain. Adds the
-  // operations of the chain to `updates_`, which the caller must ignore if the result is null.
+  // Finds out in whose memory `value` can be computed. `value` is the next value of a loop variable, or the result of a
+  // branch. Follows the operations that compute it backwards, as long as each of them can overwrite one of its inputs
+  // with its result. Returns the tensor from outside the block at which this chain begins, or null if there is no such
+  // chain. Adds the operations of the chain to `updates_`, which the caller must ignore if the result is null.
   Tensor* find_reusable_storage(Subgraph& block, Tensor* value) {
     while (!block.producers_of(value).empty()) {
       if (value->is_view()) return nullptr;
@@ -119,9 +123,9 @@ class variable_updates {
     return std::ranges::count_if(op.inputs(), is_input) == 1;
   }
 
-  // Returns the operations that read `overwritten_tensor`, also through views, before `overwriting_op` overwrites the
-  // tensor. Returns nullopt if one of them can't be executed before `overwriting_op`. Also returns nullopt if the
-  // search has taken too long, as for thousands of variables that depend on one long chain.
+  // Makes sure that all other operations that read `overwritten_tensor`, also through views, can run before
+  // `overwriting_op` overwrites it. Returns these operations. Returns nullopt if one of them can't run before, or if
+  // the search has taken too long, as for thousands of variables that depend on one long chain.
   //
   // Moves the readers before `overwriting_op` in `orderings_`, also if the result is nullopt. The block itself only
   // changes when the caller adds control dependencies.
@@ -141,6 +145,7 @@ class variable_updates {
         // Control dependencies refer to an output of the operation that must run first.
         if (user->outputs().empty()) return std::nullopt;
         if (!ordering_of(block).try_schedule_before(user, overwriting_op)) return std::nullopt;
+        // Operations that read a view of the tensor also read its memory.
         const bool is_new = readers.insert(user).second;
         if (is_new && may_return_view(*user)) worklist.push_back(user->output("output"));
       }

@@ -42,9 +42,12 @@ template <class Op> std::unique_ptr<Op> make_partition_op(const char* kind, Subg
   return make_internal_op<Op>(kind, "at undefined location", partition);
 }
 
-// Adds the operation that plans a partition at run time. It is executed after the producers of all tensors that the
-// partition reads, since sizes may depend on a branch. Before the branch has been executed, shape deduction can only
-// estimate them.
+// Adds the operation that plans the memory of a partition at run time. A partition is a part of the function whose
+// shapes depend on values that other operations compute first. `plan_tensor` links this operation to the one that
+// executes the partition.
+//
+// The plan is made after all tensors that the partition reads have been computed, since sizes may depend on a branch.
+// Before the branch has been executed, shape deduction can only estimate them.
 void add_plan_operation(Subgraph& partition, Tensor* plan_tensor) {
   TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
   for_each_operation_in_block(partition, [&](const Operation& op) { shape_inputs.merge(shape_inputs_if_dynamic(op)); });
@@ -91,8 +94,9 @@ class partitioner {
     tensor_state_.computed_tensors = {inputs.begin(), inputs.end()};
   }
 
-  // Moves operations to new partitions until the memory of each partition can be planned at once. Reports an error if
-  // this isn't possible.
+  // Splits the function into partitions, until the memory of each partition can be planned at once. Operations whose
+  // shapes depend on values that a partition computes are deferred to the next one. Reports an error if no such order
+  // exists.
   partition_result create_partitions() {
     constexpr partition_result failure = {.has_failed = true};
     if (!select_operations()) return failure;
@@ -105,12 +109,15 @@ class partitioner {
       create_next_partition();
       if (!select_operations()) return failure;
     }
+    // The last partition needs an operation that plans it, unless it is also the first one.
     if (current_plan_tensor_) add_plan_operation(*partition_, current_plan_tensor_);
     return result_;
   }
 
  private:
-  // Returns an error message if the operations that must wait can't be moved to another partition, otherwise null.
+  // Returns an error message if the operations that must wait can't be moved to another partition, otherwise null. A
+  // partition is a part of the function whose memory is planned at once. Operations must wait if their shapes depend on
+  // values that this partition computes.
   const char* find_problem_of_next_partition() const {
     if (!partition_->extra_scheduling_successors->empty())
       return "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
@@ -127,15 +134,16 @@ class partitioner {
     return nullptr;
   }
 
-  // Selects the operations of the current partition, whose memory is planned together. Defers all others to the next
-  // partition. All operations that write the same tensor must be in the same partition. If this defers an operation
-  // that was already selected, the selection starts again. Returns false after an error.
+  // Selects the operations of the current partition, whose memory is planned together. All others are deferred to the
+  // next partition, because their shapes depend on values that this partition computes. All operations that write the
+  // same tensor must be in the same partition. If this defers an operation that was already selected, the selection
+  // starts again. Returns false after an error.
   bool select_operations() {
     deferred_operations_.clear();
-    const tensor_state previous_tensors = tensor_state_;
+    const tensor_state previous_tensors = tensor_state_;  // which tensors and values were known before
     do {
       tensor_state_ = previous_tensors;
-      deduced_tensors_.clear();
+      deduced_tensors_.clear();  // small tensors, such as shapes, that are computed before the memory is planned
       selected_operations_.clear();
       needs_retry_ = false;
       select_operations_that_are_not_deferred();
@@ -155,8 +163,9 @@ class partitioner {
     return true;
   }
 
-  // Selects or defers each operation that isn't deferred yet. Sets `needs_retry_` if an operation is deferred after it
-  // was selected.
+  // Decides for each operation of the current partition whether the partition keeps it (select), or whether it moves to
+  // the next one (defer), because its shapes aren't known yet. Skips operations that are already deferred. Sets
+  // `needs_retry_` if an operation is deferred after it was selected.
   void select_operations_that_are_not_deferred() {
     std::vector<Operation*> later_loops;
     for_each_operation_in_block(*partition_, [&](Operation& op) {
@@ -171,12 +180,13 @@ class partitioner {
     for (Operation* loop : later_loops) defer_with_writers(loop);
   }
 
-  // Selects the operation if it can belong to the current partition. Otherwise defers it to the next one.
+  // Selects the operation if it can belong to the current partition, whose memory is planned at once. Otherwise defers
+  // it to the next partition, because its shapes depend on values that aren't known yet.
   //
   // All outputs of selected operations are computed when the next partition is planned. Shape deduction computes the
   // elements of some small outputs earlier, when this partition is planned. These outputs can determine shapes in it.
   void select_or_defer_operation(Operation* op) {
-    const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
+    const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);  // inputs whose values determine shapes
     if (!can_run_in_partition(*op, shape_inputs)) {
       defer_with_writers(op);
       return;
@@ -268,16 +278,18 @@ class partitioner {
     return is_inside_block(target);
   }
 
-  // Partitions the blocks nested in an operation. The memory of most blocks is planned together with that of the
-  // enclosing block. If the variables of a loop change their shapes, the memory of its condition and body is planned in
-  // each iteration, when the values of all inputs are known. Returns false after an error.
+  // Splits the blocks that an operation executes, such as branches and loop bodies, into partitions. The memory of a
+  // partition is planned at once, when all values that determine its shapes are known. The memory of most blocks is
+  // planned together with that of the enclosing block. If the variables of a loop change their shapes, the memory of
+  // its condition and body is planned in each iteration, when the values of all inputs are known. Returns false after
+  // an error.
   bool partition_nested_blocks(const Operation& op) {
     const bool is_planned_in_each_iteration = as_shape_changing_loop(&op) != nullptr;
     for (const Operation::NestedSubgraph& block : op.nested_subgraphs()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), block.passed_tensors.begin(), block.passed_tensors.end());
-      value_set known_inputs;
+      value_set known_inputs;  // inputs whose values are known when the block is planned
       for (const Tensor* tensor : inputs) {
         const bool is_known = tensor_state_.known_values.contains(tensor) || has_known_input_value(tensor);
         if (is_planned_in_each_iteration || is_known) known_inputs.insert(tensor);
@@ -290,10 +302,10 @@ class partitioner {
     return true;
   }
 
-  // Defers an operation to the next partition, with all operations that write the same memory, also through views: the
-  // memory isn't allocated before the next partition. If one of them was already selected for the current partition,
-  // the selection must be repeated, because others may only have been selected since its results seemed to be
-  // available.
+  // Moves an operation from the current partition to the next one, whose memory is planned later. All operations that
+  // write the same memory, also through views, must follow. If one of them was already selected for the current
+  // partition, the selection must be repeated, because others may only have been selected since its results seemed to
+  // be available.
   void defer_with_writers(Operation* first) {
     std::vector<Operation*> worklist{first};
     const auto add_writers = [&](const Tensor* tensor) {
@@ -313,7 +325,11 @@ class partitioner {
   }
 
   // Moves the deferred operations to a new partition, which is nested in the current one, and makes it the current
-  // partition. Its memory is planned later. Adds an operation to the previous partition that executes the new one.
+  // partition. A partition is a part of the function whose memory is planned at once. The deferred operations need a
+  // new one, because their shapes depend on values that the current partition computes.
+  //
+  // At run time, one operation plans the memory of a partition, and another one executes it. Both are in the previous
+  // partition, and are linked by `plan_tensor`.
   void create_next_partition() {
     result_ = {.was_split = true, .has_unknown_sizes = true};
     moved_operation_count_ += deferred_operations_.size();   // `max_moved_operations` limits the time of the pass
@@ -331,8 +347,9 @@ class partitioner {
     partition_ = next_partition;
   }
 
-  // Adds the operation that executes the next partition to the current partition. `plan_tensor` lets it run after the
-  // operation that plans the next partition.
+  // Adds an operation to the current partition that executes the next one. A partition is a part of the function whose
+  // memory is planned at once, at run time. `plan_tensor` lets this operation run after the one that plans the next
+  // partition.
   void add_invocation(Subgraph* next_partition, Tensor* plan_tensor) {
     auto invocation = make_partition_op<op::subgraph_invocation>("subgraph", next_partition);
     size_t output_count = 0;
@@ -343,6 +360,7 @@ class partitioner {
       output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
     }
     size_t input_count = 0;
+    // `captured_tensors` returns the tensors from outside that the partition uses, including its outputs.
     for (Tensor* input : next_partition->captured_tensors()) {
       if (next_partition->outputs.contains(input)) continue;
       invocation->set_input(op::numbered_name("input", input_count), input);
@@ -395,9 +413,10 @@ void mark_size_computing_calls(const Program& program, const Function& function)
 
 }  // namespace
 
-// Partitions all functions with dynamic sizes. Called functions come first, because calls are treated differently if
-// the sizes of their results are only known after the call. Returns 1 if a function was split, 0 if none was, and -1
-// after an error.
+// Splits all functions whose shapes depend on computed values into partitions. The memory of a partition is planned at
+// run time, when these values are known. Called functions come first, because calls are treated differently if the
+// sizes of their results are only known after the call. Returns 1 if a function was split, 0 if none was, and -1 after
+// an error.
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   std::vector<Function*> callees_first;
   for (const auto& function : program.functions) append_after_callees(program, *function, callees_first);
@@ -418,8 +437,9 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   return was_split ? 1 : 0;
 }
 
-// If the variables of a loop change their shapes, the memory of its condition and body is planned in each iteration.
-// This pass moves both to a subgraph of their own, which has separate memory.
+// Moves the condition and the body of some loops to a subgraph of their own, which has separate memory. These are the
+// loops whose variables change their shapes: the memory of their blocks must be planned in each iteration, instead of
+// once for the whole function. Returns 1 if there was such a loop, otherwise 0.
 int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {

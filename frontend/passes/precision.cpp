@@ -26,9 +26,10 @@ namespace {
 constexpr uint32_t convert_arguments = 1u << 31;   // the function's arguments change their type, too
 constexpr uint32_t compute_in_fp32 = 1u << 30;     // tensors are stored in the new type, but computed in fp32
 
-// Converts a constant to fp16. Values beyond the range of fp16 become the largest finite number, because a mask of -1e9
-// would become infinite, and its product with 0 NaN. With `avoids_zero`, tiny values become the smallest positive
-// number instead of 0.
+// Computes a constant in fp16 from the same constant in fp32. `inputs[0]` has the fp32 values, and the fp16 values are
+// written to `output`. Values beyond the range of fp16 become the largest finite number, because a mask of -1e9 would
+// become infinite, and its product with 0 NaN. With `avoids_zero`, tiny values become the smallest positive number
+// instead of 0, with their sign.
 template <bool avoids_zero>
 bool round_to_fp16(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                    const GeneratorParams*) {
@@ -60,8 +61,9 @@ class precision_converter {
                     .converts_arguments = (mode & convert_arguments) != 0},
         computes_in_fp32_(conversion_.is_narrowing && (mode & compute_in_fp32) != 0) {}
 
-  // Returns 1 if the function was converted, and 0 if it didn't change. Reports an error and returns -1 if a mode isn't
-  // supported.
+  // Converts the tensors and constants of the function to another floating-point type, and adds casts where an operand
+  // must keep the old type. Returns 1 if the function was converted, and 0 if it didn't change. Reports an error and
+  // returns -1 if the new type isn't supported.
   int convert_function() {
     if (!is_floating(conversion_.new_type)) {
       function_.report_message(error, "func " + function_.name, "Precision can only change to fp16, bf16 or fp32",
@@ -75,6 +77,7 @@ class precision_converter {
     if (returns_own_input()) return 0;                 // such functions aren't converted
 
     if (conversion_.new_type == VELTDataTypeFloat16)
+      // Some constants, such as an epsilon in a denominator, must not become 0 in fp16.
       for_each_operation(function_, [&](Operation& op) { raise_tiny_constants(op); });
     for_each_operation(function_, [&](Operation& op) { convert_operation(op); });
     convert_or_cast_arguments();
@@ -82,6 +85,7 @@ class precision_converter {
     // differ from what operations expect.
     if (conversion_.is_narrowing || !unconverted_tensors_.empty())
       for_each_operation(function_, [&](Operation& op) { cast_operands(op); });
+    // Called functions may expect other types, and copies of interleaved buffers can't convert types.
     for_each_operation(function_, [&](Operation& op) { cast_call_arguments(op); });
     for_each_operation(function_, [&](Operation& op) { cast_around_interleaving(op); });
     return 1;
@@ -137,9 +141,10 @@ class precision_converter {
     return true;
   }
 
-  // Collects the tensors between which the function computes in the new type: its inputs and outputs. Buffers are
-  // copied to or from ordinary tensors, which are collected instead. States keep their type, and are converted by the
-  // copies that read and write them.
+  // Collects the inputs and outputs of the function, at which tensors are cast from or to the type of the caller.
+  // Buffers, which have a memory layout of their own, are copied to or from ordinary tensors, so these are collected
+  // instead. States, which keep their values between executions, aren't collected: they are converted by the copies
+  // that read and write them.
   void collect_boundary_tensors() {
     for (Tensor* input : function_.inputs) {
       const bool is_state = input->as_state() != nullptr;
@@ -185,8 +190,9 @@ class precision_converter {
     return boundary_inputs_.contains(tensor) || boundary_outputs_.contains(tensor);
   }
 
-  // Converts the results of an operation, and the constants that it reads. `cast_operands` adds casts for other
-  // operands later.
+  // Changes the type of an operation's results, and of the constants that it reads, to the new floating-point type.
+  // Tensors that must keep the old type are skipped. `cast_operands` later adds casts where an operand still has
+  // another type than the operation needs.
   void convert_operation(Operation& op) {
     op.set_precision(conversion_.new_type);            // for operations that store the type of their results themselves
     // `get_or_add_cast` needs the operations that execute nested blocks.
@@ -286,7 +292,9 @@ class precision_converter {
     originals_[converted] = input;
   }
 
-  // Lets the operation that computes an output of the function write another tensor, which is then cast to the output.
+  // Adds a cast before an output of the function, because the function returns another type than it computes in. The
+  // operation that computes the output then writes a new tensor, which is cast to the output.
+  //
   // Usually, the function computes in the new type and returns the old one. The opposite is the case if the value must
   // keep its old type, but arguments are converted. The names of tensor and cast are the same in both cases.
   void cast_function_output(Tensor* output) {
@@ -348,7 +356,8 @@ class precision_converter {
   // The floating-point type in which an operation reads or writes an operand.
   enum class expected_type { old_type, new_type, any };
 
-  // Adds casts where an operation reads or writes an operand in another type than the tensor has.
+  // Adds casts where an operation reads or writes an operand in another floating-point type than the tensor has. The
+  // function has been converted from an old type to a new one, but some tensors and operations keep the old type.
   void cast_operands(Operation& op) {
     // Control flow and copies accept operands of any type. Other operations expect the new type.
     const bool has_converted_operands =
@@ -367,8 +376,9 @@ class precision_converter {
     }
   }
 
-  // Adds a cast after the operation if it writes the output `name` in another type than `tensor` has. The operation
-  // then writes a new tensor, which is cast to `tensor`.
+  // Adds a cast after an operation if it writes the output `name` in another floating-point type than `tensor` has. The
+  // operation then writes a new tensor, which is cast to `tensor`. The function is being converted from an old type to
+  // a new one, but some tensors and operations keep the old type.
   void cast_output(Operation& op, std::string_view name, Tensor* tensor, expected_type written_type) {
     Subgraph& block = *op.owner;
     const bool was_converted = tensor->data_type == conversion_.new_type;
@@ -385,7 +395,9 @@ class precision_converter {
     }
   }
 
-  // Lets the operation read a cast of `tensor` if it reads the input `name` in another type than the tensor has.
+  // Adds a cast before an operation if it reads the input `name` in another floating-point type than `tensor` has. The
+  // function is being converted from an old type to a new one, but some tensors and operations keep the old type.
+  // `read_type` is the type that the operation needs, or `any`.
   void cast_input(Operation& op, std::string_view name, Tensor* tensor, expected_type read_type) {
     Subgraph& block = *op.owner;
     if (read_type == expected_type::new_type && unconverted_tensors_.contains(tensor)) {
@@ -419,8 +431,9 @@ class precision_converter {
     return cast_back;
   }
 
-  // Copies to and from interleaved buffers can't convert types. If the types differ, adds a cast before or after the
-  // copy.
+  // Adds a cast before or after a copy to or from an interleaved buffer if its input and output have different types,
+  // because such a copy can't convert types. An interleaved buffer stores several elements along a dimension next to
+  // each other. The cast is always on the side of the ordinary tensor.
   static void cast_around_interleaving(Operation& op) {
     if (!dynamic_cast<const op::copy_interleave*>(&op)) return;
     Subgraph& block = *op.owner;
@@ -479,8 +492,9 @@ class precision_converter {
 
 }  // namespace
 
-// Converts the function to the floating-point type that the compile options ask for. Their modes for narrowing and
-// widening are 0, or the new type combined with flags such as `compute_in_fp32`.
+// Converts the function to the floating-point type that the compile options ask for: from fp32 to fp16 or bf16
+// (narrowing), or from fp16 to fp32 (widening). Each option is 0, or the new type combined with flags such as
+// `compute_in_fp32`. Returns 1 if the function changed, 0 if it didn't, and -1 after an error.
 int transform_precision(Function& function) {
   // The conversion of another function that calls this one may have converted it already.
   const bool was_converted = function.unconverted_outputs.has_value();
@@ -490,7 +504,7 @@ int transform_precision(Function& function) {
   const auto narrowing_mode = uint32_t(function.options()->downconvert_mode);
   if (narrowing_mode != 0) {
     const bool is_bf16 = (narrowing_mode & ~compute_in_fp32) == VELTDataTypeBFloat16;
-    const bool supports_bf16 = hardware.vxa_generation >= 3;
+    const bool supports_bf16 = hardware.vxa_generation >= 3;  // the VXA is a matrix accelerator
     if (is_bf16 && !supports_bf16) return 0;
     return precision_converter(function, VELTDataTypeFloat32, narrowing_mode).convert_function();
   }

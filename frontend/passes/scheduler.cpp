@@ -11,8 +11,9 @@ struct accelerator {
   uint32_t unit_bit;                       // the unit in SupportedUnits::unit_mask
 };
 
-// Returns the accelerator that the operations of a block may use. If the target has both the VXA and the matrix
-// extension of the processor (SME), returns the SME if an operation supports it and no operation requires the VXA.
+// Returns the accelerator that the operations of a block may use. A target may have the VXA, a separate matrix
+// accelerator, and the matrix extension of the processor (SME). If it has both, returns the SME if an operation
+// supports it and no operation requires the VXA. `supported_units` has the units that each operation supports.
 accelerator choose_accelerator(const target_hardware& hardware, const std::vector<SupportedUnits>& supported_units) {
   bool has_vxa_only_operation = false;
   bool has_sme_operation = false;
@@ -83,7 +84,9 @@ void reduce_unit_changes(std::vector<unit_choice>& choices) {
   }
 }
 
-// Determines the order of execution of a block, and the processing unit of each operation.
+// Determines the order in which the operations of a block are executed, and whether each of them is executed by an
+// accelerator or by the default unit, the processor. Operations that support both are flexible. Each change of the unit
+// costs time, so `reduce_unit_changes` chooses their units depending on the operations before and after them.
 void schedule_subgraph(Subgraph& block) {
   block.operations = block.dag.schedule_order();
   std::vector<SupportedUnits> supported_units;

@@ -13,7 +13,9 @@ class shape_operation_replacer {
  public:
   explicit shape_operation_replacer(Subgraph& block) : block_(block) {}
 
-  // Replaces `shape` operations, and then those that were added for this. Returns whether the block changed.
+  // Replaces operations that read the shape of a computed tensor by operations that deduce this shape from function
+  // inputs. The replacement adds new `shape` operations for other tensors, which are then replaced, too. Returns
+  // whether the block changed.
   bool replace_shape_operations() {
     std::vector<Operation*> existing_operations;
     for_each_operation_in_block(block_, [&](Operation& op) {
@@ -35,8 +37,10 @@ class shape_operation_replacer {
   }
 
  private:
-  // Replaces a `shape` operation by one that computes the shape of the tensor from the shapes of its producer's
-  // operands. Adds `shape` operations for these operands to the worklist.
+  // Replaces an operation that reads the shape of a tensor, so that this tensor needn't be computed for it. The new
+  // operation computes the shape from the shapes of the operands from which the tensor is computed. Adds `shape`
+  // operations for these operands, and appends them to `worklist_`, so that they are replaced, too. Returns false if
+  // this isn't possible.
   bool try_replace_shape_operation(Operation* shape_operation) {
     Tensor* tensor = shape_operation->input("input");
     const bool is_computed = !storage_root(tensor)->is_function_input && !tensor->is_constant() && !tensor->is_view();
@@ -46,6 +50,7 @@ class shape_operation_replacer {
     Operation::ShapeDeduction deduction = producer->make_shape_deduce_op();
     if (!deduction.op) return false;
 
+    // Maps inputs of the producer to inputs of the new operation.
     for (const auto& [operand_name, input_name] : deduction.inputs) {
       Operation* operand_shape = get_or_add_shape_operation(producer->input(operand_name));
       deduction.op->set_input(input_name, operand_shape->outputs().begin()->second);

@@ -37,8 +37,10 @@ bool determines_result_size_alone(const Operation& op, const Tensor& operand, si
   });
 }
 
-// Maps the dimensions of an elementwise operation's operand to those of its result. Both have their last dimensions in
-// common. Returns nullopt if it depends on dynamic sizes whether the operand is broadcast.
+// Returns the result's dimension for each dimension of an elementwise operation's operand, or `broadcast_dimension` if
+// the operand is broadcast there. Shapes are aligned at their last dimensions: in a result [2, 5, 3], an operand [1, 3]
+// is broadcast along dimension 1, and its last dimension is dimension 2 of the result. Returns nullopt if it depends on
+// dynamic sizes whether the operand is broadcast.
 std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, const Tensor& operand,
                                                        const Tensor& result) {
   DimensionMap dimension_map;
@@ -59,8 +61,11 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
   return dimension_map;
 }
 
-// Maps the dimensions of a copy's input to those of its output. The copy may add or remove dimensions of size 1, so the
-// other dimensions correspond to each other in their order. Returns nullopt if the slice changes the dimensions that
+// Returns the dimension of a copy's output for each dimension of its input, or `broadcast_dimension` if there is none.
+// The copy may add or remove dimensions of size 1, so the other dimensions correspond to each other in their order. An
+// input [5, 1, 3] that is copied to an output [1, 5, 3] has the dimensions 1, none and 2 of the output.
+//
+// The caller moves `slice` from after the copy to before it. Returns nullopt if this slice changes the dimensions that
 // the copy adds. At run time, added dimensions are identified by their size, so the sliced output must also have a
 // static size of 1 there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
@@ -99,8 +104,9 @@ class slice_mover {
  public:
   explicit slice_mover(Function& function) : function_(function) {}
 
-  // Moves each slice of an elementwise result as far as possible, also before copies. Returns whether the function
-  // changed.
+  // Moves slices of elementwise results to before the elementwise operations, so that these only compute the selected
+  // elements. Moves each slice as far as possible, also before copies. Returns whether the function changed.
+  // `try_move_slice_before` appends the new slices to `worklist_`.
   bool move_slices() {
     for_each_operation_in_block(function_, [&](Operation& op) {
       auto* slice = dynamic_cast<slice_expression*>(&op);
@@ -132,8 +138,9 @@ class slice_mover {
     return has_other_consumers ? nullptr : function_.find_sole_producer(input);
   }
 
-  // Lets the slice select elements of the operation's operands instead of its result. Returns false and changes nothing
-  // if the operation doesn't support this.
+  // Moves a slice from after an elementwise operation or a copy to before it, so that the operation only computes the
+  // elements that the slice selects. Each operand gets a slice of its own. Returns false and changes nothing if the
+  // operation doesn't support this.
   bool try_move_slice_before(Operation& op, slice_expression& slice) {
     Tensor* const slice_output = slice.output("output");
     const bool is_copy = dynamic_cast<const op::copy*>(&op) != nullptr;
@@ -151,9 +158,9 @@ class slice_mover {
     return true;
   }
 
-  // Returns the operands of which only a part is needed to compute the elements that the slice selects, each with the
-  // result's dimension for each of its dimensions. Returns nullopt if this part isn't known, or if slices don't support
-  // the type of an operand.
+  // Returns the operands of `op` of which only a part is needed if only the elements that `slice` selects are computed.
+  // For each of them, `dimension_map` has the result's dimension for each of the operand's dimensions. Returns nullopt
+  // if the needed part isn't known, or if slices don't support the type of an operand.
   std::optional<std::vector<SlicedOperand>> find_operands_to_slice(const Operation& op,
                                                                    const slice_expression& slice) const {
     const Tensor& result = *slice.input("input");
@@ -177,9 +184,10 @@ class slice_mover {
     return operands;
   }
 
-  // Adds a slice that selects the elements of an operand from which the result of the original slice is computed. The
-  // new slice has the bounds of the original one in the dimensions that the operand and the result have in common, and
-  // selects everything in the others, such as broadcast ones. Returns the output of the new slice.
+  // Adds a slice operation that selects elements of an operand: those from which the selected elements of the original
+  // slice are computed. In the dimensions that the operand and the sliced result have in common, the new slice has the
+  // bounds of the original one. In all others, such as broadcast ones, it selects everything. Returns the output of the
+  // new slice.
   Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& name_suffix) {
     auto new_slice = std::make_unique<slice_expression>();
     new_slice->kind = slice.kind;
@@ -187,7 +195,7 @@ class slice_mover {
     new_slice->location = slice.location;
     new_slice->set_input("input", operand.tensor);
     size_list sizes;
-    for (const size_t result_axis : operand.dimension_map) {
+    for (const size_t result_axis : operand.dimension_map) {  // the dimension of the result for each one of the operand
       const bool is_broadcast = result_axis == broadcast_dimension;
       sizes.push_back(is_broadcast ? 1 : slice.output("output")->shape[result_axis]);
       new_slice->axes.push_back(is_broadcast ? whole_dimension() : copy_bounds(slice, result_axis, *new_slice));

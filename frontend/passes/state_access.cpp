@@ -41,8 +41,11 @@ class state_accesses {
     TensorSet needed_tensors;              // tensors that must be computed before the state changes
   };
 
-  // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
+  // Removes the copy that writes the next version of a state. A state is a tensor that keeps its value between
+  // executions, and all its versions have the same memory. Lets the operation that computes the new value write to the
   // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
+  //
+  // `ordering_` is an order of all operations, which is kept up to date for such checks.
   void try_write_next_version_in_place(MutableTensor* previous_version) {
     const std::optional<state_write> write = find_replaceable_write(previous_version);
     if (!write) return;
@@ -71,8 +74,9 @@ class state_accesses {
     changed_ = true;
   }
 
-  // Returns the copy that writes the next version of a state. Returns nullopt if there is no such copy, or if the
-  // operation that computes the value can't write it to the state instead.
+  // Returns the copy that writes the next version of a state, with the operation that computes the copied value. A
+  // state is a tensor that keeps its value between executions, and each write creates a new version of it. Returns
+  // nullopt if there is no such copy, or if the operation can't write its result to the state instead.
   std::optional<state_write> find_replaceable_write(MutableTensor* previous_version) const {
     MutableTensor* const next_version = previous_version->next_version();
     op::copy* const copy = as_removable_copy(function_.find_sole_producer(next_version));
@@ -178,9 +182,10 @@ class state_accesses {
     return found == writers_.end() ? function_.producers_of(version).to_vector() : found->second;
   }
 
-  // A snapshot is a copy of a state. Lets the readers of a snapshot read the state itself, if they can be executed
-  // before the next version is written. Removes snapshots without remaining readers. Marks other snapshots, so that
-  // they don't become views of the state.
+  // Removes copies of a state, which is a tensor that keeps its value between executions. Each write creates a new
+  // version of the state, in the same memory. A snapshot is a copy of a version. Its readers read the version itself if
+  // they can be executed before the next version is written. Snapshots without remaining readers are removed, and
+  // others are marked, so that they don't become views of the state.
   void remove_snapshots(MutableTensor* version) {
     const std::vector<Operation*> overwriting_operations = writers_of(version->next_version());
     for (Operation* reader : function_.users_of(version).to_vector()) {
@@ -190,6 +195,7 @@ class state_accesses {
       const bool writes_state = storage_root(snapshot)->as_state() != nullptr;
       if (writes_state) continue;          // copies to a state, or to a part of one, aren't snapshots
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
+      // The caller reads the outputs of the function, so copies in them are needed.
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       for (Operation* user : users) {
         if (!user->reads(snapshot)) continue;
@@ -204,9 +210,10 @@ class state_accesses {
     }
   }
 
-  // Lets an operation read a version of the state instead of a snapshot of it. Returns false if the operation can't run
-  // before `overwriting_operations`, or doesn't support the memory layout of the state. In this case, `ordering_` may
-  // keep the operation before some of them, which does no harm.
+  // Lets an operation read a version of a state instead of `snapshot`, which is a copy of this version.
+  // `overwriting_operations` write the next version to the same memory, so `user` must run before them. Returns false
+  // if this isn't possible, or if the operation doesn't support the memory layout of the state. In this case,
+  // `ordering_` may keep the operation before some of them, which does no harm.
   bool try_read_state_directly(Operation* user, Tensor* snapshot, MutableTensor* version,
                                const std::vector<Operation*>& overwriting_operations) {
     const bool supports_layout = version->is_contiguous() || user->can_use_view(*snapshot, *version);
@@ -220,6 +227,7 @@ class state_accesses {
     const bool is_dead = user->outputs().empty();          // it isn't executed, so its order doesn't matter
     if (is_dead) return true;
     Tensor* const user_result = user->outputs().begin()->second;
+    // The operations that overwrite the state now depend on the result of `user`.
     for (Operation* writer : overwriting_operations) writer->add_control_dependency(user_result);
     return true;
   }
