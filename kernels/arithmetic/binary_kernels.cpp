@@ -125,6 +125,7 @@ template <class E> struct pow_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_pow_polynomials, sixteen_bit_pow_polynomials>;
   static float apply_single(float a, float b) { return std::pow(a, b); }
+  // Returns a^b for eight elements.
   static lanes apply(lanes a, lanes b) {
     const bool are_all_cubes = mask_bits(b == lanes(3.0f)) == all_lanes_mask;
     if (are_all_cubes) {
@@ -186,6 +187,8 @@ struct max_int_op {
 };
 struct pow_int_op {
   static constexpr uint32_t code = VELTArithmeticPow;
+  // Returns x^y for eight integers. Uses the binary digits of the exponent: each iteration multiplies the result by x if
+  // the lowest digit is 1, squares x, and goes on to the next digit. Products wrap.
   static int_lanes apply(int_lanes x, int_lanes y) {
     const int_lanes zero(0), one(1);
     const int_lanes is_negative = shift_right(y, 31);

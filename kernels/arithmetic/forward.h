@@ -68,8 +68,9 @@ template <class E> struct packed_elements {
   packed_elements(const packed_elements&) = delete;
 
  private:
-  // Copies elements with a small stride, 16 at a time: loads all elements between them, too, and transposes them.
-  // Returns the number of copied elements. The last group is left out, because the elements after it might not exist.
+  // Copies elements with a small stride, 16 at a time: loads all elements between them, too, and transposes them. With
+  // a stride of 3, it loads 48 elements, and transposed[0] gets the elements 0, 3, 6 ... Returns the number of copied
+  // elements. The last group is left out, because the elements after it might not exist.
   ptrdiff_t copy_groups_of_sixteen(const float* x, ptrdiff_t stride, ptrdiff_t count) {
     constexpr ptrdiff_t max_stride = 4;              // with a larger one, most of the loaded elements would be skipped
     if (stride <= 1 || stride > max_stride) return 0;
@@ -188,10 +189,12 @@ template <class Out, class Op, class... In> class forward_kernel {
     for (ptrdiff_t i = 0; i < count; ++i) out[i * stride] = results[i];
   }
 
-  // Computes elements with any stride. `stride` has the stride of the output and then those of the inputs.
+  // Computes f(in[0][i], in[1][i], ...) for n elements with any stride. `stride` has the stride of the output and then
+  // those of the inputs.
   //
-  // Functions with a minimum run length have other results for single elements (`apply_single`) than for runs, and
-  // strided elements count as single ones. All others are copied to packed buffers and computed as vectors.
+  // Some functions have other results for single elements (`apply_single`) than for runs of contiguous elements, and
+  // strided elements count as single ones. For all other functions, the elements are copied to contiguous buffers, up
+  // to 64 at a time, and computed as vectors.
   template <size_t... I>
   static void compute_strided_elements(out_type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
                                        std::index_sequence<I...>) {

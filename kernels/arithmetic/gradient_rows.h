@@ -109,6 +109,8 @@ template <class E, class Formula> class formula_loops {
     });
   }
 
+  // Computes the gradients of a run of n contiguous elements, eight at a time, and stores them: gradients[j] gets those
+  // of input j, unless its `data` is null. `operands` are the inputs and the gradient of the output.
   static void store_gradients(const gradient* gradients, const run_operands& operands, size_t n) {
     const run_operands in = operands;      // a local copy stays in registers, because its address isn't passed on
     // The last block can overlap the one before. Its gradients are computed first, before anything is written, because
@@ -156,9 +158,11 @@ template <class E, class Formula> class formula_loops {
     Out::store(out, gradients + old_gradients);
   }
 
-  // Computes the gradients of `element_count` elements, a multiple of 16. The gradients of input j are
-  // - stored, added to the old ones (mode `add`) or added to 0 (mode `add_to_zero`);
-  // - or, if the input is a single element, added to sums[j].
+  // Computes the gradients of `element_count` elements, a multiple of 16. Those of input j are written as gradients[j]
+  // specifies:
+  // - They are stored, added to the old ones (mode `add`) or added to 0 (mode `add_to_zero`).
+  // - If the input is a single element that is broadcast, its gradient is the sum over all elements. The partial sums
+  //   are added to sums[j], and the caller adds these up.
   static void write_blocks(const gradient* gradients, const run_operands& operands, size_t element_count,
                            lanes (*sums)[2]) {
     // Copies everything that the loop reads, because stores could alias the arguments.
@@ -269,8 +273,12 @@ template <class E> void write_summed_gradient(const gradient& dst, const lanes (
   write_single_gradient<E>(dst, 0, from_float<typename E::type>(total), total);
 }
 
-// Writes the gradients of up to eight strided elements, from element `first` on. `stride` has the strides of the
+// Writes the gradients of up to eight strided elements, from element `first` on. Copies the operands to contiguous
+// buffers, computes all gradients there, and writes them one by one. gradients[j] tells where and how to write the
+// gradient of input j. `in` has the inputs, and dy is the gradient of the output. `stride` has the strides of the
 // gradients, then those of the inputs, and then that of dy.
+//
+// Input 0 of a `select` is a condition, whose elements are booleans. The other inputs have the element type.
 template <class E>
 void write_strided_block(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in,
                          const void* dy, ptrdiff_t first, ptrdiff_t count, const ptrdiff_t* stride) {
@@ -355,7 +363,10 @@ struct run_steps {
   size_t other_steps_end;              // the steps before the last one process the elements from 0 up to here
   lanes unwritten_lanes[2];            // for each block of the last step: the elements that no other step processes
 
-  // Requires at least two elements. The comments show the values for 20 elements.
+  // Divides a run of n elements into steps of 2, 4, 8 or 16 elements, which consist of blocks of up to 8. The last step
+  // ends with the run, and can overlap the steps before, which have written the first elements already.
+  // `unwritten_lanes` selects those elements of the last step that no other step writes. Requires at least two
+  // elements. The comments show the values for 20 elements, with the steps 0 to 15 and 4 to 19.
   explicit run_steps(size_t n) {
     step_length = 16;
     if (n <= 16) step_length = 8;
@@ -386,9 +397,10 @@ void write_first_block(const gradient_loops<E>& loops, const gradient* gradients
   }
 }
 
-// Writes the gradients of a run with at least two elements. Some of them may be sums. Processes the run in steps of 2,
-// 4, 8 or 16 elements. The last step overlaps the others, so that it ends with the run: 20 elements have the steps 0 to
-// 15 and 4 to 19, of which the last one only writes the elements 16 to 19 (`unwritten_lanes`).
+// Writes the gradients of a run with at least two elements. Gradients of inputs that are a single element are sums over
+// the run. Processes the run in steps of 2, 4, 8 or 16 elements. The last step overlaps the others, so that it ends
+// with the run: 20 elements have the steps 0 to 15 and 4 to 19, of which the last one only writes the elements 16 to 19
+// (`unwritten_lanes`). The steps consist of one or two blocks of up to 8 elements.
 template <class E>
 void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gradients, const run_operands& operands,
                               size_t n) {
@@ -423,7 +435,9 @@ void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gr
   }
 }
 
-// Writes the gradients of a run of n elements, in the simplest way that supports the outputs.
+// Writes the gradients of a run of n contiguous elements, with the simplest loop that supports the outputs.
+// gradients[j] tells where and how to write the gradient of input j. `in` has the inputs, and dy is the gradient of the
+// output.
 template <class E>
 [[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
                                               const void* const* in, const void* dy, size_t n) {

@@ -218,7 +218,10 @@ template <class T> void write_gradient_element(T& element, float gradient, gradi
   }
 }
 
-// Writes the gradients of n strided elements. `stride` has the strides of the gradients, the forward operand and dy.
+// Writes the gradients of n strided elements: copies x or y and dy to contiguous buffers, in chunks, and calls
+// `compute_chunk`. `dst` tells where and how to write the gradients. `stride` has the strides of the gradients, of the
+// forward operand (the input x or the output y), and of dy, the gradient of the output.
+//
 // With `rounds_once`, a gradient that is added to an old one isn't rounded before: only the sum is. fp32 destinations
 // are for sums over several runs, which aren't rounded.
 template <class E>
