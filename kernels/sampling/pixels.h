@@ -66,7 +66,8 @@ class pixel_positions {
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
 
 // Computes a row of `out`, in every channel, by sampling `in`. `pixels` has the position in `in` of each pixel of the
-// row. Both images must have the same type: fp32, fp16 or bf16.
+// row. `interpolation` tells whether to copy the nearest element or to interpolate between four, and by which formula.
+// Both images must have the same type: fp32, fp16 or bf16.
 inline void sample_row(const sampled_image& out, size_t row, const sampled_image& in, const pixel_positions& pixels,
                        const pixel_interpolation& interpolation) {
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
@@ -85,7 +86,8 @@ inline void sample_row(const sampled_image& out, size_t row, const sampled_image
   }
 }
 
-// Converts the interpolation parameters of columns to blocks, as `sampled_grid` needs them.
+// Groups the interpolation parameters of columns into blocks of sixteen, as `sampled_grid` needs them. Each column is
+// interpolated between a left and a right element, of which `columns` has the offsets and weights.
 inline std::vector<column_tap_block> make_column_blocks(const std::vector<tap_pair>& columns) {
   std::vector<column_tap_block> blocks((columns.size() + taps_per_block - 1) / taps_per_block);
   for (size_t i = 0; i < taps_per_block * blocks.size(); ++i) {

@@ -27,8 +27,9 @@ template <class Real> Real divide_in_double(int64_t dividend, int64_t divisor) {
   return static_cast<Real>(static_cast<double>(dividend) / static_cast<double>(divisor));
 }
 
-// compute_position(i) returns the position of output i in the input. Without `has_weights`, all weights are 0, so that
-// outputs are copies of the element before their position.
+// Returns how to interpolate along an axis. compute_position(i) returns the position of output i in the input, such as
+// 2.25. This output is then interpolated between the elements 2 and 3, where element 3 has a weight of 0.25. Without
+// `has_weights`, all weights are 0, so that outputs are copies of the element before their position.
 template <class Real, class Position>
 axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Position&& compute_position) {
   const auto last_position = static_cast<Real>(in_size - 1);
@@ -62,11 +63,12 @@ axis_taps make_ratio_taps_as(int64_t in_size, int64_t out_size, Real ratio, rati
                               [=](Real i) { return std::max<Real>(i * ratio + offset, 0); });
 }
 
-// The alignment tells which positions of input and output correspond:
+// Returns between which input elements each output is interpolated when an axis is resized. The alignment tells which
+// positions of input and output correspond:
 // - `unaligned`: the centres of the elements, so that both images have the same edges. There are two formulas for this,
 //   which round differently.
-// - `aligned`, `strictly_aligned`: the first and the last elements. A single output is the first element or,
-//   if strictly aligned, the middle one.
+// - `aligned`, `strictly_aligned`: the first and the last elements. A single output is the first element or, if
+//   strictly aligned, the middle one.
 // - `offset`: like `standard`, but scaled by (in_size - 1) / out_size and moved by half a step.
 // - `standard`: the first elements. Output i is at i * in_size / out_size.
 template <class Real>
@@ -102,6 +104,9 @@ axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64
   }
 }
 
+// Returns which input element each output copies when an axis is resized without interpolation. With `unaligned`, this
+// is the element whose centre is the nearest to that of the output. Otherwise, output i copies the element at i *
+// in_size / out_size, rounded down. Positions are computed in the type `Real`.
 template <class Real>
 axis_taps make_nearest_taps_as(resize_alignment alignment, int64_t in_size, int64_t out_size) {
   constexpr Real half = 0.5f;
@@ -205,6 +210,8 @@ void image_resize::run(const void* in, plane_strides in_strides, void* out, plan
   else interpolate_rows(in_plane, in_strides, out_plane, out_strides, scratch, rows);
 }
 
+// Computes some output rows of a resize without interpolation, in which each output is a copy of an input element. If
+// two output rows come from the same input row, the second one is a copy of the first.
 void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
                              range rows) const {
   const ptrdiff_t in_row_bytes = in_strides.row * element_size(), out_row_bytes = out_strides.row * element_size();
@@ -263,9 +270,11 @@ class image_resize::resized_row_ring {
     std::fill_n(input_row_of_slot_, slot_count_, -1);
   }
 
-  // Resizes the input rows that the outputs from `output_row` on are interpolated from, until the ring buffer is full.
+  // Resizes the next input rows horizontally, and stores them in the ring buffer, until it is full. These are the rows
+  // between which the outputs from `output_row` on are interpolated. A slot of the ring buffer holds one resized row.
   // Returns the first output that needs more rows.
   size_t resize_next_rows(size_t output_row, size_t end_output_row) {
+    // The last two rows stay in the ring buffer, because the next output may need them, too.
     constexpr size_t kept_rows = 2, max_rows_per_output = 2;
     const float* input_rows[max_ring_size];
     float* resized_rows[max_ring_size];
@@ -312,6 +321,9 @@ class image_resize::resized_row_ring {
   size_t next_slot_ = 0, upper_slot_ = 0;
 };
 
+// Computes the output rows in `rows`. Input rows are first resized horizontally, several at a time, into a ring buffer.
+// Each output row is then interpolated between two of these resized rows. The scratch memory has the ring buffer, a
+// buffer for an output row that isn't contiguous, and buffers for input rows that are converted to fp32.
 void image_resize::interpolate_rows(const std::byte* in, plane_strides in_strides, std::byte* out,
                                     plane_strides out_strides, float* scratch, range rows) const {
   // Aligns the scratch memory to cache lines, because unaligned rows take longer to read.

@@ -73,7 +73,10 @@ struct resized_rows {
 };
 
 #ifdef __AVX512F__
-// Computes sixteen columns, whose elements must be within 16 * n adjacent elements of a row.
+// Computes sixteen columns of rows that are resized horizontally: out[i] = (1 - weights[i]) * row[positions[i]] +
+// weights[i] * row[positions[i] + 1]. The elements must be within 16 * n adjacent elements of a row. These are loaded
+// into n registers, from which permutations select the left and the right element of each column. The last element of
+// the row is also used as the next one.
 template <size_t n>
 void resize_columns_by_permutation(const resized_rows& rows, const tap_block& taps, size_t first_column) {
   constexpr size_t prefetch_distance = 256;                  // in elements, further along the row
@@ -97,7 +100,8 @@ void resize_columns_by_permutation(const resized_rows& rows, const tap_block& ta
 }
 #endif
 
-// Computes eight columns, each from two adjacent elements inside the row.
+// Computes eight columns of rows that are resized horizontally. Each column is interpolated between two adjacent
+// elements inside the row, of which positions[i] is the left one. weights[i] is the weight of the right one.
 void resize_columns_by_pairs(const resized_rows& rows, const int32_t* positions, const float* weights,
                              size_t first_column) {
   constexpr int32_t prefetch_distance = 256;                 // in elements
@@ -115,7 +119,8 @@ void resize_columns_by_pairs(const resized_rows& rows, const int32_t* positions,
   }
 }
 
-// Computes eight columns at the end of the row, whose last element is also used as the next one.
+// Computes eight columns at the end of rows that are resized horizontally, like `resize_columns_by_pairs`. The last
+// element of the row is also used as the next one.
 void resize_last_columns(const resized_rows& rows, const int32_t* positions, const float* weights,
                          size_t first_column) {
   const auto [in, out, row_count, row_length] = rows;
@@ -132,7 +137,9 @@ void resize_last_columns(const resized_rows& rows, const int32_t* positions, con
   }
 }
 
-// Computes sixteen columns.
+// Computes sixteen adjacent columns of rows that are resized horizontally. Column i is interpolated between the
+// elements positions[i] and positions[i] + 1. Positions are ascending. If the elements are close to each other, it is
+// faster to load all elements between them, and to permute these, than to load each pair separately.
 void resize_columns(const resized_rows& rows, const tap_block& taps, size_t first_column) {
 #ifdef __AVX512F__
   const int32_t needed_elements = taps.positions[15] + 2 - taps.positions[0];
@@ -157,7 +164,8 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
 }
 
 #ifdef __AVX512F__
-// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within sixteen adjacent elements.
+// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within sixteen adjacent elements,
+// which are loaded at once and permuted.
 template <class T>
 void gather_by_permutation(const T* row, size_t row_length, const int32_t* positions, size_t output_count, T* out) {
   const auto mask_of_first = [](size_t n) {
@@ -221,8 +229,9 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 }
 
 // Adds the gradient of an output row of a resized image to the two input rows from which it was interpolated. For each
-// input element, `args.taps` lists the outputs that were computed from it, with their weights: first the first tap of
-// all elements, in blocks of sixteen, then the second one, and so on.
+// input element, `args.taps` lists the outputs that were computed from it, with their weights. These are its taps. The
+// list has first the first tap of all elements, in blocks of sixteen, then the second one, and so on. `upper_weight`
+// and `lower_weight` are the weights of the two input rows. At the edge of the image, both can be the same row.
 void add_row_gradient(const row_gradient& args) {
   using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
@@ -251,6 +260,8 @@ void add_row_gradient(const row_gradient& args) {
   }
 }
 
+// Interpolates between two rows: out[i] = (1 - weight) * upper[i] + weight * lower[i]. If the weight is 0, `lower`
+// isn't read.
 template <class E> void blend_rows(const float* upper, const float* lower, float weight, size_t row_length, void* out) {
   auto* const out_row = static_cast<typename E::type*>(out);
   if (weight == 0) {
@@ -308,6 +319,7 @@ struct axis_positions {
     const lanes clamped = min(max(position, -limit), limit);
     if (is_nearest) {                    // rounds halves away from zero
       const lanes sign = clamped & lanes(-0.0f);
+      // Adding exactly 0.5 would also round up numbers slightly less than 0.5.
       const lanes almost_half = lanes(0x1.fffffep-2f) | sign;
       index_before = truncate_to_int(clamped + almost_half);
       index_after = index_before;
@@ -347,7 +359,8 @@ struct element_offsets {
       : row_stride(plane.row_stride), column_stride(plane.column_stride),
         fit_int32(plane.height * row_stride + plane.width * column_stride < (int64_t{1} << 31)) {}
 
-  // Stores the offsets of eight elements, or -1 for those whose row or column is -1.
+  // Stores the offsets row * row_stride + column * column_stride of eight elements. A row or column of -1 marks an
+  // element that constant padding replaces, and its offset is -1, too.
   void store(int_lanes rows, int_lanes columns, int64_t (&offsets)[8]) const {
     if (fit_int32) {
       const int_lanes row_offsets = rows * int_lanes(static_cast<int32_t>(row_stride));
@@ -365,6 +378,10 @@ struct element_offsets {
   }
 };
 
+// Finds the elements from which each pixel is interpolated, for pixels at the coordinates xs[i] and ys[i]. Processes
+// blocks of eight pixels, and stores the offsets of the four elements around each pixel, and its position between them.
+// If a block is inside the image, the left elements of the upper row are sufficient, because the others are next to
+// them. With `is_nearest`, only stores the offset of the nearest element.
 void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
                    const float* ys, const coordinate_transform& y_transform, size_t pixel_count, pixel_block* pixels) {
   // Copies the plane: stores could alias it, so the compiler would reload it.
@@ -402,7 +419,7 @@ lanes load_or_pad(const typename E::type* plane, const int64_t* offsets, const t
   return gather_eight<E>([&](int i) { return *(offsets[i] < 0 ? &padding_value : plane + offsets[i]); });
 }
 
-// Loads eight pairs of adjacent elements, and converts them to fp32.
+// Loads eight pairs of adjacent elements, plane[offsets[i]] and the next one, and converts them to fp32.
 template <class E> void load_pairs(const typename E::type* plane, const int64_t* offsets, lanes& left, lanes& right) {
   if constexpr (std::is_same_v<E, f32>) {
     load_adjacent_pairs(plane, offsets, left, right);
@@ -423,6 +440,9 @@ template <class E> void load_pairs(const typename E::type* plane, const int64_t*
 // For each of eight pixels, the four elements around it, and its position between them.
 struct pixel_corners { lanes upper_left, upper_right, lower_left, lower_right, x_fraction, y_fraction; };
 
+// Loads the four elements around each of eight pixels. For a block inside the image, only `upper_left` has offsets,
+// since the right elements are the next ones, and the lower elements are `row_stride` later. Otherwise, each element
+// has an offset, and negative ones stand for the padding value.
 template <class E>
 pixel_corners load_corners(const pixel_block& block, const sampled_pixels& args,
                            const typename E::type& padding_value) {
@@ -442,6 +462,8 @@ pixel_corners load_corners(const pixel_block& block, const sampled_pixels& args,
   return corners;
 }
 
+// Interpolates eight pixels between the four elements around each. x and y are the positions between these elements,
+// from 0 to 1. Both formulas have the same result, except for rounding.
 template <pixel_blend formula> lanes blend_pixels(const pixel_corners& corners) {
   const auto& [upper_left, upper_right, lower_left, lower_right, x, y] = corners;
   if constexpr (formula == pixel_blend::weighted_sums) {
@@ -476,6 +498,8 @@ template <class E, pixel_blend formula> [[gnu::flatten]] void sample_interpolate
   }
 }
 
+// Copies the nearest element for each pixel. `upper_left` has the offsets of these elements, or -1 for pixels outside
+// of the image that get the padding value.
 template <class E> void sample_nearest(const sampled_pixels& args) {
   using T = typename E::type;
   const auto* const plane = static_cast<const T*>(args.in_plane);
@@ -504,8 +528,9 @@ template <class E, class V> V round_step(V x) {
   else return x;
 }
 
-// Computes a vector of columns, beginning with first_column, in all rows of the grid. `element_pairs` loads the left
-// and right elements between which these columns are interpolated.
+// Computes a vector of adjacent columns, beginning with `first_column`, in all rows of the grid. Each pixel is the sum
+// of four elements, which are multiplied by the weights of their row and column. `element_pairs` loads the left and
+// right elements between which these columns are interpolated.
 template <class E, class V, class Elements>
 void sample_grid_columns(const sampled_grid& args, size_t first_column, const Elements& element_pairs) {
   using T = typename E::type;
@@ -585,7 +610,8 @@ template <class E> struct gathered_pairs {
   }
 };
 
-// Computes up to sixteen columns.
+// Computes up to sixteen adjacent columns of a grid of pixels, in all rows. If the elements of these columns are close
+// to each other, it is faster to load all elements between them, and to permute these, than to gather the elements.
 template <class E> void sample_columns(const sampled_grid& args, size_t first_column) {
   const column_tap_block& columns = args.column_blocks[first_column / taps_per_block];
 #ifdef __AVX512F__
