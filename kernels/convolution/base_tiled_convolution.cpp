@@ -48,8 +48,10 @@ output_tile tiled_convolution::tile_of_task(size_t task) const {
   return tile;
 }
 
-// Copies the input row by row, as [row][column][channel]. Rows and columns in the padding become 0. Padding before the
-// first input row and column isn't copied if the tiling skips it.
+// Copies the input under the windows of a tile row by row, as [row][column][channel]. input_range returns which of the
+// copied rows or columns are inside the input (non_padding), and the input row or column that these begin with. The
+// others are in the padding, and become 0. Padding before the first input row and column isn't copied if the tiling
+// skips it.
 void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_t staged_rows, size_t staged_columns,
                                     float* staged) const {
   const size_t first_row = tile.rows.begin, first_column = tile.columns.begin;
@@ -213,8 +215,9 @@ void tiled_convolution::write_channel_major_sums(const output_tile& tile, size_t
   });
 }
 
-// Applies bias and activation to the sums of an output channel, and stores the results. If the output is fp32 and its
-// rows are long, the activation function writes directly to the output, instead of to `sums`.
+// Applies bias and activation to the sums of an output channel, and stores the results. If the output is fp32 and has
+// long runs of contiguous positions (rows of the tile, or several rows), the activation function writes directly to the
+// output, instead of to `sums`.
 void tiled_convolution::activate_and_write(const output_tile& tile, size_t channel, float* sums) const {
   const float bias = final_bias(conv_, channel);
   const VELTActivationFunction function = conv_.activation.function;

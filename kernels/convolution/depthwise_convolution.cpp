@@ -170,6 +170,7 @@ class depthwise_convolution {
     const channel_rows in = {.data = staged + left_padding_,
                              .row_stride = static_cast<ptrdiff_t>(staged_row_stride_),
                              .channel_stride = static_cast<ptrdiff_t>(input_height * staged_row_stride_)};
+    // Without masked loads, the kernel also reads the padding at both ends of the rows, which has to be 0.
     if (!kernels_.has_masked_loads) std::fill_n(staged, staged_floats, 0.0f);
     const row_view input_rows = {.data = input,
                                  .row_stride = conv_.input.row_stride,
@@ -231,6 +232,7 @@ class depthwise_convolution {
                           const channel_rows& out) const {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
     const kernel_activation activation = kernel_activation_of(conv_.activation);
+    // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
     const auto convolve_kernel = kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1];
     convolve_kernel({.in = in.data,
                      .zeros = zeros_.data() + left_padding_,

@@ -24,7 +24,9 @@ int64_t staged_length(const window_axis& axis) {
 
 class interleaved_convolution {
  public:
-  // Lists where each input element, and the window of each result, starts in the padded copy of the input.
+  // Lists where each input element, and the window of each result, starts in the padded copy of the input. The copy has
+  // 16 channels at each position. Also lists which kernel rows are inside the input for each result, so that the others
+  // can be skipped.
   explicit interleaved_convolution(const convolution& conv) : conv_(conv) {
     element_offsets_.reserve(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size));
     for (int64_t y = 0; y < conv.y_axis.in_size; ++y)

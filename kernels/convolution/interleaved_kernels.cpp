@@ -171,9 +171,10 @@ void interleave_weights(const interleaved_args& args, size_t taps, float* out) {
   });
 }
 
-// Convolves 16 channels of an image, each with its own kernel. Copies the input and the weights so that the 16 channels
-// are contiguous, computes a few adjacent results at a time, and then separates the channels again. args.windows has
-// the window of each result: where it starts in the copied input, and which kernel rows are inside the input.
+// Convolves up to 16 channels of an image, each with its own kernel. Copies the input and the weights so that the 16
+// channels are contiguous, computes a few adjacent results at a time, and then separates the channels again.
+// args.windows has the window of each result: where it starts in the copied input, and which kernel rows are inside the
+// input.
 void convolve_interleaved(const interleaved_args& args) {
   const auto taps = static_cast<size_t>(args.y_axis.window_size * args.x_axis.window_size);
   const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.x_axis.out_size);

@@ -32,7 +32,9 @@ size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilatio
   return ceil_div(static_cast<size_t>(dilated_span), static_cast<size_t>(input_dilation));
 }
 
-// Returns a tiling with tiles of this size, and the size of their copied input.
+// Returns a tiling with tiles of `images` x `rows` x `columns` output positions, and the size of the input that is
+// copied for a tile: all rows and columns under its windows. If padding is skipped, the copy has no more rows and
+// columns than the input.
 output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
   const auto staged_span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
     const size_t length = input_span(axis, outputs, input_dilation);

@@ -219,9 +219,10 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
 
-  // Loads the sums, and finds the planes of `dy`, the gradient of the results. If the taps share `dy`, dy[i] has the
-  // planes of output vector i. Otherwise, there is only one output vector, and dy[i] has its planes for tap i. A vector
-  // has the sums of one or two output channels. If the last vector lacks the second channel, repeats the first one.
+  // Loads the sums of some taps (positions in the window, for one input channel) and output channels. Also finds the
+  // planes of `dy`, the gradient of the results. If the taps share `dy`, dy[i] has the planes of output vector i.
+  // Otherwise, there is only one output vector, and dy[i] has its planes for tap i. A vector has the sums of one or two
+  // output channels. If the last vector lacks the second channel, repeats the first one.
   [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
     const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6

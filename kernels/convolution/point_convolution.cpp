@@ -141,6 +141,7 @@ class pointwise_planner {
     const output_tiling& tiling = plan.tiling;
     const size_t tile_count = ceil_div(conv_.images, tiling.tile_images) * ceil_div(height_, tiling.tile_rows) *
                               ceil_div(width_, tiling.tile_columns) * conv_.groups;
+    // A task has whole weight panels of 32 output channels, unless the tiling splits panels.
     const size_t outputs_per_task = tiling.splits_panels ? ceil_div(conv_.output_channels, channel_splits)
                                                          : ceil_div(panels_, channel_splits) * panel_width;
     const size_t cost =
@@ -448,7 +449,8 @@ pointwise_product_estimate estimate_pointwise_products(const layer_size& size) {
   return {.time = time, .has_positions_in_lanes = has_positions_in_lanes};
 }
 
-// Returns the estimated time in nanoseconds: for the products, for copying the input, and for storing the results.
+// Returns the estimated time in nanoseconds: for the products, for copying the input, and for storing the results. The
+// kernel is 1 x 1, so fp32 input with contiguous rows doesn't have to be copied if the step is 1.
 float estimate_pointwise_time(const convolution& conv, const layer_size& size) {
   const auto [product_time, has_positions_in_lanes] = estimate_pointwise_products(size);
 

@@ -133,7 +133,9 @@ class sparse_convolution {
                      .row_length = conv_.output_width()});
   }
 
-  // Copies the input of some output rows, with zeros for the padding.
+  // Copies the input of some output rows as [input channel][row][column], with zeros for the padding. input_range
+  // returns which of the copied rows or columns are inside the input (non_padding), and the input row or column that
+  // these begin with.
   void stage_input(size_t image, size_t first_row, float* out) const {
     const padded_range input_rows = input_range(conv_.y_axis, first_row, staged_rows(chunk_height_));
     const padded_range input_columns = input_range(conv_.x_axis, 0, staged_row_length_);

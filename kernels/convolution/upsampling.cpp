@@ -142,13 +142,15 @@ class upsampling_convolution {
     write_fp32_rows(from_fp32_, results, width, output);
   }
 
-  // Computes fp32 results for the rows of `output`, and stores them at `results`. The kernel interleaves the two column
-  // phases, which are the even and the odd results of a row. Also applies the bias, and the activation if the kernel
+  // Computes fp32 results for the rows of `output`, and stores them at `results`. All rows are in the same row phase,
+  // and so use the same kernel rows. Each row has two column phases, the even and the odd results, which use different
+  // kernel columns. The kernel computes and interleaves both. Also applies the bias, and the activation if the kernel
   // supports it.
   void compute_phase_rows(size_t channel, size_t row_phase, const float* staged, const row_view& output,
                           float* results, ptrdiff_t row_stride) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const auto phase_args = [&](size_t column_phase) -> phase_pair_args::phase {
+      // the multiply-accumulates for this pair of phases, and where their first window is in `staged`
       const phase_macs& macs = phases_[2 * row_phase + column_phase];
       return {.input = staged + macs.input_offset, .mac_list = macs.mac_list.data(), .mac_count = macs.mac_list.size()};
     };
@@ -166,8 +168,9 @@ class upsampling_convolution {
   }
 
   // Copies the input rows for `chunk_height_` output rows of each phase, from their row `first_row` on. With an input
-  // row dilation of n, a phase has every n-th output row, so its rows are as far apart as those of the input. The copy
-  // begins y_axis_.padding_before rows above input row `first_row`, and has zeros for rows and columns in the padding.
+  // row dilation of n, a phase has every n-th output row, and successive rows of a phase use successive input rows. The
+  // copy begins y_axis_.padding_before rows above input row `first_row`, and has zeros for rows and columns in the
+  // padding.
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
     std::fill_n(out, float_count, 0.0f);
     const size_t padding_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0;

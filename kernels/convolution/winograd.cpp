@@ -29,7 +29,9 @@ struct winograd_plan {
   size_t tiles_per_row, tiles_per_column, tiles, panels;
   size_t tile_splits = 1, panel_splits = 1;
 
-  // Compares the estimated times of the splits, which are those of the thread with the most work.
+  // Chooses into how many parts the tiles (6 x 6 results each) and the weight panels (32 output channels each) are
+  // split. A task has one part of both. Compares the estimated times of the splits, which are those of the thread with
+  // the most work.
   explicit winograd_plan(const convolution& conv)
       : tiles_per_row(ceil_div(conv.output_width(), winograd_output_tile)),
         tiles_per_column(ceil_div(conv.output_height(), winograd_output_tile)),
@@ -132,8 +134,9 @@ class winograd_convolution : tiled_convolution {
             .tile_inputs = reinterpret_cast<const float**>(tile_inputs)};
   }
 
-  // Computes some tiles and panels of a group: transforms the input of all tiles, and then, for each panel, multiplies
-  // it by the transformed weights and transforms the products to results.
+  // Computes some tiles (6 x 6 results each) of a group, for some weight panels (32 output channels each): transforms
+  // the input of all tiles, and then, for each panel, multiplies it by the transformed weights and transforms the
+  // products to results.
   void compute_tiles(size_t group, range tiles, range panels) const {
     const size_t tile_count = tiles.size();
     const tile_buffers buffers = allocate_buffers(tile_count);

@@ -61,8 +61,9 @@ class group_summation {
     dy_packer_.set_buffer(packed_pixels + input_packer_.required_floats());
   }
 
-  // Packs and sums the layer strip by strip. Partial sums continue from one strip to the next, until a strip finishes
-  // them. They are then merged, and start again with 0 for the next image.
+  // Packs and sums the layer strip by strip (some rows or images, which stay in the caches). Partial sums continue from
+  // one strip to the next, until a strip finishes them. They are then merged, and start again with 0 for the next
+  // image.
   void sum_strips() {
     for (const pixel_strip& strip : strips_) {
       input_packer_.pack_area(strip.input_area);
@@ -258,9 +259,11 @@ class group_summation {
   }
 
   // Adds the products of some output rows and window rows to the partial sums with the index `row_sum_index`, which
-  // find_row_sum_index has returned for them. Pixels that are added to the same sums are processed by a single kernel
-  // call: those of several images, or of several rows. With several images, there is only one row at a time. Of each
-  // row, the kernel adds the columns used_outputs_.
+  // find_row_sum_index has returned for them. For each output column, taps_ lists the input elements in its window, and
+  // the sums that their products are added to. Of each row, the kernel adds the columns used_outputs_.
+  //
+  // Pixels that are added to the same sums are processed by a single kernel call: those of several images, or of
+  // several rows. With several images, there is only one row at a time.
   void sum_window_rows(const pixel_strip& strip, size_t output_channel, range rows, range window_rows,
                        size_t row_sum_index) const {
     const pixel_area& outputs = strip.output_area;

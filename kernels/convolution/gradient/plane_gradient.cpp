@@ -453,8 +453,11 @@ class tap_summation {
     kernels_.accumulate_plane_gradients(args);
   }
 
-  // Returns the sum of all partial sums of a weight, in the order that merge_partial_sums defines. It calls the lambdas
-  // below to load the sums. `sums[set * sum_set_floats_ + i]` is sum i of a set; see interleaved_rows for the sets.
+  // Returns the gradient of a weight: the total of its partial sums, in the order that merge_partial_sums defines. It
+  // calls the lambdas below to load the sums. They are stored in sets of eight: `sums[set * sum_set_floats_ + i]` is
+  // sum i of a set. interleaved_8x8 has a set for each of eight interleaved rows, one for the last rows and one for the
+  // last columns. Other orders have a set for eight interleaved columns, and up to three for the remaining columns,
+  // which only use their first sum.
   float merge_sums_of_weight(const tap_data& tap, size_t output_channel) const {
     const float* const sums = tap.first_position.sums + output_channel * 8;
     if (!layer_.is_interleaved_8x8) {
@@ -537,7 +540,8 @@ class plane_gradient_runner {
   }
 
   // Sums the pixels that sum_interleaved_rows leaves, or all pixels if the order isn't interleaved_8x8. Then merges the
-  // partial sums, and adds them to the result. Images are added in order, so that the results are always the same.
+  // partial sums, and adds them to the result. Each task has some taps of a subset: of the weights of a group that are
+  // summed in the same order. Images are added in order, so that the results are always the same.
   void sum_and_merge(range images) const {
     const size_t tap_splits = std::min(tap_count_, threads_);
     parallel_apply(subset_count_ * tap_splits, threads_, [&](size_t i, size_t) {
