@@ -75,9 +75,11 @@ static int allocate_block_results_outside_partition(GraphInternal& context, uint
 }
 
 // Allocates memory for tensors that a partition writes, but that belong to an outer partition, such as the results of a
-// branch. Their sizes were unknown when the outer partition was planned, so their memory may be too small. Skips nested
-// partitions: they call this function themselves when they are planned, and until then have the sizes of the last
-// execution. Returns 0, or -1 if an allocation fails.
+// branch. Their sizes were unknown when the outer partition was planned, so their memory may be too small. A partition
+// is a subgraph whose memory is planned at run time. The subgraphs nested in subgraph n have the indices n + 1 to
+// `last_nested`. They are blocks of the partition, or partitions themselves. Skips nested partitions: they call this
+// function when they are planned, and until then have the sizes of the last execution. Returns 0, or -1 if an
+// allocation fails.
 static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
   const uint32_t last_block = context.subgraphs[partition].last_nested;
   uint32_t block = partition;

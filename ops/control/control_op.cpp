@@ -35,7 +35,9 @@ std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, 
   }
 }
 
-// Returns the size in bytes of the scratch memory that the runtime needs to plan a partition and its nested blocks.
+// Returns the size in bytes of the scratch memory that graphs contain for planning a partition, a subgraph whose memory
+// is planned at run time. The size is that of tables for the partition and all blocks nested in it. Only earlier
+// versions used these tables, but graphs still reserve memory for them.
 uint64_t compute_planning_scratch_bytes(const Subgraph& partition) {
   constexpr uint32_t planning_mode = 2;                // the mode in which `dynamic_plan_table_bytes` isn't 0
   const uint64_t total_tensor_count = partition.program()->total_tensor_count();
@@ -108,7 +110,8 @@ bool cond::find_fusion() {
   return find_forwarded_tensor(*then_branch) && find_forwarded_tensor(*else_branch);
 }
 
-// Both branches only return an existing value, so `select` can choose one of the two values.
+// Replaces a conditional by `select`, which chooses one of two values. This is possible if both branches only return a
+// value that exists already. Returns false and changes nothing if they do more.
 bool cond::apply_fusion() {
   if (!find_fusion()) return false;
   // A value that is a constant of the branch is moved out, because the branch will be removed.
@@ -193,9 +196,9 @@ int while_loop::finalize_kernel(TargetUnit) {
   return 0;
 }
 
-// The operands are in the order that `while_params` describes. If loop variables change their shapes, the memory of
-// both blocks is planned at run time: `own_subgraph` then contains the blocks, and "layout_workspace" is scratch memory
-// for the planning.
+// Writes the call of the loop to the serialized graph. The operands are in the order that `while_params` describes. If
+// loop variables change their shapes, the memory of both blocks is planned at run time: `own_subgraph` then contains
+// the blocks, and "layout_workspace" is scratch memory that only earlier versions needed for the planning.
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call_without_operands(*this, KERNEL_SUBGRAPH_WHILE);
   append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
@@ -278,6 +281,8 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 
 // --- Creating operations and capturing tensors --------------------------------------------------------
 
+// Binds the outer tensors that the blocks read (capture) as inputs "input0", "input1", ... of `op`, the operation that
+// executes the blocks.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
   // If a block reads the initial value of a loop variable, this tensor becomes two inputs: "loop_var0" and "input0". A
   // type conversion may later be inserted before "loop_var0", but the block still reads the original tensor.
@@ -320,7 +325,9 @@ void capture_tensor(const Subgraph& block, Tensor* tensor) {
   }
 }
 
-// An operation that executes blocks has all outer tensors that they read (capture) as inputs "input0", "input1", ...
+// An operation that executes blocks has all outer tensors that the blocks read (capture) as inputs: "input0", "input1"
+// and so on. If no block of the operation that executes `block` uses `tensor` any more, removes `tensor` from these
+// inputs. Then does the same for the operations that execute the enclosing blocks.
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   const auto uses_tensor = [&](const Operation::NestedSubgraph& nested) {
     return !nested.subgraph->find_users_and_producers(tensor).empty();

@@ -45,9 +45,10 @@ int64_t choose_branch_size(AssumedSize assumption, int64_t then_size, int64_t el
   return is_any_unknown ? IR::dynamic_size : std::max(then_size, else_size);
 }
 
-// Expects that the outputs have the sizes of the `else` branch. Changes those for which the `then` branch has another
-// size. Returns whether there are any. The new sizes are only assumptions about which branch will be executed (see
-// `AssumedSize`). Its execution sets the final sizes.
+// The branches of a conditional may return results of different sizes. `then_sizes` has the sizes that the `then`
+// branch returns, and the outputs of `call` currently have those of the `else` branch. Where dynamic sizes differ, sets
+// the size to an assumption about which branch will be executed: by default, the larger size (see `AssumedSize`). The
+// execution sets the final sizes. Returns whether any dynamic sizes differ.
 bool reconcile_branch_sizes(const ShapeCall& call, const OutputSizes& then_sizes) {
   std::optional<AssumedSize> assumption;            // the same one for all sizes
   for (size_t i = 0; i < then_sizes.size(); ++i) {

@@ -162,7 +162,10 @@ static bool should_use_winograd(int32_t target, const conv_layer_parameters& lay
   return output_area >= (is_target_2 ? min_output_area_of_target_2 : min_output_area);
 }
 
-// The choice also determines the order of additions, and so the last bits of the results.
+// Returns the algorithm that a layer of the C interface (a classic layer) with these parameters uses. It also
+// determines the order of additions, and so the last bits of the results. `group_layer` is a single group of the layer.
+// `engine_use` tells whether the layer needs the general engine, an algorithm for nearly all layers. `unspecified`
+// means that none of the other algorithms is required.
 classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
                                      general_engine_use engine_use) {
   if (engine_use == general_engine_use::has_dedicated_kernel) return classic_engine::dedicated;

@@ -33,7 +33,8 @@ static filter_type reported_type_of(uint32_t kernel_id) {
   }
 }
 
-// Describes the operation as a call of a classic layer.
+// Logs the parameters and operands of a convolution if verbose logging is enabled. The log has the format of a call of
+// the corresponding layer in the C interface.
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings) {
   if (!get_global_config().verbose) return;
   const view in = make_tensor_view(call.context, call.input());
@@ -69,6 +70,9 @@ image_planes make_image_planes(const view& tensor) {
           .slice_stride = has_slices ? tensor.stride[2] : 0};
 }
 
+// Returns a convolution from `in` to `out`, whose first dimensions are images and channels. The result has the numbers
+// of channels in a group. `groups` may be 0, which stands for 1. The caller has to set the weights, bias and
+// activation.
 convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& y_axis,
                              const window_axis& x_axis, bool single_thread) {
   groups = std::max<size_t>(1, groups);
@@ -128,8 +132,9 @@ bool has_finite_weights(const convolution& conv, size_t weight_count) {
   return true;
 }
 
-// Loads the weights and the bias of an operation, and computes the convolution. Returns 0 on success, and -1 if an
-// operand has the wrong size, or if the convolution can't skip the zeros of its dilated input.
+// Loads the weights and the bias of an operation, and computes the convolution. The weights may be packed in panels: a
+// panel has 32 output channels, whose weights for the same input channel and tap are contiguous. Returns 0 on success,
+// and -1 if an operand has the wrong size, or if the convolution can't skip the zeros of its dilated input.
 int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
   const size_t total_output_channels = conv.groups * conv.output_channels,
                weights_per_output = conv.weights_per_output();
@@ -141,6 +146,7 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
   platform::float_buffer weights_copy, bias_copy;
   conv.weights = read_as_fp32(call, weights_input, weight_count, weights_copy);
   if (!conv.weights) return -1;
+  // The zeros that a dilation inserts into the input are skipped, but products of 0 and an infinite weight would be NaN.
   if (has_input_dilation(conv) && !has_finite_weights(conv, weight_count)) return -1;
   if (has_bias) {
     conv.bias = read_as_fp32(call, bias_input, total_output_channels, bias_copy);
@@ -164,8 +170,11 @@ uint32_t dedicated_kernel_of(const OpCall& call) {
   return call.op.kernel_id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0;
 }
 
-// Executes a convolution whose sizes are in the serialized parameters. The kernel id, and the dedicated kernel for
-// these sizes if there is one, determine the order in which products are added.
+// Executes a convolution whose sizes are in the serialized parameters. `fused` has the operations that are executed
+// with it: a normalization of the output, or a dilation of the input. A dilation inserts zeros between the elements, so
+// the convolution reads the undilated input and skips these zeros. Each kernel id adds the products of an output
+// element in its own order. Dedicated kernels, which are for particular sizes, have their own order, too (`rules`).
+// Returns 0 on success, and -1 on failure.
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<compact_convolution_params>(call);
   const auto rules = find_accumulation_rules(dedicated_kernel_of(call));
@@ -221,7 +230,9 @@ accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer,
   return *find_accumulation_rules(kernel_number);
 }
 
-// Executes a convolution whose sizes are only known at run time.
+// Executes a convolution whose sizes are only known at run time. `fused` has the operations that are executed with it,
+// if any: a normalization or an activation of the output, and a dilation of the input. Returns 0 on success, and -1 on
+// failure.
 int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& params = op_params<conv_dynamic_params>(call);
   const view out = make_tensor_view(call.context, call.output());

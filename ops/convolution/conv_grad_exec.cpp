@@ -115,12 +115,13 @@ struct gradient_operands {
   view dy;                               // gradient of the output
   view dx{.rank = 1}, dw{.rank = 1}, db{.rank = 1};        // gradients of the input, the weights and the bias
 
+  // Reads the operands of an operation that computes gradients. Its inputs are dy, x and w. It only has outputs for the
+  // requested gradients, in the order dx, dw, db.
   explicit gradient_operands(const OpCall& call) {
     const auto& params = op_params<conv_gradient_params>(call);
     dy = make_tensor_view(call.context, call.input(0));
     x = make_tensor_view(call.context, call.input(1));
     w = make_tensor_view(call.context, call.input(2));
-    // The operation only has outputs for the requested gradients.
     size_t output_count = 0;
     for (const auto& [is_requested, gradient] :
          {std::pair(params.has_input_grad, &dx), {params.has_weight_grad, &dw}, {params.has_bias_grad, &db}}) {
@@ -143,7 +144,10 @@ struct gradient_operands {
   }
 };
 
-// Computes the requested gradients. The others have no elements.
+// Computes the requested gradients: dx of the input, dw of the weights, and db of the bias. The others have no
+// elements, and are skipped. `packed_floats` provides a tensor as contiguous fp32 values. `compute_and_store` does the
+// reverse: it calls the function with contiguous memory, and copies the result to the tensor if necessary. Returns 0 on
+// success, and -1 on failure.
 int write_gradients(const convolution_shape& shape, const gradient_operands& operands, bool single_thread) {
   const packed_floats deltas(operands.dy, single_thread);
   const bool needs_dx = element_count(operands.dx) != 0;

@@ -222,6 +222,8 @@ weight_format conv::kernel_weight_format() const {
   return choose_format ? choose_format(*this) : weight_format::none;
 }
 
+// Writes the call of the chosen kernel to the serialized graph. `write_record` adds the kernel's parameters. Operands
+// whose names end in "?" are optional. Returns 0, or logs an error and returns -1.
 int conv::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const auto write_record = find_conv_kernel(kernel_id_).write_record;
   if (!write_record) {

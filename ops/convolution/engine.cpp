@@ -105,9 +105,11 @@ filter_type find_reported_type(classic_engine engine, const conv_layer_parameter
   return is_variant_in_dumps(layer) ? filter_type::variant_convolution : filter_type::convolution;
 }
 
-// Returns the engine for a layer that doesn't require the general engine (`engine_use` is `optional`), or that the
-// general engine doesn't support (`invalid`). Returns nullopt and logs an error if there is none. `group_layer` is a
-// single group of the layer.
+// Returns the engine of a layer: the algorithm, the order in which it adds products, and its name in logs
+// (`reported_type`). Only for layers that don't need the general engine, an algorithm for nearly all layers. If
+// `engine_use` is `optional`, the general engine is the last choice. If it is `invalid`, the general engine doesn't
+// support the layer. `group_layer` is a single group of the layer. Returns nullopt and logs an error if there is no
+// engine.
 std::optional<convolution_engine> choose_common_engine(const conv_layer_parameters& layer,
                                                        const conv_layer_parameters& group_layer,
                                                        const filter_parameters* parameters,
@@ -141,8 +143,9 @@ std::optional<convolution_engine> choose_common_engine(const conv_layer_paramete
 
 }  // namespace
 
-// The choice also determines the order of additions, and so the last bits of the results. Kernels for particular sizes
-// come first, then the algorithms for common layers, and the general engine comes last.
+// Returns the engine of a layer: the algorithm, the order in which it adds products, and its name in logs
+// (`reported_type`). The order determines the last bits of the results. Kernels for particular sizes come first, then
+// the algorithms for common layers. The general engine, an algorithm for nearly all layers, comes last.
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
@@ -230,7 +233,8 @@ window_axis transposed_convolution_axis(const window_axis& axis) {
           .padding_before = window_span(axis) - 1 - axis.padding_before};
 }
 
-// Returns the convolution with the order of additions that a classic layer of these sizes has.
+// Returns a convolution with the sizes and types of `shape`. It has the algorithm and the order of additions that a
+// layer of the C interface (a classic layer) of these sizes has. The caller has to set the data of all tensors.
 convolution make_convolution_with_chosen_engine(const convolution_shape& shape) {
   convolution conv{.images = shape.images,
                    .groups = shape.groups,

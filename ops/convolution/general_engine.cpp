@@ -57,7 +57,9 @@ bool try_split_rows(conv_version_2_params& plan, uint64_t height) {
   return true;
 }
 
-// Splits the output into ranges of at least 8 columns. Returns false if it is too narrow for two of them.
+// Splits the output into `plan.parts` ranges of columns. If the caller didn't request a number of parts (`plan.parts`
+// is 0), there are 2, or more for at least 3 threads: about as many as threads, but always an even number, and so few
+// that each part has at least 8 columns. Returns false and changes nothing if parts would have fewer columns.
 bool try_split_columns(conv_version_2_params& plan, uint64_t width) {
   constexpr uint64_t min_columns = 8;
   const auto is_large_enough = [&](uint64_t count) { return width / count >= min_columns; };
@@ -97,9 +99,10 @@ bool is_small_layer(const conv_layer_parameters& layer) {
          max_operations;
 }
 
-// Plans how devices split the layer for their threads, and the sizes of the blocks that a thread computes at once.
-// `plan.parts` is the number of parts that the caller requested, or 0. Devices execute this plan as it is stored in the
-// graph, and the limits fit their kernels.
+// Plans how devices split a layer into parts for their threads: by rows of the output, or else by columns, or else by
+// output channels. Layers with small images, many channels and a window above 1 x 1 are only split by channels.
+// `plan.parts` is the number of parts that the caller requested, or 0. Also sets the sizes of the blocks that a thread
+// computes at once. Devices execute this plan as it is stored in the graph, and the limits fit their kernels.
 void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], output_channels = layer.o_desc.size[2];
   plan.channel_block = output_channels < 512 ? 16 : 32;
@@ -184,14 +187,17 @@ static uint64_t planned_thread_count(int32_t target) {
   }
 }
 
-// The result contains the layer in three forms: the given one, a single group of it, and the form that devices compute,
-// in which an image is a single long row if the window is 1 x 1. The host only reads the first one.
+// Returns the serialized parameters of a layer that the general engine computes, an algorithm for nearly all layers.
+// They contain the layer in three forms: `given` is the original, `own_layer` is a single group of it, and
+// `working_layer` is the form that devices compute, in which an image is a single long row if the window is 1 x 1. The
+// host only reads `given` and `kernel_number`. Everything else is a plan for devices.
 conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
   conv_version_2_params params{};
   params.given.layer = pack_conv_layer_parameters(original);
   conv_layer_parameters layer = make_single_group_layer(original);
   filter_parameters adjusted_parameters = parameters;
+  // In serialized parameters, layers with groups always have this flag.
   if (original.groups > 1) adjusted_parameters.flags |= VELTFlagsUseClientPtr;
   params.flags = adjusted_parameters.flags;
   params.thread_count = static_cast<uint32_t>(parameters.thread_count);

@@ -18,7 +18,7 @@ namespace velt {
 namespace {
 
 // Returns the size in bytes of a layer's weights. Returns nullopt if kernels don't support their type or layout, or if
-// they are too large.
+// they are too large. Weights may be packed in panels of 32 output channels, the last of which is padded.
 std::optional<uint64_t> find_weight_bytes(const compact_descriptor& weights, uint64_t output_channels,
                                           uint64_t groups) {
   if (!is_floating(weights.data_type)) return std::nullopt;
@@ -212,8 +212,9 @@ bool is_valid_operation(const conv_transpose_3d_expand_params& params, const Ope
 }
 
 // Returns how many columns and rows of windows fit on the input, but have no element in the output. There are some if
-// the input of a transposed layer is empty: the model computes the dilated size as (0 - 1) * factor + 1, which is
-// negative, but the dilated tensor has size 0.
+// the input of a transposed layer is empty, and an operation has dilated it before. The model computes the dilated size
+// as (size - 1) * factor + 1. For size 0 and factor 3, this is -2, but the dilated tensor has size 0, so two windows
+// too many would fit.
 static std::array<int64_t, 2> find_excluded_windows(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   std::array<int64_t, 2> excluded_windows{};

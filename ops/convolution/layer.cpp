@@ -24,7 +24,8 @@ template <class To> To copy_descriptor(const auto& source) {
   return result;
 }
 
-// Copies the parameters of a layer in the same way, except for the activation.
+// Copies the parameters of a layer between `conv_layer_parameters` and its serialized form,
+// `compact_conv_layer_parameters`, which has the same fields with smaller types. Doesn't copy the activation.
 template <class To> To copy_layer(const auto& source) {
   To result{};
   result.i_desc = copy_descriptor<decltype(result.i_desc)>(source.i_desc);

@@ -70,8 +70,9 @@ void conv::lower() {
   if (!has_kernel) convert_to_ordinary_convolution();
 }
 
-// Makes the padding symmetric. This isn't possible if a dimension has more padding at its end than at its start. Device
-// kernels don't support that, so an operation is added that pads the input for them.
+// Makes the padding symmetric, as kernels of devices need it. `make_pads_symmetric` can only increase the padding at
+// the end of a dimension: 2 elements before and 1 after become 2 and 2. With 1 before and 2 after, adds an operation
+// that pads the input instead, and removes the padding from the convolution. Kernels of the host support such padding.
 void conv::replace_unsupported_pads() {
   make_pads_symmetric();
   const bool is_symmetric = pads[0] == pads[1] && pads[2] == pads[3];
@@ -134,7 +135,8 @@ axis_padding find_ordinary_padding(const conv& transposed_conv, size_t axis, int
 
 }  // namespace
 
-// A transposed convolution is an ordinary one with a dilated input and flipped windows.
+// Replaces a transposed convolution by an ordinary one with a dilated input and flipped windows. If this needs negative
+// padding, the input is cropped instead.
 void conv::convert_to_ordinary_convolution() {
   Tensor *x = input("input"), *const y = output("output");
   if (strides != std::array<int64_t, 2>{1, 1}) x = add_input_dilation(*this, x);
@@ -174,6 +176,9 @@ int conv_transpose_manipulate_input::validate() {
   return check_types(*this, types, "operation only supports fp16 and fp32 operands");
 }
 
+// Writes the operation to the serialized graph. It dilates the input of a transposed convolution by the strides of this
+// convolution: with a stride of 3, two zeros are inserted between adjacent elements. `factor` has a value for each
+// spatial dimension of the tensor.
 int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const auto row_stride = static_cast<uint64_t>(strides[0]), column_stride = static_cast<uint64_t>(strides[1]);
   conv_transpose_expand_params params{};

@@ -4,8 +4,10 @@
 
 namespace velt::graph_compiler::op {
 
-// In each range, `begin` is an index in the dimension, `end` is the index after the last element, or 0 or less to count
-// from the end of the dimension, and `step` is positive.
+// Adds an operation that selects a range of each dimension, and returns its output. In each range, `begin` is an index
+// in the dimension, `end` is the index after the last element, or 0 or less to count from the end of the dimension, and
+// `step` is positive. In the masks of the operation, 1 means that a range starts at the first element (`begin_mask`) or
+// reaches the end (`end_mask`), or that the dimension is removed (`squeeze_mask`).
 Tensor* operation_builder::add_slice(Tensor* in, std::span<const slice_range> dimensions, std::string name) {
   auto slice_op = std::make_unique<slice>();
   size_list shape = in->shape;

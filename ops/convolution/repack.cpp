@@ -102,8 +102,9 @@ bool generate_float_blocks(const ConstantDescriptor& output, std::span<const Con
   return convert_elements(blocks.size(), VELTDataTypeFloat32, blocks.data(), VELTDataTypeFloat16, output.data) == 0;
 }
 
-// Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half. All bytes of `output` are
-// 0 at first, so each index is stored by `or`.
+// Packs 4-bit palette indices in the order [block][row][column][input channel][output channel of the block]. Each byte
+// has two of them, with the first one in the low half. All bytes of `output` are 0 at first, so each index is stored by
+// `or`. `tap` is the position in the window.
 bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                    const GeneratorParams* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
@@ -146,9 +147,10 @@ static const char* find_repack_error(weight_format format, bool are_quantized) {
   return nullptr;
 }
 
-// Constant weights are replaced by a constant in the kernel's format. If the graph dequantizes the weights at each
-// execution, the operation that does this gets packed data. In both cases, the data is packed when the graph is
-// written.
+// Packs the weights in the format that the kernel needs, if any. Constant weights are replaced by a packed constant. If
+// `decompresses_weights_` is set, an operation dequantizes the weights at each execution, and gets packed data instead.
+// In both cases, the compiler packs the data when it writes the graph: it then calls a generator function with
+// `repack`, which describes the format. Returns 0, or logs an error and returns -1.
 int conv::repack_weights() {
   Tensor& weights = *input("weights");
   const weight_format format = kernel_weight_format();

@@ -55,8 +55,9 @@ bool conv::try_fuse_activation(bool apply) {
   return true;
 }
 
-// Changes the order convolution, copy, activation to convolution, activation, copy, so that the activation can be
-// fused.
+// Changes the order convolution, copy, activation to convolution, activation, copy, so that the activation can be fused
+// later. The copy may only change the shape. Returns whether this is possible, and changes the graph only if `apply` is
+// true.
 bool conv::try_swap_copy_and_activation(bool apply) {
   if (activation) return false;
   Tensor* const y = output("output");
@@ -65,7 +66,6 @@ bool conv::try_swap_copy_and_activation(bool apply) {
   Tensor* const copied_tensor = copy_op->output("output");
   elementwise_activation* const activation_op = find_fusible_activation(copied_tensor);
   if (!activation_op || y->has_dynamic_shape()) return false;
-  // The copy may only change the shape.
   const bool has_same_elements = y->is_contiguous() && copied_tensor->is_contiguous() &&
                                  y->data_type == copied_tensor->data_type &&
                                  y->num_elements() == copied_tensor->num_elements();
@@ -73,6 +73,8 @@ bool conv::try_swap_copy_and_activation(bool apply) {
   if (!apply) return true;
   Tensor* const result = activation_op->output("output");
   activation_op->set_input("input", y);
+  // `take_over_output` makes an operation the producer of an existing tensor. Now the activation produces the tensor
+  // between both operations, and the copy the final result.
   owner->take_over_output(result, copy_op, "output");
   owner->take_over_output(copied_tensor, activation_op, "output");
   copied_tensor->set_shape(y->shape);
@@ -94,8 +96,9 @@ bool conv::try_fuse_weights_cast(bool apply) {
   return true;
 }
 
-// Fuses the lookup of weights in a palette, for devices whose kernels read 4-bit palette indices. These kernels only
-// support 1 x 1 windows without padding and strides, so later rewrites must not add padding or strides.
+// Fuses the lookup of weights in a palette (`lut`), for devices whose kernels read 4-bit palette indices. These kernels
+// only support 1 x 1 windows without padding and strides, so later rewrites must not add padding or strides. Returns
+// whether this is possible, and changes the graph only if `apply` is true.
 bool conv::try_fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const depalettize = dynamic_cast<block_depalettize*>(owner->find_sole_producer(weights));
@@ -120,7 +123,8 @@ bool conv::try_fuse_depalettization(bool apply) {
 }
 
 // Makes the graph dequantize 8-bit weights directly to the packed format of the kernel, at each execution. Only for
-// graphs that are compiled for small size.
+// graphs that are compiled for small size. Returns whether this is possible, and changes the graph only if `apply` is
+// true.
 bool conv::try_fuse_dequantization(bool apply) {
   const bool is_for_host = get_target_hardware(target_of(*this)).is_host;
   if (decompresses_weights_ || is_for_host || !owner->options()->wants_small_graph()) return false;
@@ -165,6 +169,7 @@ std::optional<std::span<const int64_t>> find_symmetric_spatial_pads(const pad& p
 }  // namespace
 
 // Fuses a preceding operation that pads the input with zeros: kernels treat padding as zeros without storing them.
+// Returns whether this is possible, and changes the graph only if `apply` is true.
 bool conv::try_fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->find_sole_producer(x));
@@ -237,7 +242,9 @@ covered_elements find_covered_elements(const conv& op, size_t axis, const select
           .end = last_index(windows) * stride - pad_before + window_extent + 1};
 }
 
-// Returns the convolution that only computes `slice_op`, a slice of the output of `op`, or nullopt if there is none.
+// Returns the convolution that only computes `slice_op`, a slice of the output of `op`, and the part of the input that
+// it reads. For example, with 3 x 3 windows and a padding of 1, the output rows 10 to 19 need the input rows 9 to 20,
+// and no padding. Returns nullopt if there is no such convolution.
 std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const slice& slice_op) {
   const Tensor &x = *op.input("input"), &y = *op.output("output");
   const size_t rank = x.rank(), first_axis = 4 - rank;     // 1D images use only the last axis of strides and window
@@ -272,7 +279,8 @@ std::optional<sliced_convolution> find_sliced_convolution(const conv& op, const 
 
 }  // namespace
 
-// Fuses a following slice: computes only the sliced part of the output, from the part of the input that it depends on.
+// Fuses a following slice: the convolution then computes only the sliced part of the output, from the part of the input
+// that this depends on. Returns whether this is possible, and changes the graph only if `apply` is true.
 bool conv::try_fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
   auto* const slice_op = dynamic_cast<slice*>(find_sole_user(y));

@@ -87,7 +87,10 @@ class matvec_builder {
     return add_matvec(vectors, matrix, "pre_expand(of:" + output_.name() + name_suffix_ + ")", bias);
   }
 
-  // Adds a product for each group, concatenates their results, and adds the bias.
+  // Adds the operations for a convolution with groups, and returns their result, which has a row for each image.
+  // `vectors` has a row with the input of each image, and `matrix` a row with the weights of each output channel. Each
+  // group multiplies its columns of `vectors` by its rows of `matrix`. The products of all groups are concatenated, and
+  // the bias is added.
   Tensor* add_grouped_products(Tensor* vectors, Tensor* matrix) {
     auto concatenation = std::make_unique<concat>();
     concatenation->axis = 1;

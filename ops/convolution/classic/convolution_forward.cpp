@@ -30,7 +30,9 @@ bool depends_on_several_elements(const VELTActivation& activation) {
 // depends on several elements.
 class output_writer {
  public:
-  // Allocates the fp32 buffer if it is needed.
+  // Chooses where the convolution stores its results: in the caller's output, or first in a contiguous fp32 buffer
+  // (staging), which is converted to the caller's type and strides at the end. The buffer is only allocated if the
+  // output has integers, or if its rows are strided and the activation depends on several elements, as a softmax does.
   output_writer(const VELTNDArrayDescriptor& caller_image, const filter_call& call, const conv_layer_parameters& layer,
                 const filter_parameters& parameters)
       : caller_image_(caller_image), call_(call), activation_(layer.activation), parameters_(parameters),
@@ -127,11 +129,13 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
       with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
-// Sets the input of a convolution to the images of a call. If `needs_fp32` is set, these are contiguous fp32 images.
-// The result owns them, so it must exist until the convolution is computed.
+// Sets the input of a convolution to the images of a call. Callers may pass no input data; the input then counts as
+// empty, so that windows only cover padding. If `needs_fp32` is set, the convolution reads contiguous fp32 images:
+// those of the caller, or a converted copy. The result owns this copy, so it must exist until the convolution is
+// computed.
 contiguous_fp32 set_input(convolution& conv, const VELTNDArrayDescriptor& image, const filter_call& call,
                           bool needs_fp32) {
-  if (!call.in) {                        // windows only cover padding
+  if (!call.in) {
     conv.input = make_image_planes(image, call.out, call.in_stride);     // any address: no element is read
     conv.y_axis.in_size = 0;
     conv.x_axis.in_size = 0;
@@ -146,7 +150,9 @@ contiguous_fp32 set_input(convolution& conv, const VELTNDArrayDescriptor& image,
   return images;
 }
 
-// Computes the convolution, and then the activation if it depends on several elements.
+// Computes the convolution with its bias and activation. An activation that depends on several elements, such as a
+// softmax, is applied when the whole output is computed. `constants` has the weights and the bias. Returns 0 on
+// success.
 int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
   const bool is_transposed = filter.kind == convolution_kind::transposed;
   conv_layer_parameters layer = filter.layer;
