@@ -146,7 +146,7 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
   platform::float_buffer weights_copy, bias_copy;
   conv.weights = read_as_fp32(call, weights_input, weight_count, weights_copy);
   if (!conv.weights) return -1;
-  // The zeros that a dilation inserts into the input are skipped, but products of 0 and an infinite weight would be NaN.
+  // The zeros that a dilation inserts into the input are skipped. Products of 0 and infinite weights would be NaN.
   if (has_input_dilation(conv) && !has_finite_weights(conv, weight_count)) return -1;
   if (has_bias) {
     conv.bias = read_as_fp32(call, bias_input, total_output_channels, bias_copy);

@@ -19,6 +19,8 @@ std::string pool::to_string() const {
          ", pad=" + format_list(std::span(pads).first(4)) + ")";
 }
 
+// Checks the types and the rank of the operands, and whether the output has the shape that follows from the windows.
+// Returns 0, or logs an error and returns 1.
 int pool::validate() {
   const Tensor* in = input("input");
   const Tensor* out = output("output");
@@ -35,7 +37,8 @@ int pool::validate() {
   return check_inferred_shape(*this, error_text, inferred_shape, *out);
 }
 
-// Adds the scratch tensor that graphs contain for small windows.
+// Adds the scratch tensor that graphs contain for small windows. For other windows, `pooling_scratch_bytes` returns 0.
+// With a dynamic shape, the size is only known at run time.
 int pool::finalize_kernel(TargetUnit) {
   const Tensor* in = input("input");
   const Tensor* out = output("output");
@@ -51,6 +54,8 @@ int pool::finalize_kernel(TargetUnit) {
   return 0;
 }
 
+// Writes the kernel call to the serialized graph. N is the number of spatial dimensions in the record: 3 for volumes,
+// and 2 for images. 1D images only use the first of the two. The operand "scratch?" is optional.
 template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorMap& ir_tensors) const {
   pool_params<N> record{};
   std::copy_n(kernel_sizes, N, record.window);

@@ -73,7 +73,9 @@ class pose_network {
                            make_vector_view(out, output_count), make_activation(function), thread_count) == 0;
   }
 
-  // Updates the states of an LSTM cell. Its units start at index `first_unit` of the state vectors.
+  // Computes a time step of an LSTM cell: reads its input `in` and its old states, and writes the new states. The units
+  // of the cell start at index `first_unit` of the state vectors. `cell` is the index of its bias among the network's
+  // tensors, which the matrices for the input and for the old state follow.
   bool run_lstm_cell(layer_index cell, const float* in, size_t first_unit) const {
     const size_t bias = cell, input_matrix = cell + 1, recurrent_matrix = cell + 2;
     const size_t unit_count = layout_.sizes.state;

@@ -35,8 +35,9 @@ bool generate_packed_weights(const ConstantDescriptor& output, std::span<const C
 
 }  // namespace
 
-// Returns a constant with all tensors of the network. Its shape has no relation to those of the tensors: the first
-// dimension only tells the runtime the size of the hidden layers.
+// Returns a constant with all tensors of the network. Its data is generated when the graph is written. Its shape has no
+// relation to those of the tensors: the first dimension only tells the runtime the size of the hidden layers. With
+// `has_vxa_marker`, a number follows the tensors that only devices with a VXA (a matrix accelerator) read.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker) {
   Tensor prototype("vio_pose_weights");

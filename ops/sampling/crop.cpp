@@ -186,10 +186,11 @@ int check_crops(const crop_resize_parameters& crop, size_t box_count, bool has_b
   return 0;
 }
 
-// Calls process_crop(image, crop, grid) for each box and each image from which it is cropped:
+// Calls process_crop(image, crop, grid) for each box and each image from which it is cropped. With `has_batch_items`,
+// this is a single image, or none if `box.batch_item` doesn't exist. Otherwise, each box is cropped from all images.
 // - image: the image in `in`
 // - crop: the result in `out`
-// - grid: how to interpolate the rows and columns of the crop
+// - grid: the elements and weights (taps) from which the rows and columns of the crop are interpolated
 template <class F>
 void for_each_crop(crop_alignment alignment, const std::vector<crop_box>& boxes, range box_range, bool has_batch_items,
                    const view& in, const view& out, F&& process_crop) {
@@ -228,7 +229,10 @@ ptrdiff_t choose_prefetch_offset(const sampled_image& image, const crop_grid& gr
   return image.channel_stride;
 }
 
-// Computes the crop of an image for one box, in all channels. Elements outside of the image get `padding_value`.
+// Computes the crop of an image for one box, in all channels. `grid` has the taps of each row and column of the crop:
+// the two image rows or columns that it is interpolated from, and their weights. Rows and columns outside of the image
+// have no taps. They get `padding_value`, and `crop_offset` skips those before the first one inside. The kernel reads
+// the taps of columns in blocks of 16.
 void sample_crop(const sampled_image& image, const sampled_image& crop, const crop_grid& grid, float padding_value) {
   const bool needs_padding = !grid.rows.are_all_inside() || !grid.columns.are_all_inside();
   if (needs_padding) fill_with_value(crop.to_view(), padding_value);
@@ -252,6 +256,8 @@ void sample_crop(const sampled_image& image, const sampled_image& crop, const cr
 
 }  // namespace
 
+// Crops all boxes from the images `in`, on several threads. With `has_batch_items`, each box is cropped from one image,
+// and otherwise from all images. Returns 0, or -1 if sizes don't match or the sampling mode is unknown.
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread) {
   const size_t elements_per_box = boxes.empty() ? 0 : element_count(out) / boxes.size();
@@ -361,7 +367,9 @@ view select_range(view tensor, size_t axis, range elements) {
 
 }  // namespace
 
-// Processes some channels at a time, for all boxes.
+// Adds the gradient of the crops, `out_delta`, to the gradient of the images, `in_delta`. Processes some channels at a
+// time, for all boxes, so that their fp32 sums stay in the cache. With `has_batch_items`, each box was cropped from one
+// image, and otherwise from all images. Returns 0, or -1 if the arguments are invalid.
 int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta) {
   const range all_boxes{0, boxes.size()}, all_channels{0, in_delta.size[image_axis::channel]};

@@ -124,7 +124,8 @@ bool has_contiguous_single_column(const view& images) {
   return images.size[images.rank - 1] == 1 && images.stride[images.rank - 2] == 1;
 }
 
-// Returns how to interpolate the last two dimensions of `out`, which are rows and columns.
+// Returns how to resize the last two dimensions, which are rows and columns. Taps tell for each output row or column
+// between which two elements of the input it is interpolated, and with which weights.
 image_resize make_image_resize(const velt_graph_resize_params& params, const view& out, const view& in) {
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
   const bool is_upsampling = in.size[row_axis] <= out.size[row_axis] && in.size[column_axis] <= out.size[column_axis];
@@ -152,7 +153,9 @@ work_split split_rows(size_t row_count, size_t row_length, bool single_thread) {
   return split;
 }
 
-// Computes a range of output rows. Rows are numbered across all planes, which `planes` iterates over.
+// Computes a range of output rows. Rows are numbered across all planes, which `planes` iterates over. With 10 rows in
+// each plane, for example, the rows 15 to 31 are the last five rows of plane 1, plane 2, and the first two rows of
+// plane 3. `offset` has the offsets of a plane in `out` and in `in`.
 void resize_rows(const image_resize& resize, const loop_nest<2>& planes, const view& out, const view& in,
                  range row_range) {
   const size_t height = out.size[out.rank - 2];
@@ -170,6 +173,9 @@ void resize_rows(const image_resize& resize, const loop_nest<2>& planes, const v
   });
 }
 
+// Resizes the last two dimensions of `in`, which are rows and columns. The other dimensions have the same sizes in both
+// tensors, and are called planes. The rows of all planes are distributed to threads. Returns 0 on success, and -1 if
+// the sizes are invalid.
 int execute_resize_op(const OpCall& call, view out, view in) {
   const auto& params = op_params<velt_graph_resize_params>(call);
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
@@ -247,7 +253,9 @@ float to_coordinate(const coordinate_transform& transform, size_t index) {
   return (static_cast<float>(index) - transform.shift) / transform.scale - transform.offset;
 }
 
-// Computes a range of output rows by sampling `in`. Rows are numbered across all images. See `sample_images`.
+// Computes a range of output rows by sampling `in`. Rows are numbered across all images. read_coordinates(image, row,
+// xs, ys) sets the coordinates of all pixels in an output row. `x_transform` and `y_transform` convert them to
+// positions in the image: they may be in pixels, or relative to its size.
 template <class Read>
 void sample_rows(const view& out, const view& in, const sampling_rules& rules, range row_range,
                  Read&& read_coordinates) {
@@ -442,6 +450,7 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
   return crop_images(params.crop(), boxes, has_batch_items, in, out, params.single_thread);
 }
 
+// Infers the shape of the crops from those of the images, the boxes and, if there are any, the indices of images.
 int deduce_crop_resize_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_crop_resize_params>(call);
   constexpr uint64_t size_limit = uint64_t{1} << 31;

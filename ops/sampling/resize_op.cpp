@@ -62,6 +62,9 @@ std::string resize::to_string() const {
          ", target_size_width = " + std::to_string(target_size_width) + ")";
 }
 
+// Checks the types of the operands, and whether the output has the shape that follows from the resize. The new sizes
+// are the values of an input ("shape"), or follow from scale factors (upsampling), or are members of the operation.
+// Returns 0, or logs an error and returns 1.
 int resize::validate() {
   const Tensor *in = input("input"), *out = output("output");
   if (!is_one_of(out->data_type, {VELTDataTypeFloat32, VELTDataTypeFloat16}))
@@ -84,6 +87,8 @@ int resize::validate() {
 
 TensorSet resize::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
+// Writes the kernel call to the serialized graph. The new sizes are described by scale factors, by target sizes, or by
+// the values of the input "shape". The parameters that aren't used are -1.
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const bool is_linear = resize_mode == upsample_bilinear || resize_mode == resize_bilinear;
   const auto interpolation = is_linear ? resize_interpolation::linear : resize_interpolation::nearest;
@@ -212,6 +217,8 @@ static int validate_boxes(const crop_resize& op) {
   return 0;
 }
 
+// Checks the operands, and whether the output has the shape that follows from the images, the boxes and the size of the
+// crops. Returns 0, or logs an error and returns 1.
 int crop_resize::validate() {
   const Tensor *in = input("input"), *boxes = input("boxes"), *indices = find_input("box_indices");
   if (in->rank() != 4) return reject(*this, unsupported, "Input ranks other than 4 not supported.");
@@ -227,6 +234,8 @@ int crop_resize::validate() {
                                indices ? &indices_shape : nullptr, target_height, target_width);
 }
 
+// Writes the kernel call to the serialized graph. Returns 0, or logs an error and returns -1 if the size of the crops
+// is negative.
 int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   if (target_height < 0 || target_width < 0) {
     platform::log("VELT Graph Compile: target_height or target_width invalid.");

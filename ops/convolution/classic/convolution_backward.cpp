@@ -37,7 +37,9 @@ class gradient_writer {
     return backpropagate_to_input(delta_planes);
   }
 
-  // Returns 0 on success. Otherwise logs an error and returns -1.
+  // Computes the gradient of the weights from the input and the gradient of the output. Writes it directly to `delta`
+  // if that has the type and the order of the kernels' weights, and otherwise converts it. Returns 0 on success.
+  // Otherwise logs an error and returns -1.
   int write_weight_gradient(const VELTNDArrayDescriptor& delta) const {
     const contiguous_fp32 images =
         images_as_fp32(layer_.i_desc, call_.in, call_.in_stride, call_.batch_size, conv_shape_.threads);
@@ -258,6 +260,9 @@ int check_gradient_types(const conv_layer_parameters& layer, const filter_gradie
   return 0;
 }
 
+// Returns 0 if gradients can be computed for the layer. Otherwise logs an error and returns -1. The layer must read the
+// caller's weights in each call, because training changes them. The gradient of its activation must follow from the
+// output, since the values before the activation aren't stored.
 int check_layer_supports_training(const convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
@@ -272,6 +277,8 @@ int check_layer_supports_training(const convolution_filter& filter, const filter
   return 0;
 }
 
+// Returns 0 if the arguments of a backward call are valid. Otherwise logs an error and returns -1. Only the gradient of
+// the weights needs the input.
 int check_backward_call(const convolution_filter& filter, const filter_call& call, const filter_gradients& gradients) {
   const conv_layer_parameters& layer = filter.layer;
   if (gradients.weights_delta && !call.in) return report_failure("invalid argument");

@@ -137,6 +137,8 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   return nullptr;
 }
 
+// Creates a layer from the structs of the legacy interface, which have no dilations and no groups. Returns null and
+// logs an error if the parameters are invalid or memory is exhausted.
 convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters) {
@@ -182,7 +184,8 @@ image_planes make_image_planes(const VELTNDArrayDescriptor& image, const void* d
           .column_stride = static_cast<ptrdiff_t>(image.stride[0])};
 }
 
-// The planes of the result have strides, but no data yet.
+// Returns the convolution that a forward call computes, with the algorithm and the order of additions that the layer's
+// engine has. The caller has to set the images, weights and bias: the planes of the result only have strides.
 convolution plan_forward_convolution(const convolution_filter& filter, size_t image_count) {
   if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, image_count));
   conv_layer_parameters layer = filter.layer;
@@ -221,7 +224,8 @@ static void convert_channels(const element_conversion& to_fp32, const VELTNDArra
   }
 }
 
-// Only makes a copy if the images aren't fp32 or aren't contiguous.
+// Returns the images of a batch as contiguous fp32 elements. The result owns a converted copy, or refers to the
+// caller's data if that has this format already.
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads) {
   const size_t channels = image.size[2], plane_size = image.size[0] * image.size[1];

@@ -20,8 +20,9 @@ constexpr size_t max_buffered_sums = size_t{1} << 20;
 // A part of the weights of every output channel: ranges of input channels, and of rows and columns of the window.
 struct weight_part { range channels, rows, columns; };
 
-// Splits the weights into parts with at most `max_exact_products` weights for each output channel. Parts have several
-// channels if whole windows fit into them: with 3 x 3 windows, a part has up to 28 input channels.
+// Splits the weights into parts with at most `max_exact_products` weights for each output channel, so that fp32 sums of
+// their products are exact. Parts have several channels if whole windows fit into them: with 3 x 3 windows, a part has
+// up to 28 input channels.
 std::vector<weight_part> split_weights(const convolution& conv) {
   const auto height = static_cast<size_t>(conv.y_axis.window_size),
              width = static_cast<size_t>(conv.x_axis.window_size);
@@ -82,7 +83,8 @@ void add_to_totals(const float* sums, int32_t* totals, size_t n) {
 // Computes a layer in chunks of images or rows, so that the sums of a chunk fit into small buffers.
 class int8_convolution {
  public:
-  // Chooses the sizes of the chunks, and allocates buffers for the sums of one chunk.
+  // Splits the layer into chunks of images or rows, and allocates buffers for the sums of one chunk. Also splits the
+  // weights into parts with so few products that their fp32 sums are exact.
   int8_convolution(const convolution_filter& filter, const filter_call& call, const float* weights)
       : conv_(plan_forward_convolution(filter, call.batch_size)) {
     conv_layer_parameters layer = filter.layer;
@@ -116,8 +118,9 @@ class int8_convolution {
   }
 
  private:
-  // Computes some rows of some images. The fp32 convolution computes the exact sums for one part of the weights at a
-  // time. They are added to `totals_`, except for those of the last part, which `write_plane` adds.
+  // Computes some rows of some images. The weights are split into parts, and the fp32 convolution computes the sums for
+  // one part at a time. These are exact, because a part has few products. They are added to `totals_`, except for those
+  // of the last part, which `write_plane` adds.
   void compute_chunk(range images, range rows) {
     convolution chunk = conv_;
     chunk.images = images.size();
@@ -143,8 +146,10 @@ class int8_convolution {
     }
   }
 
-  // Converts the rows of a plane to 8 bits, and writes them to the output. The results are `last_sums` plus `totals`,
-  // which may be null. `plane` counts the output channels of all images from `first_image` on.
+  // Adds two sums for each element of a plane, converts the results to 8 bits, and writes them to the output. `totals`
+  // has the int32 sums for all parts of the weights except the last one, and is null if there is only one part.
+  // `last_sums` has the exact fp32 sums for the last part. `rows` are the output rows that the sums belong to. `plane`
+  // counts the output channels of all images from `first_image` on.
   void write_plane(size_t first_image, range rows, size_t plane, const float* last_sums, const int32_t* totals) const {
     const size_t image = first_image + plane / conv_.output_channels, channel = plane % conv_.output_channels;
     auto* const out = static_cast<uint8_t*>(conv_.output.element_ptr(image, channel, rows.begin, 0));

@@ -91,12 +91,14 @@ weight_strides find_weight_strides(const convolution_filter& filter, const convo
 
 enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 
-// Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column] with
-// the channels of shape_of, or from that order to a tensor.
+// Copies weights from a tensor to the order of the kernels, [group][output channel][input channel][row][column], or
+// from that order to a tensor. The channels are those of `shape`, which describes a transposed layer as the convolution
+// from its output to its input.
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, any_image_count);
   const weight_strides strides = find_weight_strides(filter, shape, tensor);
+  // The loops over the weights, innermost first. At first, the input is the tensor, and the output is contiguous.
   copy_axis axes[] = {{.size = tensor.size[0], .in_stride = strides.column},
                       {.size = tensor.size[1], .in_stride = strides.row},
                       {.size = shape.input_channels, .in_stride = strides.input_channel},
@@ -177,7 +179,9 @@ void write_weight_tensor(const convolution_filter& filter, const float* weights,
   copy_weights(filter, out, copy_direction::to_tensor_order, weights, out.data, {VELTDataTypeFloat32, out.data_type});
 }
 
-// The layer's own copies come first. Otherwise, reads the caller's weights, which may be packed in panels.
+// Returns the weights and the bias for a forward call as fp32 values: the layer's own copies, or otherwise the caller's
+// data, which is converted if necessary. The weights may be packed in panels: a panel has 32 output channels, whose
+// weights for the same input channel and tap are contiguous.
 weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
   weights_and_bias constants;
   if (filter.weights) {
@@ -215,8 +219,10 @@ weight_copy_plan plan_weight_copy(const convolution_filter& filter, const convol
 
 }  // namespace
 
-// The copies are in one block of memory: first the weights, then the bias. Layers that read the caller's weights
-// usually read the caller's bias, too. Only depthwise layers always have a copy of the bias.
+// Copies the weights and the bias into the layer, unless forward calls read the caller's data. Returns false and logs
+// an error if memory is exhausted. The copies are in one block of memory: first the weights, then the bias. The weights
+// may be packed in panels of output channels. Layers that read the caller's weights usually read the caller's bias,
+// too. Only depthwise layers always have a copy of the bias.
 bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_parameters* parameters) {
   const size_t bias_floats = filter.layer.bias.data ? filter.layer.o_desc.size[2] : 0;
   const bool keeps_caller_weights = reads_caller_weights(filter, parameters);

@@ -65,8 +65,11 @@ static uint64_t count_phase_elements(const window_axis& axis) {
   return saturating_product({phase_count, elements_per_phase});
 }
 
-// The kernels copy a part of the input in two cases: if all channels map to the same cache sets, and for strides above
-// 2. In the second case, elements that were a stride apart become contiguous (see `count_phase_elements`).
+// Returns the scratch size in bytes of the kernels for SME, the matrix extension of some devices. They copy a part of
+// the input in two cases:
+// - All channels map to the same cache sets.
+// - Strides are above 2. Elements that were a stride apart then become contiguous: with a stride of 3, the copy has a
+//   plane for the columns 0, 3, 6, ..., one for the columns 1, 4, 7, ..., and so on (see `count_phase_elements`).
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
   const flattened_layer layer(original);
   const uint64_t window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1];

@@ -363,8 +363,8 @@ uint32_t find_single_threaded_kernel(const layer_properties& layer) {
 
 }  // namespace
 
-// Most of these kernels are for a single thread and for contiguous images. All of them are only for devices. The id 0
-// means that there is no kernel for the layer.
+// Returns the id of the device kernel that was written for this kind of layer in a known network, or 0 if there is
+// none. Most of these kernels are for a single thread and for contiguous images.
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, const conv_settings& settings) {
   const target_hardware hardware = get_target_hardware(settings.target);
   const operand_types types = operand_types_of(original, settings);

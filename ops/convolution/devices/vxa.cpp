@@ -292,8 +292,9 @@ bool has_many_unused_lanes(const conv_layer_parameters& layer) {
   return static_cast<float>(width) / static_cast<float>(align_up(width, lanes)) < min_used_part;
 }
 
-// Whether kernels first copy the input, to convert it or to add its padding. Only the kernels with 16-bit sums can
-// treat the padding as zeros without a copy, if it is the same on opposite sides.
+// Whether kernels first copy the input, to convert it or to add its padding. `types` is the class of kernels that
+// computes the layer. Only the kernels with 16-bit sums can treat the padding as zeros without a copy, if it is the
+// same on opposite sides.
 bool needs_padded_input(operand_type_class types, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
   const bool has_fp16_sums = types == operand_type_class::fp16_with_fp16_sums,
@@ -355,7 +356,8 @@ weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
   return choose_block_format(layer, layer.o_desc.size[2], is_general);
 }
 
-// Adds the sizes of all copies that A1 makes of the weights and the input.
+// Returns the scratch size in bytes of A1, the general convolution algorithm of the VXA (a matrix accelerator), for one
+// thread. It is the sum of all copies that A1 makes of the weights and the input. Returns UINT64_MAX on overflow.
 uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
                               bool has_constant_weights) {
   const operand_type_class types = classify_operand_types(target, layer, parameters);

@@ -29,6 +29,9 @@ bool conv_3d::has_dynamic_images() const {
          has_dynamic_sizes(output("output"), first_spatial_dimension);
 }
 
+// Returns the accelerators that should compute the convolution: the VXA (a matrix accelerator) and SME (the matrix
+// extension of the processor), if the target has them. An empty result stands for the general-purpose processor. The
+// convolution is computed as products of m x k and k x n matrices.
 SupportedUnits conv_3d::supported_target_units() const {
   if (!has_dynamic_images()) {
     // Accelerators only pay off for large matrix products.
@@ -45,6 +48,8 @@ SupportedUnits conv_3d::supported_target_units() const {
   return {.unit_mask = accelerators, .prefers_accelerator = true};
 }
 
+// Adds the scratch tensor that the kernels of devices need. With dynamic images, its size is only known at run time.
+// Returns 0, or logs an error and returns 1 if the size overflows.
 int conv_3d::finalize_kernel(TargetUnit unit) {
   const product_back_end back_end = choose_back_end(*this, unit);
   // The host's kernels allocate their scratch memory themselves.

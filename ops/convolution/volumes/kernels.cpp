@@ -192,7 +192,8 @@ template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
 int execute_conv_3d_sme2_op(const OpCall& call) { return execute_for_sme2<false>(call); }
 int execute_conv_trans_3d_sme2_op(const OpCall& call) { return execute_for_sme2<true>(call); }
 
-// Some models ask for 16-bit operands: then the weights and the input are rounded first.
+// Executes a 3D convolution. Some models ask for 16-bit operands: then the weights and the input are rounded to
+// `rounding_type` first. `packed_floats` provides a tensor as contiguous fp32 values, and also rounds them.
 int execute_conv_3d_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   const view &input = conv_call.input, &output = conv_call.output;

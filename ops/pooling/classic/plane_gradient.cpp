@@ -81,9 +81,10 @@ class plane_delta_loop {
     in_delta_buffer_ = allocated_buffer_.data();
   }
 
-  // Calls process_plane(plane) for each plane. The gradient of the input then has its old values if the layer
-  // accumulates gradients, and else undefined values. If `transform` is given, it first changes the output's gradient,
-  // for example by dividing sums.
+  // Calls process_plane(plane) for each plane in `planes_`, which are numbered through all images of the batch. `plane`
+  // has the gradient of the output, and that of the input, to which process_plane adds. At first, the input's gradient
+  // has its old values if the layer accumulates gradients, and else undefined values. If `transform` is given, it first
+  // changes the output's gradient, for example by dividing sums.
   template <class F> void for_each_plane(F&& process_plane, const out_delta_transform& transform = {}) const {
     // Adjacent planes with few outputs are converted in one call.
     constexpr size_t max_group_elements = 1024;
@@ -132,8 +133,9 @@ class plane_delta_loop {
     return args.out_delta.type == VELTDataTypeFloat32 && is_packed && !is_in_place && is_followed_by_floats;
   }
 
-  // Calls process_plane(plane) for each plane of a group. Converts the gradients of the output before, and that of the
-  // input afterwards, unless process_plane can access the caller's memory.
+  // Calls process_plane(plane) for each plane of a group, that is, of some adjacent planes of an image. If the caller's
+  // gradients are fp32 and suitably stored, process_plane accesses them directly. Otherwise, the output's gradient is
+  // converted to `out_delta_buffer` before, and the input's gradient is converted from `in_delta_buffer_` afterwards.
   template <class F>
   void process_group(const plane_group& group, float* out_delta_buffer, const out_delta_transform& transform,
                      F&& process_plane) const {
@@ -161,7 +163,10 @@ class plane_delta_loop {
 
 // --- Maxima and unpooling --------------------------------------------------------------------------------------------
 
-// Adds the gradient of each maximum to the first element of the window that is equal to it. NaNs get no gradient.
+// Adds the gradient of each output to the first element of its window that is equal to the maximum. NaNs get no
+// gradient. `find_argmax` finds the maxima of a row of windows. It gets two pairs of strides: those of the input, to
+// read elements, and those of the input's gradient, so that `max_offsets` are offsets in this gradient. An offset is -1
+// if no element of the window is larger than -infinity.
 void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const pooling_filter& filter = loop.args.filter;
   const image_batch& in = loop.args.in;
@@ -244,6 +249,7 @@ void add_average_pooling_gradients(const plane_delta_loop& loop) {
   const auto distribute_deltas = [&](const plane_deltas& plane) {
     distributor.distribute_window_values(plane.out_delta, plane.in_delta, ptrdiff_t(loop.in_delta_row_stride), options);
   };
+  // Without a common factor, the gradient of each output is first divided by the number of elements in its window.
   if (uniform_factor) return loop.for_each_plane(distribute_deltas);
   loop.for_each_plane(distribute_deltas, [&](const plane_group& planes, float* out_delta_row) {
     for (size_t plane = 0; plane < planes.plane_count; ++plane)

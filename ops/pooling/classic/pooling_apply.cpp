@@ -114,8 +114,10 @@ class forward_pass {
     return writes_output_directly() ? make_pool_strides(out_desc_) : pool_strides{.row = ptrdiff_t(out_desc_.size[0])};
   }
 
-  // Computes some rows of some channels. If results can't be written directly to the output, first stores them in
-  // `scratch` as fp32, and then converts them. In this case, there is only one channel.
+  // Computes some rows of some channels, in one of three ways: `plan_` reduces windows, unpooling copies elements to
+  // the positions that their indices specify, and maxima with indices have their own loop. If results can't be written
+  // directly to the output, first stores them in `scratch` as fp32, and then converts them. In this case, there is only
+  // one channel.
   void pool_channels(const channel_group& channels, range rows, float* scratch) const {
     const std::byte* const in =
         element_ptr(call_.in, in_desc_.data_type,
@@ -206,8 +208,8 @@ class forward_pass {
     });
   }
 
-  // Scales averages, adds the bias and applies the activation. A softmax is applied to a single row. `pooling_plan` has
-  // already scaled averages that exclude the padding.
+  // Completes some rows of fp32 results: converts sums to averages, adds the bias and applies the activation.
+  // `pooling_plan` has already divided averages that exclude the padding. With a softmax, there is a single row.
   void apply_epilogue(const fp32_plane& results, range rows, size_t channel) const {
     if (function_.includes_padding())
       for (size_t y = rows.begin; y < rows.end; ++y)
@@ -256,6 +258,9 @@ class forward_pass {
 
 }  // namespace
 
+// Computes the output of a pooling layer for a batch. `forward_pass` pools some planes, and `plane_workers` distributes
+// the planes to threads, each with its own scratch memory. Returns 0 on success, also if the caller only asks how much
+// preallocated memory the call needs. Otherwise logs an error and returns -1.
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices) {
   if (!call.in) return report_failure("VELT Pooling Filter: input is NULL");
   if (!call.out) return report_failure("VELT Pooling Filter: output is NULL");

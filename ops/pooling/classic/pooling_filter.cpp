@@ -285,7 +285,9 @@ static void copy_bias(pooling_filter& filter, float* memory) {
   filter.bias = memory;
 }
 
-// The layer and its bias are in one block of memory.
+// Creates a pooling layer. Returns null and logs an error if the parameters are invalid or memory is exhausted. Also
+// returns null if the caller only asks how much preallocated memory the layer needs. The layer and its bias are in one
+// block of memory.
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure<nullptr>("VELT Pooling: layer parameters is NULL\n");
   pooling_filter filter{};
@@ -304,6 +306,8 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* layer, con
   return new (memory) pooling_filter(filter);
 }
 
+// Creates a layer from the structs of the legacy interface, whose windows can't be dilated. Returns null and logs an
+// error if the parameters are invalid or memory is exhausted.
 pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, const image_stack_descriptor& out,
                                           const legacy_pooling_parameters& legacy,
                                           const filter_parameters* parameters) {

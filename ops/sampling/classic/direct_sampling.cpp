@@ -135,7 +135,9 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
   return crop_images_backward(crop, read_boxes(crop, views), has_image_indices(views), views.in, views.out);
 }
 
-// `transform` has a row with six coefficients for each output image.
+// Samples the single-channel image `in` once for each image of `out`, at a regular grid of positions that an affine
+// matrix transforms. Coordinates are from -1 to 1 across the image. `transform` has a row with the six coefficients of
+// the matrix for each output image. Returns 0 on success. Otherwise logs an error and returns -1.
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
   constexpr size_t coefficient_count = sizeof(affine_transform) / sizeof(float);

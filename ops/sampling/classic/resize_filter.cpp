@@ -185,6 +185,7 @@ const filter_functions resize_family = {
     .log_call = dump_resize,
 };
 
+// Creates a layer that resizes fp32 or fp16 tensors. Returns null and logs an error if the parameters are invalid.
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters) {
   const VELTDataType type = layer.i_desc.data_type;
   if (type != layer.o_desc.data_type || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16))
@@ -219,8 +220,10 @@ plane_dimensions choose_plane_dimensions(const resize_filter& filter) {
 
 }  // namespace
 
-// Resizes planes, which consist of two dimensions. If other dimensions are resized, too, each output plane is computed
-// from the nearest input plane.
+// Resizes each tensor of a batch, plane by plane. A plane consists of the two dimensions in `dimensions`, which are
+// processed as its rows and columns. `row_taps` and `column_taps` tell between which input elements each output is
+// interpolated. If other dimensions are resized, too, each output plane is computed from the nearest input plane.
+// Otherwise, `outer_nest` iterates over the planes, with their offsets in the output and the input.
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
   if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
   const int status = check_downsampling(filter, resize_pass::forward);
@@ -351,7 +354,9 @@ class row_gradients {
         taps_(plan.column_taps, out_delta.data_type), to_fp32_(out_delta.data_type, VELTDataTypeFloat32),
         fp32_deltas_(padded_row_size(plan.column_taps.out_size)) {}
 
-  // Adds the gradient of some output rows to a plane. `out_offset` is the offset of the output plane.
+  // Adds the gradient of some output rows to `sums`, a plane of the input's gradient. Each output row was interpolated
+  // between two adjacent input rows, `upper` and `lower`, so its gradient is added to both, multiplied by the same
+  // weights. `out_offset` is the offset of the output plane.
   void add_rows(ptrdiff_t out_offset, range rows, const gradient_plane& sums) {
     const axis_taps& row_taps = plan_.row_taps;
     for (size_t i = rows.begin; i < rows.end; ++i) {
@@ -456,7 +461,9 @@ void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrd
     for (int64_t x = 0; x < plan.column_taps.in_size; ++x) in_delta.row(y)[x * in_delta.strides.column] += *sum++;
 }
 
-// Adds the gradient of all planes, if only rows and columns are resized.
+// Adds the gradient of all planes, if only rows and columns are resized. `outer_nest` iterates over the planes:
+// offset[0] is the offset of a plane in the gradient of the output, and offset[1] that in the gradient of the input. If
+// many outputs are added to an element, their rows are split into ranges, whose sums are added in double precision.
 void add_planes(const resize_plan& plan, row_gradients& gradients, const view& in_delta) {
   const auto height = static_cast<size_t>(plan.row_taps.in_size), width = static_cast<size_t>(plan.column_taps.in_size);
   const range all_rows{0, plan.row_taps.out_size};
@@ -505,7 +512,10 @@ void add_to_nearest_planes(const resize_filter& filter, const view& out_delta, c
   });
 }
 
-// Adds the gradient of the input to `in_delta`, which is fp32.
+// Adds the gradient of the input to `in_delta`, which is fp32. Up to two resized dimensions are processed as the
+// columns and rows of planes. `no_dimension` stands for a missing one, and counts as a dimension of size 1. If more
+// dimensions are resized, the layer copies the nearest elements, so each gradient is added to the element that was
+// copied.
 void accumulate_input_gradient(const resize_filter& filter, const view& out_delta, const view& in_delta) {
   const std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   const size_t no_dimension = in_delta.rank;
@@ -523,7 +533,8 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out_delt
   }
 
   const bool has_long_sums = out_delta.size[column] / in_delta.size[column] > max_fp32_terms;
-  // add_planes only splits long sums by rows, so the only resized dimension is processed as the rows.
+  // Sums of many terms are split, to keep them precise. add_planes only splits them by rows, so the only resized
+  // dimension is processed as the rows.
   if (row == no_dimension && has_long_sums) dimensions = {.column = no_dimension, .row = column};
   const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
   row_gradients gradients(plan, out_delta);

@@ -63,6 +63,8 @@ bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
   return std::all_of(d.size + class_dimension + 1, d.size + rank, is_single);
 }
 
+// Returns true if the parameters of a YOLO loss are valid. Otherwise logs an error and returns false. The input is a
+// grid of cells with `num_anchors` boxes each, and each box has `anchor_box_size` values.
 bool check_yolo_parameters(const loss_layer_parameters& layer) {
   constexpr uint64_t values_before_classes = 5;  // x, y, width, height and objectness
   if (layer.o_desc.size[0] != 1)
@@ -99,6 +101,8 @@ bool check_class_dimension(const loss_layer_parameters& layer) {
   return true;
 }
 
+// Returns true if the parameters of a loss layer are valid. Otherwise logs an error and returns false. Losses are
+// reduced to one value, unless the reduction is VELTLossReductionNone.
 bool check_layer(const loss_layer_parameters& layer) {
   if (layer.function < VELTLossFunctionSoftmaxCrossEntropy || layer.function > VELTLossFunctionCategoricalCrossEntropy)
     return log_error("VELT Loss: Error unsupported loss function");
@@ -236,6 +240,7 @@ const filter_functions loss_family = {
     },
 };
 
+// Creates a loss layer. Returns null and logs an error if the parameters are invalid or memory is exhausted.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   const loss_layer_parameters layer_with_defaults = copy_layer_with_defaults(layer);
@@ -253,6 +258,8 @@ loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter
   return new (memory) loss_filter(filter);
 }
 
+// Computes the loss of a batch, and also its gradient if `in_delta` isn't null. Returns 0 on success. Otherwise logs an
+// error and returns -1.
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride) {
@@ -276,6 +283,8 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
   return apply_weighted_loss(filter, loss_arguments);
 }
 
+// Computes the gradient of the loss, multiplied by the incoming gradient `gradients.out_delta`. Returns 0 on success.
+// Otherwise logs an error and returns -1.
 int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_call& call,
                                      const filter_gradients& gradients, const void* labels, size_t labels_stride,
                                      loss_weights weights) {

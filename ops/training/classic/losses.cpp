@@ -197,7 +197,8 @@ class loss_batch {
         element_size_(element_bytes(type())), weight_layout_(find_weight_layout(call)),
         compute_losses_(find_loss_kernel()), item_(describe_items()), loss_count_(count_losses(filter)) {}
 
-  // Returns 0 on success, or -1 if an allocation fails.
+  // Computes the losses and the gradients of all batch items, and then reduces the losses to one value if the layer has
+  // a reduction. Returns 0 on success, or -1 if an allocation fails. Names of buffers only appear in error messages.
   int compute_batch() {
     const size_t scratch_size =
         loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count);
@@ -238,7 +239,9 @@ class loss_batch {
     return kernels_for_type[filter_.layer.function];
   }
 
-  // Returns the arguments of the kernel that are the same for all batch items. `loss_item` explains them.
+  // Returns the arguments of the kernel that are the same for all batch items. `loss_item` explains them. An item has
+  // `class_count` elements at each of `position_count` positions. `scale` is the factor of the gradient that follows
+  // from the reduction, such as 1 / batch size for a mean.
   loss_item describe_items() const {
     const size_t class_count = count_classes(filter_);
     const size_t position_count = filter_.input_width / class_count;
@@ -281,7 +284,9 @@ class loss_batch {
     }
   }
 
-  // Sets the pointers of `item_` to the data of a batch item.
+  // Sets the pointers of `item_`, the arguments of the kernel, to the data of a batch item. Pointers to data that isn't
+  // given or needed stay null. If the losses are reduced to one value, there is also only one incoming gradient
+  // (`out_delta`) for all batch items, and the kernel doesn't store the losses.
   void select_batch_item(size_t batch_item) {
     item_.x = offset_ptr(call_.in, batch_item * call_.in_stride, element_size_);
     item_.labels = offset_ptr(call_.labels, batch_item * call_.labels_stride, element_size_);

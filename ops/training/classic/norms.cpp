@@ -170,8 +170,10 @@ struct tensor_pair {
   }
 };
 
-// Changes the view of the norms so that it has the shape of `tensor`: the norms are broadcast along the dimensions in
-// `axes`. Checks that the norms have the sizes of all other dimensions.
+// Changes the view of the norms so that it has the shape of `tensor`: the norms are broadcast, with stride 0, along the
+// dimensions in `axes`. For example, the norms of a [2, 3, 4] tensor along dimension 1 are [2, 4] with strides {4, 1},
+// and become [2, 3, 4] with strides {4, 0, 1}. Returns false and logs an error if the norms don't have the sizes of all
+// other dimensions.
 bool broadcast_norms(const char* function, view& norms, const view& tensor, uint32_t axes) {
   view broadcast_view = norms;
   broadcast_view.rank = tensor.rank;
@@ -275,7 +277,8 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   return 0;
 }
 
-// Reduces each group whose norm is larger than `max_norm` to this norm.
+// Reduces each group whose norm is larger than `max_norm` to this norm. A group has the elements that differ only in
+// their positions along the dimensions in `axes`. Bit k of `axes` stands for dimension k, and 0 for all dimensions.
 int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
   tensor_pair tensors;
   if (!tensors.load_views("ClipByNorm", dest, src)) return -1;

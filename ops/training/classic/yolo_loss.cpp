@@ -91,8 +91,9 @@ class yolo_loss {
            average_over_boxes(layer_.scale_classification) * sums_[class_sum];
   }
 
-  // Scales the gradients of a cell, except those of the objectness. The factor depends on the number of boxes that are
-  // responsible for an object, which is only known after the last cell was added.
+  // Multiplies the gradients of a cell by the scales of their losses. Those of the objectness have been scaled before.
+  // `average_over_boxes` divides a scale by the number of boxes that are responsible for an object, which is only known
+  // after the last cell was added. In cells without an object, the other gradients are 0.
   void scale_cell_gradient(const cell_data& cell) const {
     const bool may_have_object = cell.labels[objectness] > 0;
     if (!may_have_object) return;
@@ -185,7 +186,9 @@ class yolo_loss {
     add_objectness_loss(anchor.is_responsible ? object_sum : no_object_sum, predictions[objectness], target, gradient);
   }
 
-  // Adds the losses of a box's position and size.
+  // Adds the losses of a box's position and size: squared errors of the centre, and Huber losses of the logarithms of
+  // width and height. Also stores their gradients. The centre is a sigmoid of the predicted values, and the derivative
+  // of a sigmoid x is x * (1 - x).
   void add_shape_loss(const anchor_match& anchor, const box& object, const float* predictions, float* gradient) {
     const float x = anchor.predicted.x, y = anchor.predicted.y;
     const float x_error = x - object.x, y_error = y - object.y;
