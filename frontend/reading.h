@@ -155,7 +155,9 @@ inline Tensor* add_intermediate_tensor(ParserSubgraphContext& context, const Ten
   return context.add_tensor(std::move(tensor));
 }
 
-// Adds an operation that has no counterpart in the model. Messages about it give the location of `origin`.
+// Adds an operation that has no counterpart in the model, because an operator of the model is converted to several
+// operations. Binds its input and output, and optionally an input "shape". `kind` is its name in messages, which also
+// give the location of `origin`. Returns the new operation.
 template <class Op>
 Op& add_internal_op(ParserSubgraphContext& context, const Operation& origin, const char* kind, Tensor* input,
                     Tensor* output, Tensor* shape = nullptr) {

@@ -125,7 +125,8 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
   return tensor;
 }
 
-// Returns the tensor for a buffer of pixels. Some pixel formats have four channels, which become the last dimension.
+// Returns the tensor for a buffer of pixels, which `type` describes. Some pixel formats have four channels, which
+// become the last dimension.
 std::unique_ptr<Tensor> make_pixel_tensor(std::string_view name, const QEF::IRPixelBufferType& type) {
   // `code` is the number that stands for the format in a model, such as 12 in `pixels(12, [480, 640])`.
   struct pixel_format { int64_t code; VELTDataType type; bool has_channels; };

@@ -19,7 +19,9 @@ class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
-  // Returns 0, or a nonzero value if an operation has reported an error.
+  // Describes the function to `builder_`, which writes the serialized graph later: first its blocks and tensors, then
+  // its operations. A storage root is a tensor with memory of its own, which views may refer to. Returns 0, or a
+  // nonzero value if an operation has reported an error.
   int write_function() {
     const Subgraph::StorageSummary storage_summary = function_.summarize_storage();
     add_function(storage_summary);
@@ -61,7 +63,9 @@ class FunctionWriter {
       if (parent) parent->last_nested = std::max(parent->last_nested, entry.ir_block->last_nested);
     }
   }
-  // Adds a block. The enclosing block must have been added before.
+  // Describes a block to `builder_`, which writes the serialized graph later. A block is a list of operations: the body
+  // of the function, a branch or the body of a loop. The enclosing block must have been added before. `last_nested` is
+  // only set to its final value when all blocks have been added.
   void add_subgraph(Subgraph& block) {
     auto ir_block = std::make_unique<IR::gen::Subgraph>();
     ir_block->index = static_cast<uint32_t>(builder_.subgraphs.size());
@@ -115,8 +119,9 @@ class FunctionWriter {
     }
   }
 
-  // Adds an intermediate tensor with memory of its own, or a later version of a state as a view of the first version.
-  // Does nothing for other arguments, which were added before.
+  // Describes an intermediate tensor to `builder_`, which writes the serialized graph later. Later versions of a state,
+  // which a write creates, become views of the first version, since all versions have the same memory. Does nothing for
+  // inputs and outputs of the function, which were added before.
   void add_intermediate_tensor(const Tensor& tensor) {
     const bool was_added = ir_tensors_.find(&tensor) != nullptr;
     if (was_added || tensor.is_function_input) return;
@@ -128,6 +133,8 @@ class FunctionWriter {
       return;
     }
     if (tensor.is_function_output) return;
+    // Small tensors that determine shapes are computed before other memory is planned, so they have a workspace of
+    // their own.
     const Storage storage = tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace;
     IR::gen::Tensor* ir_tensor = add_tensor(tensor, storage, tensor.owner);
     ir_tensor->alignment = tensor.required_alignment(tensor.in_shape_workspace);
@@ -194,8 +201,9 @@ class FunctionWriter {
     builder_.shape_hints.push_back({.kind = kind, .tensor = ir_tensor, .values = std::move(values)});
   }
 
-  // Adds the operations of all blocks, and the views that they use. Returns 0, or the nonzero result of an operation
-  // that has reported an error.
+  // Describes the operations of all blocks to `builder_`, which writes the serialized graph later. Before each
+  // operation, adds the views that it uses. Returns 0, or the nonzero result of an operation that has reported an
+  // error.
   int add_operations() {
     for (const auto& [ir_block, block] : blocks_) {
       builder_.current_subgraph = ir_block;
@@ -204,6 +212,7 @@ class FunctionWriter {
         const int failure = op->generate_ir(builder_, ir_tensors_, op->target_unit);
         if (failure != 0) return failure;
       }
+      // The function needs scratch memory for the operation that uses the most.
       uint64_t& scratch_size = builder_.functions.back().scratch_size;
       ir_block->operations.for_each([&](const auto& call) {
         scratch_size = std::max(scratch_size, call.scratch_size);

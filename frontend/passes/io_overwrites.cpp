@@ -34,8 +34,9 @@ OperationSet collect_input_readers(Tensor* input, const Function& function) {
   return readers;
 }
 
-// Returns the operations that write the memory of a function output, also through views. `alias_target_of` writes
-// nothing itself, so the search continues with the operations that write its input.
+// Returns the operations that write the memory of a function output, also through views. An `alias_target_of` operation
+// writes nothing itself. It only marks that its input is a view of its output, so the search continues with the
+// operations that write this input.
 OperationSet collect_output_writers(Tensor* output, const Function& function) {
   OperationSet writers;
   std::vector<const Tensor*> worklist{output};
@@ -64,7 +65,7 @@ bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
 
 // Whether the operation can overwrite a function input with its result, if the caller passes the same memory for this
 // input and an output. The operation must read the input through exactly one operand, which has the shape and type of
-// the result.
+// the result. A storage root is the tensor that owns the memory of a view.
 bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* output) {
   const Tensor* result = op.find_output("output");                  // null for calls and control flow
   if (!result || !has_same_address_and_size(result, output)) return false;
@@ -112,8 +113,8 @@ void copy_operands_at_other_addresses(Function& function, Operation& op, const T
   }
 }
 
-// Lets all operations that read the input run before those that write the output. Returns 0, or reports an error and
-// returns -1 if an operation does both and can't work in place.
+// Lets all operations that read the input run before those that write the output, because the caller passes the same
+// memory for both. Returns 0, or reports an error and returns -1 if an operation does both and can't work in place.
 int order_reads_before_writes(Function& function, Tensor* input, Tensor* output) {
   const OperationSet readers = collect_input_readers(input, function);
   const OperationSet writers = collect_output_writers(output, function);

@@ -14,7 +14,9 @@ bool has_outputs_in_own_block(const Operation& op) {
   return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
 }
 
-// Applies the fusions that the operations of a block find themselves. Returns whether the block changed.
+// Applies the fusions that operations find themselves, such as one with the operation before or after them. Returns
+// whether the block changed. `find_fusion` only returns whether a fusion is possible, and `apply_fusion` changes the
+// block.
 bool fuse_operations(const Subgraph& block) {
   std::vector<Operation*> candidates;
   for_each_operation_in_block(block, [&](Operation& op) {

@@ -64,7 +64,8 @@ int repack_data(Function& function) { return prepare_scheduled_operations(functi
 
 }  // namespace
 
-// The repetition ends when all passes have run in turn without a change.
+// Returns a compiler pass that repeats `passes`, until all of them have run in turn without a change. A pass returns a
+// positive number if it changed the program, and a negative one after an error, which ends the repetition.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
   const auto run_repeatedly = [passes = std::move(passes)](Program& program) {
     bool changed = true;
@@ -82,8 +83,9 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
   return {.run = run_repeatedly, .name = "repeat_until_no_change"};
 }
 
-// Some passes are written for a single function of the program. `make_pass_reporting_changes` and
-// `make_pass_reporting_errors` apply them to all functions, and differ in what a nonzero result of the pass means.
+// Returns all passes of the compiler in the order of execution. Most are functions that process the whole program.
+// Others are written for a single function of it. `make_pass_reporting_changes` and `make_pass_reporting_errors` apply
+// those to all functions, and differ in what a nonzero result means.
 std::vector<compiler_pass> compiler_passes() {
   const compiler_pass dead_code_elimination{dead_code_elimination_pass, "dead_code_elimination"};
   return {

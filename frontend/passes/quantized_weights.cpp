@@ -192,9 +192,9 @@ bool looks_up_rows(const Operation& op, const Tensor& weights) {
   return gather->form == index_form::slices && gather->axis == 0 && gather->batch_dims == 0;
 }
 
-// Returns the gathers that should decompress only the rows that they read. They must read a small part of the weights,
-// or a part of unknown size. The weights must be so large that the cost of an additional operation doesn't matter.
-// Returns an empty list if all gathers together read too much.
+// Returns the operations that look up rows in weights, and should each decompress only the rows that they read. They
+// must read a small part of the weights, or a part of unknown size. The weights must be so large that the cost of an
+// additional operation doesn't matter. Returns an empty list if all lookups together read too much.
 std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& weights) {
   constexpr int64_t operation_overhead = 1 << 16;      // overhead of an operation, in decompressed elements
   int64_t element_budget = weights.num_elements() / 4;  // more elements wouldn't be a small part

@@ -92,7 +92,8 @@ int detect_streaming(Subgraph& root) {
   return 0;
 }
 
-// Determines by how many bytes each execution advances the states of streaming functions. Reports an error if this is
+// Determines by how many bytes each execution advances the states of streaming functions, which process a signal piece
+// by piece. A state keeps its value between executions. Reports an error and returns -1 if the number of bytes is
 // unknown for a state.
 int streaming_detection_pass(Program& program) {
   for (const auto& function : program.functions) {

@@ -52,6 +52,10 @@ void read_activation_parameters(OperationParser<op::elementwise_activation>& par
 
 }  // namespace
 
+// Returns the functions that convert activation functions of the model to the compiler's operations. Each entry lists
+// the names of operators, the class of the operation that is created, and the steps that initialize it. For example,
+// store_input("input", "x") binds argument "x" of the operator to the input "input" of the operation. Most activations
+// are elementwise, and have the same steps.
 NamedReaders activation_readers() {
   NamedReaders readers;
   const OpReader elementwise_reader =

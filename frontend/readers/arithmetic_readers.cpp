@@ -42,8 +42,9 @@ std::optional<std::span<const int32_t>> find_alpha_that_fp32_would_round(const Q
   return values;
 }
 
-// Reads `threshold`, max(x, alpha). The operation stores alpha in fp32, which can't represent most integers beyond
-// 2^24. An int32 alpha that would be rounded becomes a constant operand of `maximum`.
+// Reads the operator `threshold`, which computes max(x, alpha). The elementwise operation for it stores alpha in fp32,
+// which can't represent most integers beyond 2^24. So if an int32 alpha would be rounded, uses the binary operation
+// `maximum` instead, with a constant operand.
 void parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   const auto int32_alpha = find_alpha_that_fp32_would_round(qef_op);
   if (!int32_alpha) {
@@ -65,8 +66,10 @@ void parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef
 
 }  // namespace
 
-// Operations with a function, such as `binary_arithmetic`, are constructed with the name of the operator, which
-// determines the function.
+// Returns the functions that convert arithmetic operators of the model to the compiler's operations. Each entry lists
+// the names of operators, the class of the operation that is created, and the steps that initialize it. For example,
+// store_input("input0", "x") binds argument "x" of the operator to the input "input0" of the operation. Classes for
+// several operators, such as `binary_arithmetic`, are constructed with the name of the operator.
 NamedReaders arithmetic_readers() {
   NamedReaders readers;
   add_readers(

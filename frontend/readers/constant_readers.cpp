@@ -3,6 +3,8 @@
 namespace velt::graph_compiler {
 namespace {
 
+// Returns a constant for a literal value of the model. It has the name, type and shape of `declared_tensor`. Strings
+// are copied to the constant, which refers to the data of other values in place.
 std::unique_ptr<Tensor> make_constant_tensor(const Tensor& declared_tensor, const QEF::IRTensorValue& qef_value) {
   if (const auto strings = qef_value.TryGetDataView<std::string>()) {
     auto literal = std::make_unique<TensorStringLiteral>(declared_tensor.name());

@@ -31,7 +31,9 @@ void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& bl
   branch.subgraph().outputs.insert(output);
 }
 
-// Reads `cond`, which executes one of two blocks. Both blocks copy their results to the outputs of the operation.
+// Reads the operator `cond`, which executes one of two blocks, depending on "pred". Both blocks copy their results to
+// the outputs of the new operation. `parser` reads the operation of the model, and `parser->` accesses the new
+// operation of the compiler.
 void parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::cond> parser(context, qef_op, opsets);
   parser.read_input("pred", "pred");
@@ -41,6 +43,7 @@ void parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, 
   ParserSubgraphContext& else_branch = parse_branch(context, *blocks[1], opsets);
   parser->then_branch = &then_branch.subgraph();
   parser->else_branch = &else_branch.subgraph();
+  // The operation needs all tensors from outside that its blocks read.
   op::bind_captured_tensors(*parser.op, {parser->then_branch, parser->else_branch});
   for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
     Tensor* output = parser.add_output(op::numbered_name("output", i), i);
@@ -110,7 +113,8 @@ struct LoopBlock {
     return !becomes_constant;
   }
 
-  // Adds a copy of a result to the end of the block, and returns the new tensor.
+  // Adds an operation to the end of the block that copies `result` to a new tensor. Returns this tensor. A constant
+  // that is defined in the block is renamed, so that the copy can have its name.
   Tensor* add_copy(Tensor* result) {
     std::unique_ptr<Tensor> copy = result->copy_as_plain_tensor();
     copy->is_function_input = false;
@@ -127,7 +131,8 @@ struct LoopBlock {
   }
 };
 
-// Binds the initial values of the loop variables, and returns the number of variables.
+// Binds the initial values of the loop variables to the inputs "loop_var0", "loop_var1" and so on of the new operation.
+// Returns the number of variables.
 size_t read_initial_values(OperationParser<op::while_loop>& parser) {
   const QEF::IROperation& qef_op = parser.qef_op;
   const size_t variable_count = qef_op.GetArgumentCount("loop_vars");
@@ -155,8 +160,9 @@ void bind_loop_variable(OperationParser<op::while_loop>& parser, const LoopBlock
       body.context.rename_tensor(body.results[index], "{body output for while_loop:" + variable->name() + "}"));
 }
 
-// Reads `while_loop`. The loop variables are the parameters of both blocks. The condition block returns whether to
-// continue, and the body block returns the next values of the variables.
+// Reads the operator `while_loop`. The loop variables are the parameters of two blocks: the condition block returns
+// whether to continue, and the body block returns the next values of the variables. `parser` reads the operation of the
+// model, and `parser->` accesses the new operation of the compiler.
 void parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::while_loop> parser(context, qef_op, opsets);
   const size_t variable_count = read_initial_values(parser);

@@ -25,9 +25,9 @@ void read_window_argument(const OperationParser<Op>& parser, const char* paramet
   std::copy_n(values.begin(), std::min(values.size(), destination.size()), destination.begin());
 }
 
-// Reads window sizes, strides, dilations, groups and explicit pads. Returns an empty string if the pads are known,
-// otherwise the pad type, from which the caller must compute the pads. Window sizes must be static, because the pads
-// depend on them.
+// Reads window sizes, strides, dilations, groups and explicit pads of a convolution. Returns an empty string if the
+// pads are known, otherwise the pad type, such as "same", from which the caller must compute the pads. Window sizes
+// must be static, because the pads depend on them.
 template <class Op> std::string read_window_and_auto_pad_type(OperationParser<Op>& parser, const Tensor& weights) {
   Op& op = *parser.op;
   constexpr size_t first_window_dimension = 2;  // after the output and input channels
@@ -60,8 +60,9 @@ template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
 // Returns the sizes of an image without batch and channels.
 std::span<const int64_t> image_sizes(const Tensor& tensor) { return std::span(tensor.shape).subspan(2); }
 
-// Computes "same" padding: each output size is the input size divided by the stride, rounded up. If a size is dynamic
-// or 0, the pads are left to the runtime.
+// Computes the pads of a convolution for "same" padding, with which each output size is the input size divided by the
+// stride, rounded up. If a size is 0, or dynamic and thus negative, the runtime computes the pads. A 1D convolution is
+// computed as a 2D convolution with a height of 1, so its first axis is 1.
 template <class Op>
 void set_same_pads(Op& op, window_padding padding, const Tensor& input, const Tensor& output) {
   const auto input_sizes = image_sizes(input);
@@ -79,8 +80,9 @@ void set_same_pads(Op& op, window_padding padding, const Tensor& input, const Te
   }
 }
 
-// Computes the pads of a transposed convolution. They are those of the forward convolution that it inverts. For each
-// element of its output, the forward convolution has `stride` input elements, so the pads are those for these sizes.
+// Computes the pads of a transposed convolution for "same" padding. They are those of the forward convolution that it
+// inverts. For each element of its output, the forward convolution has `stride` input elements, so the pads are those
+// for these sizes. A 1D convolution is computed as a 2D convolution with a height of 1, so its first axis is 1.
 template <class Op> void set_transposed_same_pads(Op& conv) {
   const size_t first_axis = first_window_axis(conv);
   const auto input_sizes = image_sizes(*conv.input("input"));
@@ -113,6 +115,9 @@ template <class Op> void set_auto_pads(Op& conv, const std::string& pad_type) {
   set_same_pads(conv, padding, *conv.input("input"), *conv.output("output"));
 }
 
+// Converts a convolution or a transposed convolution of the model to an operation of type `Op`, which is a class for
+// images or for volumes. `x` is its input. If the model only states a type of padding, such as "same", the pads are
+// computed from the sizes. `parser` reads the operation of the model.
 template <class Op>
 void add_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
                      Tensor* x, bool is_transposed) {
@@ -139,6 +144,9 @@ void read_convolution(ParserSubgraphContext& context, const QEF::IROperation& qe
   else add_convolution<op::conv>(context, qef_op, opsets, x, is_transposed);
 }
 
+// Reads the operator `conv_grad`, which computes the gradients of a convolution's input, weights and bias from "dy",
+// the gradient of its output. `parser` reads the operation of the model, and `parser->` accesses the new operation of
+// the compiler.
 void read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::conv_grad> parser(context, qef_op, opsets);
   op::conv_grad& grad = *parser.op;

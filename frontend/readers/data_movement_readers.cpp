@@ -60,7 +60,8 @@ std::vector<int64_t> insert_size_after(std::vector<int64_t> sizes, int64_t axis,
   return sizes;
 }
 
-// Merges dimensions `axis` and `axis + 1` of `concatenated`, and writes the result to `result`.
+// Merges dimensions `axis` and `axis + 1` of `concatenated` by a reshape, and writes the result to `result`. For
+// example, a tensor [2, 3, 4] becomes [6, 4] if `axis` is 0.
 void merge_with_next_axis(const OperationParser<op::concat>& parser, Tensor* concatenated, Tensor* result,
                           int64_t axis) {
   ParserSubgraphContext& context = parser.context;
@@ -83,8 +84,9 @@ void merge_with_next_axis(const OperationParser<op::concat>& parser, Tensor* con
   add_internal_op<op::copy>(context, *parser.op, "squeeze", result_with_unit_dimension, result);
 }
 
-// Concatenates tensors so that their elements alternate along the axis: inserts a dimension of size 1 after the axis,
-// concatenates along this new dimension, and merges it with the axis.
+// Concatenates tensors so that their elements alternate along the axis: a0, b0, a1, b1. For this, inserts a dimension
+// of size 1 after the axis of each tensor, concatenates along this new dimension, and merges it with the axis. Two
+// tensors [3, 4] with axis 0 become [3, 1, 4], then [3, 2, 4], and finally [6, 4].
 void interleave_values(OperationParser<op::concat>& parser, const std::vector<Tensor*>& values, int64_t axis) {
   ParserSubgraphContext& context = parser.context;
   // Common sizes of the tensors. A size is dynamic, and thus negative, if it is dynamic in any of them.
@@ -127,6 +129,9 @@ void read_stack(OperationParser<op::stack>& parser) {
   parser->axis = parser.read_axis("axis", result_rank);
 }
 
+// Reads the operator `concat`, which concatenates tensors along an axis. With the argument "interleave", the elements
+// of the tensors alternate along the axis, which `interleave_values` handles. `parser` reads the operation of the
+// model, and `parser->` accesses the new operation of the compiler.
 void read_concat(OperationParser<op::concat>& parser) {
   std::vector<Tensor*> values = read_value_arguments(parser);
   // Scalars become vectors with one element.
@@ -146,6 +151,10 @@ void read_concat(OperationParser<op::concat>& parser) {
 
 }  // namespace
 
+// Returns the functions that convert operators that copy, concatenate or permute tensors of the model to the compiler's
+// operations. Each entry lists the names of operators, the class of the operation that is created, and the steps that
+// initialize it. For example, store_input("input", "x") binds argument "x" of the operator to the input "input" of the
+// operation, and `store_output` creates its output.
 NamedReaders data_movement_readers() {
   NamedReaders readers;
   // These operators have no parameters: the type and shape of the result determine the copy.

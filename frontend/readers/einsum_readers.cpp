@@ -108,7 +108,9 @@ std::optional<product_letters> match_matrix_product(const einsum_equation& equat
                          .swaps_operands = swaps_operands};
 }
 
-// Returns the dimension of each letter in the operands and in the result.
+// Returns which dimension of the operands and of the result each letter of an einsum equation stands for. For
+// "bij,bjk->bik", the row i is dimension 1 of the left operand. If the second operand of the equation has the rows of
+// the result, it is the left one.
 product_dims find_product_dims(const einsum_equation& equation, const product_letters& letters) {
   const string_view left = letters.swaps_operands ? equation.b : equation.a;
   const string_view right = letters.swaps_operands ? equation.a : equation.b;
@@ -150,7 +152,9 @@ void bind_product_operands(OperationParser<Op>& parser, const einsum_operands& o
   parser->set_output("output", operands.out);
 }
 
-// Adds a matrix product. `matmul` needs the batch dimensions first. Otherwise, `strided_matmul` computes the product.
+// Adds an operation that computes an einsum equation that is a matrix product, such as "bij,bjk->bik". The operation
+// `matmul` is used if the batch dimensions come first in all tensors. Otherwise, `strided_matmul` computes the product.
+// `letters` tells which letters of the equation are rows, columns, batch dimensions and summed (`inner`).
 void add_matrix_product(const OperationParser<op::einsum>& parser, const einsum_equation& equation,
                         const product_letters& letters, const einsum_operands& operands) {
   const product_dims dims = find_product_dims(equation, letters);
@@ -230,8 +234,9 @@ struct linear_layer_dims {
   bool has_columns_first;                // the matrix is stored as [columns, inner]
 };
 
-// Returns the dimensions of a linear layer, or nullopt if the equation isn't one. An example is "rsi,ic->rsc": the
-// operand and the result begin with the letters of the rows.
+// Returns the dimensions of a linear layer, or nullopt if the einsum equation isn't one. An example is "rsi,ic->rsc",
+// with rows r and s, a summed dimension i and columns c. The first operand and the result begin with the letters of the
+// rows.
 std::optional<linear_layer_dims> match_linear_layer(const einsum_equation& equation) {
   const auto& [a, b, out] = equation;
   const auto row_dim_count = size_t(std::ranges::mismatch(a, out).in1 - a.begin());
@@ -248,8 +253,9 @@ std::optional<linear_layer_dims> match_linear_layer(const einsum_equation& equat
                            .has_columns_first = has_columns_first};
 }
 
-// Adds a linear layer as a matrix product. Returns false and adds nothing if its dimensions can't be merged because of
-// dynamic sizes.
+// Adds a linear layer, which is an einsum equation such as "rsi,ic->rsc", as a matrix product. For this, the dimensions
+// of the columns are merged into a single one, and so are the summed ones. Returns false and adds nothing if they can't
+// be merged because of dynamic sizes.
 bool try_add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dims& dims,
                           const einsum_operands& operands) {
   const auto a = merge_adjacent_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count);
@@ -284,9 +290,9 @@ dimension_order original_order(const einsum_equation& equation) {
   return {.a = std::string(equation.a), .b = std::string(equation.b), .out = std::string(equation.out)};
 }
 
-// Chooses the order if no dimension is summed. Elements that are contiguous in the result should be contiguous in the
-// operands. So either the operands are permuted before the computation (`order.a`, `order.b`), or the result after it
-// (`order.out`).
+// Chooses the order of dimensions in which an einsum equation is computed, if no dimension is summed, as in "ab,b->ba".
+// Each letter is a dimension. Elements that are contiguous in the result should be contiguous in the operands. So
+// either the operands are permuted before the computation (`order.a`, `order.b`), or the result after it (`order.out`).
 dimension_order choose_order_without_sum(const einsum_equation& equation) {
   dimension_order order = original_order(equation);
   const auto& [a, b, out] = equation;
@@ -301,7 +307,7 @@ dimension_order choose_order_without_sum(const einsum_equation& equation) {
     order.out = a;
     return order;
   }
-  for (std::string* operand : {&order.a, &order.b}) {
+  for (std::string* operand : {&order.a, &order.b}) {  // strided operands get the order of the result
     if (!is_strided_in(*operand)) continue;
     std::ranges::sort(*operand, {}, [&](char letter) { return letter_position(letter, out); });
   }
@@ -321,8 +327,9 @@ bool has_many_contiguous_rows(string_view subscript, string_view row_letters, co
   return false;
 }
 
-// Whether an operand of an equation with summed dimensions is slow to read as it is. It is fast to read if its last
-// dimension is that of the innermost loop, or if adjacent results read adjacent elements.
+// Whether an operand of an einsum equation is slow to read as it is, because of the order of its dimensions.
+// `subscript` has a letter for each dimension of the operand. Some dimensions are summed (`letters.inner`). An operand
+// is fast to read if its last dimension is that of the innermost loop, or if adjacent results read adjacent elements.
 bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
   // If an operand has fewer dimensions than the other one, its elements are reused, and then come from the caches.
   const bool is_reused = subscript.size() < other_subscript.size();
@@ -352,8 +359,10 @@ bool should_merge_sums(const einsum_equation& equation, const letter_groups& let
   return permutes_a || (permutes_b && !has_many_contiguous_rows(equation.a, letters.rows, a_sizes));
 }
 
-// Chooses the order if dimensions are summed. Returns nullopt if the original order should be kept. `a_inner_last` and
-// `b_inner_last` are the letters of the operands, with the summed ones last.
+// Chooses the order of dimensions in which an einsum equation is computed, if dimensions are summed. Each letter of the
+// equation is a dimension. `letters` has them in groups: batch dimensions, rows, columns, and summed ones (`inner`).
+// `a_inner_last` and `b_inner_last` are the letters of the operands, with the summed ones last. Returns nullopt if the
+// original order should be kept.
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
@@ -467,7 +476,8 @@ bool is_small_equation(const Tensor& a, const Tensor* b, const Tensor& out, bool
          (!b || has_fewer_elements(*b, min_elements));
 }
 
-// Permutes the operands and the result of the equation to the chosen order. Changes nothing if dimensions can't be
+// Permutes the operands and the result of an einsum equation to an order of dimensions that is faster to compute.
+// `order` has the letters of both operands and of the result in this order. Changes nothing if dimensions can't be
 // merged because of dynamic sizes, or if the permutations would cost more time than they save: for small tensors, for
 // short sums, and for fewer than eight results if summed dimensions are merged.
 void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equation& equation, dimension_order order,
@@ -511,7 +521,10 @@ bool try_add_matrix_product(const OperationParser<op::einsum>& parser, const ein
   return true;
 }
 
-// Reads `einsum`. Adds a general contraction only if the equation isn't a simpler operation.
+// Reads the operator `einsum`, whose equation has a letter for each dimension of the operands and of the result, such
+// as "ab,bc->ac". If the equation is a permutation or a matrix product, adds an operation of this kind, which is
+// faster. Otherwise adds a general contraction. `parser` reads the operation of the model, and `parser->` accesses the
+// new operation of the compiler.
 void parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::einsum> parser(context, qef_op, opsets);
   const size_t operand_count = qef_op.GetArgumentCount("values");

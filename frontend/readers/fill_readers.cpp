@@ -34,8 +34,9 @@ template <class Op> VELTDataType find_argument_type(const OperationParser<Op>& p
 
 // --- Fills ---
 
-// Reads the value that all elements get. The operation stores a constant value, unless the weights are in a separate
-// file.
+// Reads the value that all elements of the result get. A constant value is stored in the new operation. If it isn't
+// constant, or if the weights are in a separate file, it becomes an input of the operation. `parser` reads the
+// operation of the model, and `parser->` accesses the new operation of the compiler.
 template <class Op> void read_fill_value(OperationParser<Op>& parser) {
   const Tensor& result = parser.create_output("output");
   if (!parser.qef_op.IsParameterSet("value")) {
@@ -64,6 +65,9 @@ void read_fill_like(OperationParser<op::fill_like>& parser) {
 
 // --- Indices ---
 
+// Reads the operator `one_hot`, which replaces each index by a vector that has `on_value` at this index, and
+// `off_value` elsewhere. The length of the vector is an input if it isn't constant. `parser` reads the operation of the
+// model, and `parser->` accesses the new operation of the compiler.
 void read_one_hot(OperationParser<op::one_hot>& parser) {
   const Tensor& indices = parser.read_input("indices", "indices");
   const bool has_static_size = parser.find_constant_value("one_hot_vector_size");

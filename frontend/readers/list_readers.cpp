@@ -37,8 +37,8 @@ Tensor* concatenate_element_sizes(const OperationParser<op::make_list>& parser, 
   return element_shape;
 }
 
-// Reads the shape of the list's elements, which has an argument for each size. If a size isn't constant, all sizes are
-// bound as an input.
+// Reads the shape of the elements of a list of tensors. The model has an argument for each size. If all sizes are
+// constant, they are stored in the new operation. Otherwise, a tensor with all sizes becomes its input "elem_shape".
 void read_element_shape(OperationParser<op::make_list>& parser) {
   const size_t rank = parser.qef_op.GetArgumentCount("elem_shape");
   std::vector<int32_t> sizes;

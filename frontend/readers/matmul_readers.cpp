@@ -93,8 +93,8 @@ Tensor* reshape_result(const OperationParser<op::matmul>& parser, Tensor* out, s
 }
 
 // Adds the operation `matmul`, which needs matrices. A vector on the left becomes a matrix with one row, and a vector
-// on the right a matrix with one column. This dimension of size 1 is removed from the result. `parser` must already
-// have the output `product.out`.
+// on the right a matrix with one column. This dimension of size 1 is removed from the result. `parser` creates the
+// operation, and must already have the output `product.out`.
 void add_matmul(OperationParser<op::matmul>& parser, product_operands product) {
   const bool is_row = product.x->rank() == 1;
   const bool is_column = product.y->rank() == 1;
@@ -143,8 +143,9 @@ void add_single_row_layer(OperationParser<op::matmul>& parser, const product_ope
                       .keep_layout = 2 * weight_bytes > cache_size});
 }
 
-// Reads `linear`, which multiplies x by the transposed weights. Uses matrix-vector products if x has few rows, or if
-// the weights are sparse.
+// Reads the operator `linear`, which multiplies x by the transposed weights and adds a bias. Uses matrix-vector
+// products (`matvec`) if x has few rows, or if the weights are sparse. `matvec` needs a matrix with static sizes, and
+// no bf16 tensors.
 void parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::matmul> parser(context, qef_op, opsets);
   Tensor* const x = read_required_argument(parser, "x", " Failed to parse x argument");
@@ -158,6 +159,7 @@ void parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op
   const row_counts counts = count_rows(*x);
   if (counts.rows == 1 && !x->has_dynamic_shape() && !out->has_dynamic_shape())
     return add_single_row_layer(parser, layer);
+  // The number of batches may also only be known at run time.
   const bool may_be_one_batch = counts.batches == 1 || counts.batches == unknown_size;
   if (prefers_matvec(counts, context) || (may_be_one_batch && prefers_sparse_matvec(*weights, *out)))
     return add_matvec(parser, {.vector = x, .matrix = weights, .bias = bias, .out = out});
@@ -230,7 +232,8 @@ void add_multiplication(const OperationParser<op::matmul>& parser, const product
   multiplication.add_operation_to_block();
 }
 
-// Reads `matmul`, whose operands may also be vectors or scalars.
+// Reads the operator `matmul`, whose operands may also be vectors or scalars. Adds the operation that is fastest for
+// their sizes: a dot product, a multiplication by a scalar, a matrix-vector product, or a general matrix product.
 void parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::matmul> parser(context, qef_op, opsets);
   Tensor* const x = read_required_argument(parser, "x", "Failed to parse x argument");
@@ -239,7 +242,7 @@ void parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op
   const bool transpose_y = parser.read_constant<bool>("transpose_y");
   Tensor* const out = parser.add_output("output");
   product_operands product = {.x = x, .y = y, .out = out, .transpose_x = transpose_x, .transpose_y = transpose_y};
-  const bool may_use_matvec = !has_bf16_tensor({x, y, out});
+  const bool may_use_matvec = !has_bf16_tensor({x, y, out});  // matrix-vector products don't support bf16
   if (may_use_matvec) reshape_to_vectors(parser, product);
   switch (choose_algorithm(product, context)) {
     case product_algorithm::dot_product: return add_dot_product(parser, product);

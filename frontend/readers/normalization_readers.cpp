@@ -28,8 +28,9 @@ const char* default_operand_suffix(op::norm_kind norm) {
   }
 }
 
-// Binds the operands gamma and beta of a normalization. Operations need both or none, so if only one is given, the
-// other becomes a constant: 1 for gamma, 0 for beta.
+// Binds the operands gamma and beta of a normalization, which scale and shift its results. Operations need both or
+// none, so if only one is given, the other becomes a constant: 1 for gamma, 0 for beta. `parser` reads the operation of
+// the model, and `parser->` accesses the new operation of the compiler.
 template <class Op> void read_gamma_and_beta(OperationParser<Op>& parser) {
   Tensor* gamma = read_optional_tensor_argument(parser.context, parser.qef_op, "gamma");
   Tensor* beta = read_optional_tensor_argument(parser.context, parser.qef_op, "beta");
@@ -79,6 +80,9 @@ void read_local_response_norm(OperationParser<op::local_response_norm>& parser) 
 
 }  // namespace
 
+// Returns the functions that convert normalizations of the model to the compiler's operations. Each entry lists the
+// names of operators, the class of the operation that is created, and the steps that initialize it. For example,
+// store_input("input", "x") binds argument "x" of the operator to the input "input" of the operation.
 NamedReaders normalization_readers() {
   const auto read_parameters = [](auto& parser) {
     read_gamma_and_beta(parser);

@@ -14,8 +14,9 @@ namespace {
 
 // --- pad ---
 
-// Handles negative pads, which crop the tensor. Applies the positive pads first, then adds a slice that crops the
-// padded tensor. `signed_pads` has a begin and an end pad for each dimension.
+// Handles negative pads, which crop the tensor. `signed_pads` has a begin and an end pad for each dimension. First pads
+// the tensor by the positive ones, which `parser` has already stored, and then adds a slice that crops the padded
+// tensor. With the pads -1 and 2, a dimension of size 5 becomes 7, and then 6.
 void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& signed_pads) {
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output");
@@ -48,7 +49,8 @@ void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int6
   block.add_operation(std::move(crop));
 }
 
-// Reads the pads: two numbers for each dimension. The model may leave out the first dimensions.
+// Reads the pads of the operator `pad`: one before and one after each dimension. The model may leave out the first
+// dimensions. Negative pads crop the tensor. If the pads aren't constant, they become an input of the new operation.
 void read_pad_amounts(OperationParser<op::pad>& parser) {
   const size_t rank = parser.read_input("input", "x").rank();
   parser->pads.assign(2 * rank, 0);
@@ -116,8 +118,9 @@ const char* block_size_parameter(const op::shuffle& shuffle) {
   }
 }
 
-// Reads the paddings of `space_to_batch`, or the crops of `batch_to_space`. Adds an intermediate tensor for the padded
-// image, which is the input before it is split into blocks, or the result before it is cropped.
+// Reads the paddings of `space_to_batch`, which splits a padded image into blocks, or the crops of `batch_to_space`,
+// which does the opposite. Adds an intermediate tensor for the padded image, which is the input before it is split into
+// blocks, or the result before it is cropped.
 void read_paddings(OperationParser<op::shuffle>& parser, const Tensor& x, const Tensor& result) {
   const bool is_space_to_batch = parser->mode == space_to_batch;
   const Tensor& unpadded = is_space_to_batch ? x : result;
@@ -149,6 +152,10 @@ void read_shuffle(OperationParser<op::shuffle>& parser) {
 
 }  // namespace
 
+// Returns the functions that convert operators that pad, tile or shuffle tensors of the model to the compiler's
+// operations. Each entry lists the names of operators, the class of the operation that is created, and the steps that
+// initialize it. For example, store_constant(&op::band_part::lower, "lower", -1) stores the constant argument "lower"
+// in a member of the operation, or -1 if the argument is missing.
 NamedReaders pad_readers() {
   NamedReaders readers = {
       {"pad", make_reader<op::pad>(read_pad_amounts, read_pad_mode)},

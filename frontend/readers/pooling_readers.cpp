@@ -15,11 +15,13 @@ template <size_t N> void read_sizes(PoolParser& parser, const char* parameter, u
   std::copy_n(sizes.begin(), std::min(N, sizes.size()), destination);
 }
 
-// Computes the pads for the pad types "same" and "same_lower". Pads of dynamic dimensions are left to the runtime.
+// Computes the pads of a pooling layer for the pad types "same" and "same_lower", with which each output size is the
+// input size divided by the stride, rounded up. Each dimension of the image has a pad before and one after it. Pads of
+// dynamic dimensions, whose sizes are negative, are computed at run time.
 void compute_pool_pads(PoolParser& parser, window_padding padding) {
   const size_list& input_sizes = parser->input("input")->shape;
   for (size_t i = 0; i + 2 < input_sizes.size(); ++i) {
-    const int64_t input_size = input_sizes[i + 2];
+    const int64_t input_size = input_sizes[i + 2];  // after the batch and the channels
     const bool is_dynamic = input_size < 0;
     if (is_dynamic) continue;
     const auto stride = int64_t(parser->strides[i]);
@@ -46,15 +48,16 @@ void read_pads(PoolParser& parser) {
   compute_pool_pads(parser, padding);
 }
 
-// Adjusts the end pads so that the windows produce the output sizes that the model declares. Fails if the input with
-// its pads is too small for them.
+// Adjusts the pads at the end of each dimension, so that the windows of a pooling layer produce the output sizes that
+// the model declares. The pads are stored as begin and end of each dimension. Fails if the input with its pads is too
+// small for the output.
 void fit_end_pads(PoolParser& parser) {
   const size_list& input_sizes = parser->input("input")->shape;
   const size_list& output_sizes = parser->output("output")->shape;
   const size_t rank = std::min(input_sizes.size(), output_sizes.size());
   for (size_t i = 0; i + 2 < rank; ++i) {
     const int64_t output_size = output_sizes[i + 2], input_size = input_sizes[i + 2];
-    if (output_size <= 0 || input_size < 0) continue;
+    if (output_size <= 0 || input_size < 0) continue;  // dynamic sizes are negative
     uint64_t& end_pad = parser->pads[2 * i + 1];
     const uint64_t stride = parser->strides[i];
     const uint64_t last_window_start = uint64_t(output_size - 1) * stride;
@@ -80,9 +83,12 @@ void check_pool_rank(const pooling_function& function, size_t rank, bool has_dep
   fail_reading("only " + supported_ranks + function_name + " pooling are supported");
 }
 
+// Reads a pooling operator of the model. `parser` reads the operation of the model, and `parser->` accesses the new
+// operation of the compiler. Inputs have a batch dimension and a channel dimension, followed by the dimensions of the
+// image.
 void read_pool(PoolParser& parser) {
   const pooling_function& function = parser->function;
-  const bool has_depth = function.volume_kernel != 0;
+  const bool has_depth = function.volume_kernel != 0;  // whether the function also supports 3D images
   const size_t rank = parser.read_input("input", "x").rank();
   check_pool_rank(function, rank, has_depth);
   if (parser.read_ints("kernel_sizes").size() != rank - 2)

@@ -25,7 +25,8 @@ class pose_reader {
   pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& qef_function)
       : context_(context), function_(qef_function) {}
 
-  // Returns false after logging a reason if the function isn't the pose network.
+  // Checks whether the function is the pose network, and adds a single operation that computes it. The operation gets
+  // all weights in one constant. Returns false after logging a reason if the function isn't the pose network.
   bool create_pose_operation() {
     if (!bind_inputs() || !create_outputs() || !collect_constants()) return false;
     // Weights are stored in rows of 64 values. Each scratch vector has room for the four gates of an LSTM cell, so
@@ -53,7 +54,8 @@ class pose_reader {
   // The states have a row for each of the two LSTM cells.
   static constexpr int64_t state_row_count = 2;
 
-  // Whether the tensor contains `row_count` rows of `row_length` fp32 values. Dynamic sizes match any number of rows.
+  // Whether the tensor can contain `row_count` rows of `row_length` fp32 values. It must have three dimensions, of
+  // which the last one is the row. Dynamic sizes, which are negative, match any number of rows.
   static bool can_have_rows(const Tensor& tensor, size_t row_length, int64_t row_count) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.is_buffer()) return false;
     if (tensor.rank() != 3 || tensor.shape[2] != static_cast<int64_t>(row_length)) return false;
@@ -91,7 +93,9 @@ class pose_reader {
            bind_input("x", sizes_.input, 1);
   }
 
-  // Creates the tensors for the results of the function: two states, and the output of the network.
+  // Creates the tensors for the results of the pose network, which is the function `function_` of the model: two
+  // states, and the output. Each state has two rows. Logs a reason and returns false if a result is missing or has a
+  // wrong size. Also returns false if the function has other results.
   bool create_outputs() {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {
@@ -112,8 +116,10 @@ class pose_reader {
     });
   }
 
-  // Stores the weights of the function in `constants_`, in the order of `pose_tensors`. They are searched in the order
-  // of their names, which determines the error that is logged if several are missing or have a wrong size.
+  // Finds the weights of the pose network by their names, and stores them in `constants_`, in the order of
+  // `pose_tensors`. `function_` is the function of the model that contains them. Logs a reason and returns false if a
+  // weight is missing or has a wrong size. The weights are searched in the order of their names, which determines the
+  // reason that is logged if there are several.
   bool collect_constants() {
     std::array<size_t, pose_tensor_count> sorted_by_name;
     std::iota(sorted_by_name.begin(), sorted_by_name.end(), 0);

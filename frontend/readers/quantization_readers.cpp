@@ -32,7 +32,8 @@ template <class Op> int64_t read_optional_axis(const OperationParser<Op>& parser
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-// Returns a constant that is computed from the quantized weights when the graph is written.
+// Returns a constant that replaces quantized weights. Its values are computed from `quantized_data`, `scale` and
+// `zero_point` when the graph is written. It has the type and the shape of `out`.
 std::unique_ptr<TensorConstant> make_dequantized_constant(const OperationParser<op::affine_dequantize>& parser,
                                                           const Tensor& out) {
   const auto get_constant = [&](const char* name) -> const TensorConstant& {
@@ -50,6 +51,7 @@ std::unique_ptr<TensorConstant> make_dequantized_constant(const OperationParser<
 
 // Reads constant weights with scales and zero points. The compiler dequantizes them to a constant tensor. Exception: if
 // the graph is optimized for size, 8-bit weights stay quantized, and an operation dequantizes them at run time.
+// `parser` reads the operation of the model, and `parser->` accesses the new operation of the compiler.
 void parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                              const ParseContext& opsets) {
   OperationParser<op::affine_dequantize> parser(context, qef_op, opsets);
@@ -79,7 +81,9 @@ void read_zero_point(QuantizeParser& parser, const char* parameter, quantization
 // Returns the number of elements along a dimension, or 0 if it is dynamic.
 int64_t static_size_or_0(const Tensor& tensor, size_t axis) { return std::max(tensor.shape[axis], int64_t{0}); }
 
-// Reads `quantize` and `dequantize`. Without an axis, the whole tensor shares a scale.
+// Reads the operators `quantize` and `dequantize`. With an axis, each index along it has its own scale, and otherwise
+// the whole tensor shares a scale. `block_sizes` has the number of elements that share a scale along each dimension.
+// `parser` reads the operation of the model, and `parser->` accesses the new operation of the compiler.
 void read_quantize(QuantizeParser& parser) {
   const Tensor& in = parser.read_input("input", "input");
   parser.read_input("scale", "scale");
@@ -107,8 +111,9 @@ std::string describe_size(const char* name, const Tensor& tensor, size_t axis) {
   return std::string(name) + "->size[" + std::to_string(axis) + "] = " + std::to_string(tensor.shape[axis]);
 }
 
-// Reads data with blockwise scales. The block size along each dimension is the size of the data divided by the size of
-// the scales. It is 0 if the size of the data is dynamic, and then stands for the whole dimension.
+// Reads data with blockwise scales, which are blocks of elements that share a scale and an offset. The block size along
+// each dimension is the size of the data divided by the size of the scales: with data [8, 6] and scales [2, 6], a block
+// has 4 x 1 elements. It is 0 if the size of the data is dynamic, and then stands for the whole dimension.
 void read_blockwise_scales(QuantizeParser& parser) {
   const Tensor& data = parser.read_input("input", "data");
   const Tensor& scale = parser.read_input("scale", "scale");
@@ -179,7 +184,10 @@ void read_kbit_quantize(QuantizeParser& parser) {
   read_bit_width(parser);
 }
 
-// Reads `kbit_dequantize`. The bytes of its input contain several values each, if these have 4 bits or less.
+// Reads the operator `kbit_dequantize`, which converts integers of 1 to 8 bits to floating-point values, with a scale
+// for each group of them. The bytes of its input contain several values each, if these have 4 bits or less. The
+// integers may also be indices of a lookup table ("custom_lut"). `parser` reads the operation of the model, and
+// `parser->` accesses the new operation of the compiler.
 void read_kbit_dequantize(QuantizeParser& parser) {
   const Tensor& packed = parser.read_input("input", "x");
   parser.read_input("scale", "scale");
@@ -198,7 +206,9 @@ void read_kbit_dequantize(QuantizeParser& parser) {
 
 using DepalettizeParser = OperationParser<op::block_depalettize>;
 
-// Determines how many indices share a lookup table along each dimension.
+// Determines how many indices share a lookup table along each dimension. `table` has several lookup tables: its first
+// dimensions are those of the indices, and its last two those of a single table. With indices [8, 6] and tables [2, 6,
+// 16, 1], blocks of 4 x 1 indices share a table of 16 entries.
 void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, const Tensor& table) {
   if (table.rank() != indices.rank() + 2)
     fail_reading("rank of lut (rank=" + std::to_string(table.rank()) +
@@ -214,12 +224,13 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
   }
 }
 
-// Handles lookup tables with vectors as entries if the vectors lie along an axis other than the last one. The operation
-// can only write vectors along the last dimension. So the last dimension of its result is split into indices and
-// vectors, the vectors are moved behind their axis, and both are merged.
+// Adds operations after `depalettize`, which replaces indices by entries of a lookup table, if the entries are vectors
+// that lie along an axis other than the last one. The operation can only write vectors along the last dimension. So the
+// last dimension of its result is split into indices and vectors, the vectors are moved behind their axis, and both are
+// merged.
 //
-// For example, if the indices are [A, B] and vectors of length V lie along axis 0, the shapes are
-// [A, B * V] -> [A, B, V] -> [A, V, B] -> [A * V, B].
+// For example, if the indices are [A, B] and vectors of length V lie along axis 0, the shapes are [A, B * V] -> [A, B,
+// V] -> [A, V, B] -> [A * V, B].
 void permute_vectors_to_axis(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
   const size_t rank = indices.rank();
   const int64_t last_axis = static_cast<int64_t>(rank) - 1;

@@ -13,15 +13,15 @@ namespace {
 using op::recurrent;
 using cell = recurrent::cell;
 
-// Reads a bias of a recurrent layer. If it has more than one dimension, reshapes it to a vector with one value per row
-// of the weights.
+// Reads a bias of a recurrent layer, and binds it to the input `name` of the new operation. If the bias has more than
+// one dimension, adds an operation that reshapes it to a vector with one value per row of the weights.
 void read_bias(OperationParser<recurrent>& parser, const char* name) {
   Tensor& bias = parser.read_input(name, name);
   if (bias.rank() == 1) return;
   Tensor* const flat_bias = add_intermediate_tensor(parser.context, bias, "flat(" + bias.name() + ")",
                                                     {parser->input("weight_ih")->shape[0]});
   // A reshape with dynamic sizes needs a target shape. -1 stands for the number of elements.
-  Tensor* flat_shape = nullptr;
+  Tensor* flat_shape = nullptr;  // remains null if all sizes are static
   if (bias.has_dynamic_shape() || flat_bias->has_dynamic_shape())
     flat_shape =
         parser.context.add_tensor(TensorConstant::make_int32("shape of(" + flat_bias->name() + ")", std::array{-1}));
@@ -40,6 +40,7 @@ void read_inputs(OperationParser<recurrent>& parser) {
     if (parser.qef_op.IsParameterSet(name)) read_bias(parser, name);
 }
 
+// Reads in which direction a recurrent layer processes the sequence. Fails if the layer doesn't support it.
 void read_direction(OperationParser<recurrent>& parser) {
   // The index of a name is the code of the direction. Only LSTMs can be bidirectional.
   static constexpr std::string_view direction_names[] = {"forward", "reverse", "bidirectional"};
@@ -61,6 +62,8 @@ uint32_t find_lstm_activation(const char* parameter, const std::string& name) {
   return function;
 }
 
+// Returns the code of the activation function with this name. Fails if the recurrent layer, a GRU or a simple RNN,
+// doesn't support the function.
 uint32_t find_gru_or_rnn_activation(cell cell_type, const std::string& name) {
   struct basic_activation { std::string_view name; uint32_t function; bool is_supported_by_gru; };
   static constexpr basic_activation activations[] = {{"relu", VELTActivationFunctionReLU, true},
@@ -103,6 +106,9 @@ void read_recurrent_bias(OperationParser<recurrent>& parser) {
   parser->reset_after = true;
 }
 
+// Reads a recurrent layer of the model, which is an LSTM, a GRU or a simple RNN. `parser` reads the operation of the
+// model, and `parser->` accesses the new operation of the compiler. Arguments that a type of layer doesn't have aren't
+// read.
 void read_recurrent(OperationParser<recurrent>& parser) {
   const bool is_lstm = parser->cell_type == cell::lstm;
   const bool is_gru = parser->cell_type == cell::gru;

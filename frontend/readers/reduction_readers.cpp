@@ -8,8 +8,9 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads the axes to reduce. Without this argument, these are all axes, or the last one for functions that return
-// indices, such as argmax.
+// Reads the axes along which a reduction computes sums, maxima or other results, and sorts them. If the model doesn't
+// state them, these are all axes, or the last one for functions that return indices, such as argmax. `parser` reads the
+// operation of the model, and `parser->` accesses the new operation of the compiler.
 void read_reduced_axes(OperationParser<op::reduce>& parser) {
   const size_t rank = parser->input("input")->rank();
   const bool has_single_axis = returns_indices(parser->function);
@@ -30,6 +31,9 @@ void read_reduced_axes(OperationParser<op::reduce>& parser) {
 
 }  // namespace
 
+// Returns the functions that convert reductions and `cumsum` of the model to the compiler's operations. Each entry
+// lists the names of operators, the class of the operation that is created, and the steps that initialize it. For
+// example, store_axis(&op::prefix_sum::axis, "axis") stores the constant argument "axis" in a member of the operation.
 NamedReaders reduction_readers() {
   NamedReaders readers;
   const OpReader reduction_reader =

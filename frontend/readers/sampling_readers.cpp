@@ -95,9 +95,9 @@ void read_target_sizes(OperationParser<op::resize>& parser) {
   else read_enum_argument(parser, "sampling_mode", resize_sampling_modes, parser->sampling_mode);
 }
 
-// Reads the operator `resize`. It has the sizes of the result as an input, and the interpolation as an argument. The
-// number "resized_dims" tells how many of the last dimensions change their size. After `report_error`, reading
-// continues, to report further errors.
+// Reads the operator `resize`, which has the sizes of the result as an input, and the interpolation as an argument. The
+// number "resized_dims" tells how many of the last dimensions change their size. `fail_reading` ends the function with
+// an error. After `report_error`, reading continues, to report further errors.
 void read_shape_and_mode(OperationParser<op::resize>& parser) {
   const std::vector<int64_t> resized_dims = parser.read_ints("resized_dims");    // a single number
   if (resized_dims.empty()) fail_reading("RESIZE need shape and resized_dims");
@@ -158,6 +158,8 @@ void read_boxes(OperationParser<op::crop_resize>& parser) {
   read_optional_input(parser, "box_indices", "box_indices");
 }
 
+// Reads the operator `crop_resize`, which cuts boxes out of images and resizes them to a common size. `parser` reads
+// the operation of the model, and `parser->` accesses the new operation of the compiler.
 void read_crop_resize(OperationParser<op::crop_resize>& parser) {
   parser.read_input("input", "x");
   read_boxes(parser);

@@ -13,8 +13,10 @@ namespace {
 
 using int_list = op::slice_base::int_list;
 
-// Reads a number for each dimension. If the argument isn't constant, binds it as an input with the same name, and marks
-// the numbers as unknown.
+// Reads an argument with a number for each dimension of the input, such as the begin of a slice. If the argument is
+// missing, all numbers are `default_value`. If it isn't constant, binds it as an input with the same name, and marks
+// the numbers as unknown. Fails if the constant has another type than the supported ones, which `type_names` lists for
+// the message.
 template <class Op>
 void read_int_list(OperationParser<Op>& parser, const char* name, int_list& values, int64_t default_value,
                    std::initializer_list<QEF::IRDataType> supported_types, const std::string& type_names) {
@@ -68,6 +70,8 @@ void reset_strides_and_masks(op::slice_base& slice, size_t rank) {
   slice.begin_mask = slice.end_mask = slice.squeeze_mask = int_list(rank, 0);
 }
 
+// Reads the operator `slice_by_index`, which selects elements by a begin, an end and a stride for each dimension.
+// `parser` reads the operation of the model, and `parser->` accesses the new operation of the compiler.
 void read_slice_by_index(OperationParser<op::slice>& parser) {
   parser.read_input("input", "x");
   read_index_bounds(parser);
@@ -141,7 +145,9 @@ void select_part_at_run_time(op::slice& slice, size_t rank, size_t axis, size_t 
   slice.split_count = int32_t(count);
 }
 
-// Adds one slice operation for each output of `split`. Without an argument "split_sizes", all parts have the same size.
+// Reads the operator `split`, which splits a tensor into parts along an axis. Adds one slice operation for each part.
+// Without an argument "split_sizes", all parts have the same size. `parser` reads the operation of the model, and
+// `parser->` accesses the new operation of the compiler.
 void parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   const size_t part_count = qef_op.GetOutputs().size();
   int64_t begin = 0;
@@ -153,7 +159,7 @@ void parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
     const int64_t length = x.shape[axis];
     const bool has_dynamic_length = length < 0;
     if (sizes.empty() && has_dynamic_length) {
-      select_part_at_run_time(*parser.op, x.rank(), axis, i, part_count);
+      select_part_at_run_time(*parser.op, x.rank(), axis, i, part_count);  // part i of `part_count` equal parts
     } else {
       const int64_t end = begin + (sizes.empty() ? length / int64_t(part_count) : sizes[i]);
       select_range(*parser.op, x.rank(), axis, begin, end);

@@ -42,8 +42,9 @@ void parse_read_state(ParserSubgraphContext& context, const QEF::IROperation& qe
   else add_copy<op::copy>(context, qef_op, opsets, state);
 }
 
-// Adds a write to a state. The write creates a new version of the state, and must execute after all operations that
-// read the previous version.
+// Adds an operation that writes to a state, which is a variable that keeps its value between executions. The write
+// creates a new version of the state, in the same memory. So it must be executed after all operations that read the
+// previous version, which control dependencies ensure. `CopyOp` copies the value.
 template <class CopyOp>
 void add_state_write(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
                      MutableTensor& previous_version) {
@@ -111,7 +112,9 @@ void add_interleaving_copy(ParserSubgraphContext& context, const QEF::IROperatio
   parser.add_operation_to_block();
 }
 
-// Copies a tensor to a buffer. The type of the result determines the memory layout.
+// Reads an operator that copies a tensor to a buffer, which is a tensor with an explicit memory layout. The model
+// states the type of the result, which determines the layout. In an interleaved layout, several elements along a
+// dimension are stored next to each other.
 void parse_tensor_to_buffer(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                             const ParseContext& opsets) {
   Tensor& input = read_input_argument(context, qef_op);
