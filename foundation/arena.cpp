@@ -71,12 +71,16 @@ void* arena_allocate(size_t size) { return ::operator new(size); }
 void arena_release(void* memory, size_t) noexcept { ::operator delete(memory); }
 bool arena_resize_in_place(void*, size_t, size_t) noexcept { return false; }
 #else
+// Allocates memory for a small object, aligned to 16 bytes. Each thread fills a block of memory with objects, one after
+// another. A block counts its objects, and is unmapped when all of them have been released. Larger objects come from
+// the heap.
 void* arena_allocate(size_t size) {
   size = align_up(size, object_alignment);
   if (size > max_object_size) return ::operator new(size);
   thread_arena& arena = per_thread<thread_arena>();
   arena.reuse_empty_block();
 
+  // Reuse the memory of an object of this block that was released before.
   if (arena.freed_size != 0 && size <= arena.freed_size) {
     void* const memory = arena.freed_memory;
     arena.freed_memory += size;
@@ -93,6 +97,8 @@ void* arena_allocate(size_t size) {
   return memory;
 }
 
+// Releases the memory of an object that `arena_allocate` has returned for the same size. The object's block of memory,
+// which also contains other objects, is unmapped when no object in it is left. Any thread may release the object.
 void arena_release(void* memory, size_t size) noexcept {
   if (!memory) return;
   size = align_up(size, object_alignment);

@@ -34,8 +34,12 @@ template <size_t N> struct axis_plan {
   constexpr std::array<bool, N> split_off_group_run() { return split_off_run(group_nest); }
 };
 
-// Returns loop nests over the reduced and over the kept dimensions of tensors. Bit k of `reduced_axes` is set if
-// dimension k is reduced; bits from the rank on are ignored. All operands have the rank of operand 0, whose sizes are
+// Divides the dimensions of tensors into reduced and kept ones, and returns a loop nest over each kind. For example, a
+// sum over the rows of a matrix reduces dimension 0: for each iteration of `group_nest` (a column), it adds up all
+// elements of `reduced_nest`.
+//
+// Bit k of `reduced_axes` is set if dimension k is reduced; bits from the rank on are ignored. `innermost` tells which
+// dimension becomes the innermost loop, the first or the last. All operands have the rank of operand 0, whose sizes are
 // used. An operand has stride 0 in the dimensions along which it is broadcast.
 template <size_t N>
 constexpr axis_plan<N> plan_axes(const std::array<view, N>& operands, uint32_t reduced_axes, innermost_axis innermost) {

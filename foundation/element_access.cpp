@@ -40,8 +40,10 @@ constexpr std::initializer_list<VELTDataType> all_float_types = {VELTDataTypeFlo
 // The location of an element's value: in the palette if the tensor has palette indices, otherwise in the tensor's data.
 struct element_location { const void* data; VELTDataType type; size_t index; };
 
-// Returns the location of an element's value. Returns nullopt if the tensor has no data. Logs an error and returns
-// nullopt if the type of its palette isn't supported.
+// Returns where the value of an element is stored. If the tensor contains indices into a palette (a table of values),
+// this is in the palette, otherwise in the tensor's own data. `float_types` lists the floating-point types that the
+// palette may have. Returns nullopt if the tensor has no data, or if the type of its palette isn't supported, which is
+// logged.
 std::optional<element_location> locate_element(const VELTNDArrayDescriptor& descriptor, size_t index,
                                                std::initializer_list<VELTDataType> float_types) {
   if (!descriptor.data) return std::nullopt;
@@ -99,6 +101,9 @@ float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index) {
   return is_supported ? result : report_unsupported_type<float>();
 }
 
+// Returns an element as an integer. `index` is its position in memory; strides are ignored. If the tensor contains
+// indices into a palette, `locate_element` leads to the value in the palette. Integers are returned as they are stored,
+// and floats are rounded to nearest even. Returns 0 if there is no data, or for an unsupported type, which is logged.
 int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
   const auto location = locate_element(descriptor, index, {VELTDataTypeFloat16, VELTDataTypeFloat32});
   if (!location) return 0;

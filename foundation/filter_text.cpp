@@ -15,10 +15,14 @@ template <class T> void append_values(details_text& description, const char* for
 
 }  // namespace
 
+// Describes a tensor for the log with a text such as "-I 3 4 -IS 1 8 -ID fp16 ", for the prefix "-I": the sizes, the
+// strides if the tensor isn't packed, and the type unless it is fp32.
 details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = descriptor_size_count(descriptor.layout);
   details_text description("%s ", prefix);
   append_values(description, "%zu ", descriptor.size, rank);
+  // A stride of 0 stands for the default, that of a packed tensor. So the tensor is packed if its strides, with
+  // defaults in place of zeros, equal those of a descriptor without any strides.
   VELTNDArrayDescriptor packed_descriptor = descriptor;
   std::fill_n(packed_descriptor.stride, max_rank, 0);
   ndarray_fill_default_strides(packed_descriptor);
@@ -34,6 +38,8 @@ details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& de
   return description;
 }
 
+// Describes a tensor for the log with a text such as "-I 3 4 -IS 1 8 -IDfp16 ", for the prefix "-I": the sizes, the
+// strides unless all of them are 0, and the type unless it is fp32.
 details_text describe_tensor(const char* prefix, const view& tensor) {
   details_text description("%s ", prefix);
   append_values(description, "%zu ", tensor.size, tensor.rank);
@@ -76,6 +82,7 @@ text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
   return bias.data ? text<100>(" -bias -BD %s", element_name(bias.data_type).data()) : text<100>();
 }
 
+// Returns the parameters of a layer for the log, in the form of command-line options, or an empty text for null.
 text<100> describe_parameters(const filter_parameters* parameters) {
   constexpr unsigned accumulation_shift = 20;              // the position of the two `narrow_accumulation_flags`
   constexpr VELTFlags low_memory_flag = 0x40000;
@@ -91,6 +98,9 @@ text<100> describe_parameters(const filter_parameters* parameters) {
   return description;
 }
 
+// Returns the properties of a layer call for the log, in the form of command-line options: the batch size, the distance
+// between batch items of the input and of the output, whether the output overwrites the input, and which gradients are
+// computed.
 text<100> describe_call(const filter_call& call, const filter_gradients& gradients, call_properties properties) {
   text<100> description;
   if (call.batch_size > 1)

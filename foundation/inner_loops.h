@@ -19,10 +19,11 @@ template <size_t N> size_t find_inner_dimension(const loop_nest<N>& nest) {
   return static_cast<size_t>(std::max_element(sizes_begin, sizes_begin + nest.rank) - sizes_begin);
 }
 
-// Processes all elements of a loop nest on several threads. Each call process_loop(offsets, strides, run_length,
-// run_count) processes `run_count` ranges of `run_length` contiguous elements along dimension 0 of the nest. In operand
-// i, the first range begins at offsets[i], and successive ranges begin strides[i] elements apart. The work is split
-// into the same chunks as by `parallel_elementwise`.
+// Processes an elementwise operation on several threads. `plan.nest` describes the operands as runs of contiguous
+// elements: loops over all other dimensions lead from one run to the next. Instead of one call per run, each call
+// process_loop(offsets, strides, run_length, run_count) gets `run_count` runs of `run_length` elements along the
+// innermost loop, dimension 0. In operand i, the first run begins at offsets[i], and successive runs begin strides[i]
+// elements apart. The work is split into the same chunks as by `parallel_elementwise`.
 template <size_t N, class F>
 void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max_threads = 0) {
   const loop_nest<N>& nest = plan.nest;
@@ -30,6 +31,8 @@ void parallel_inner_loops(const nest_plan<N>& plan, F&& process_loop, size_t max
   if (nest.rank != 0)
     for (size_t i = 0; i < N; ++i) run_strides[i] = nest.stride[i][0];
   const auto process_chunk = [&](range runs, size_t run_offset, size_t run_length) {
+    // If chunks divide runs, a chunk begins at element `run_offset` of each run. A broadcast operand has only one
+    // element per run, and so no offset.
     for_each_inner_loop(nest, runs, [&](std::array<ptrdiff_t, N> offsets, size_t run_count) {
       for (size_t i = 0; i < N; ++i)
         if (!plan.is_broadcast[i]) offsets[i] += static_cast<ptrdiff_t>(run_offset);

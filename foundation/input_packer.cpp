@@ -38,8 +38,9 @@ template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
   for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
 }
 
-// Copies runs like the function above, but `run_length` is only known at run time. Frequent lengths have loops of their
-// own, which the compiler can unroll.
+// Copies `run_count` runs of `run_length` elements to contiguous memory. Run i begins at in[i * in_stride]. If
+// `is_broadcast` is set, this single element is repeated for the whole run. Frequent lengths have functions of their
+// own, in which the length is a constant, so that the compiler can unroll the loops.
 template <class T>
 void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size_t run_length, size_t run_count) {
   switch (run_length) {
@@ -99,6 +100,13 @@ bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
   return find_repeat_length(nest, is_broadcast) > input_packer::max_elements;
 }
 
+// Decides how this object provides its input, which is read in the order of the output's elements:
+// - If the input is contiguous in this order, it isn't copied.
+// - If it has at most `max_elements` elements, or repeats after at most so many, because it is broadcast along the
+//   outer dimensions, this function copies it or the repeating pattern to `buffer_` once.
+// - Otherwise, elements are copied when they are requested, and `repeat_length_` is 0.
+//
+// `nest_` describes the input as runs of `run_length` contiguous elements.
 void input_packer::pack_if_repeating() {
   repeat_length_ = find_repeat_length(nest_, is_broadcast_);
   is_input_contiguous_ = repeat_length_ == 0;

@@ -30,6 +30,8 @@ enum class layout_kind : uint8_t {
   opaque,              // sparse weights, whose data begins with a header that contains its size
 };
 
+// Returns how a layout stores a tensor: in which order the descriptor lists the dimensions, and which one is
+// contiguous. Layouts of the same kind only differ in the meaning of their dimensions.
 constexpr layout_kind get_layout_kind(VELTDataLayout layout) {
   switch (layout) {
     case VELTDataLayoutVector: return layout_kind::vector;
@@ -162,6 +164,9 @@ void clear_bits(std::byte* base, size_t first_bit, size_t bit_count) {
 
 }  // namespace
 
+// Checks the sizes and strides of a tensor descriptor. Returns 0 if they are valid, -1 for an unsupported layout or a
+// size of 0, and 1 for a stride that makes elements overlap. A size may be 0 if `fallback_sizes`, which may be null,
+// has a nonzero size for the same dimension.
 int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* fallback_sizes) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return 0;
@@ -172,6 +177,8 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
     if (descriptor.size[i] == 0 && !has_fallback_size)
       return report_failure_with_errno("VELT: active dimension must be greater than 0");
   }
+  // `storage_order` lists the dimensions from the innermost one on, whatever their order in the descriptor is. The
+  // packed stride of a dimension is the smallest one without overlaps: stride times size of the next inner dimension.
   const dimension_order storage_order(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
     const auto& dimension = storage_order.dimensions[i];
@@ -239,6 +246,9 @@ bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArray
   return ndarray_sizes_match(a, b) && std::equal(a.stride, a.stride + descriptor_size_count(a.layout), b.stride);
 }
 
+// Returns the number of bytes from the first element of a tensor to the end of the last one. Returns 0 if size[0] is 0
+// or after an error, and `size_overflow`, the maximum of uint64_t, if the result doesn't fit. The kind of the layout
+// determines the order of the dimensions in the descriptor.
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return read_sparse_data_size(descriptor);
@@ -273,6 +283,8 @@ uint64_t strided_vector_size(const VELTNDArrayDescriptor& vector, size_t length)
   return packed_bytes(vector.data_type, *element_count).value_or(size_overflow);
 }
 
+// Returns the number of bytes from the first element of a tensor to the end of the last one. Returns -1 if a size is
+// unknown, a stride is negative, or the result overflows. Strides are in elements.
 int64_t tensor_allocation_size(const VELTTensor& tensor) {
   if (tensor.rank > max_rank) return -1;
   const std::span sizes(tensor.size, tensor.rank);
@@ -294,6 +306,10 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
   return static_cast<int64_t>(*bytes);
 }
 
+// Converts a descriptor, the form in which callers describe tensors, to a view, the form that the library uses. A view
+// has the sizes and strides in the same order for all layouts. Strides that the descriptor leaves out become those of a
+// packed tensor. Returns 0 on success, and 1 if the layout can't be converted or the tensor has more elements than
+// memory can hold.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::unknown || kind == layout_kind::opaque)
@@ -340,7 +356,11 @@ loop_nest<1> canonical_split_contiguous(const view& tensor) {
   return nest;
 }
 
+// Sets all elements of a strided tensor to 0, but not the gaps between them. `base` replaces the data pointer of the
+// view. Elements of less than 8 bits are packed, so only their bits are cleared.
 void canonical_zero_fill(const view& tensor, void* base) {
+  // The tensor consists of runs of contiguous elements, which are cleared one by one. offset[0] is the index of a run's
+  // first element.
   const loop_nest<1> nest = canonical_split_contiguous(tensor);
   auto* const first_byte = static_cast<std::byte*>(base);
   const size_t bits_per_element = element_bits(tensor.data_type), bytes_per_element = bits_per_element / 8;

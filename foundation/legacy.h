@@ -5,6 +5,8 @@
 
 namespace velt {
 
+// Converts the description of a stack of images, one for each channel, to the general descriptor of a tensor. Sizes and
+// strides begin with the innermost dimension: columns, rows, channels.
 inline VELTNDArrayDescriptor image_stack_to_ndarray(const image_stack_descriptor& stack) {
   VELTNDArrayDescriptor descriptor{};
   descriptor.layout = VELTDataLayoutImageCHW;

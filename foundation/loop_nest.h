@@ -160,9 +160,11 @@ template <size_t N> constexpr bool continues_run(const loop_nest<N>& nest, size_
   return true;
 }
 
-// Merges dimensions into the run of contiguous elements that each iteration processes. A dimension is merged if its
-// stride in every operand is the current run length, even if it isn't the innermost one. The other dimensions keep
-// their order. If a dimension has size 0, the nest becomes empty.
+// Merges loops into the run, the range of `run_length` contiguous elements that each iteration processes. A dimension
+// is merged if its stride in every operand is the current run length, even if it isn't the innermost one. The other
+// dimensions keep their order. If a dimension has size 0, the nest becomes empty.
+//
+// For example, runs of 4 elements in a loop with size 3 and stride 4 become runs of 12 elements.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   remove_unit_dimensions(nest);
   // A merged dimension makes the run longer, so a dimension that was skipped before may continue it now.
@@ -185,7 +187,8 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
 
 // Moves from one run of contiguous elements to the next one, in the order of the loops. `index` has the run's index in
-// each dimension, and `offset` its offset in each operand. There must be a next run.
+// each dimension, and `offset` its offset in each operand. There must be a next run. With the sizes [2, 3], the indices
+// are 00, 10, 01, 11, 02, 12, because dimension 0 is the innermost loop.
 template <size_t N, size_t C>
 [[gnu::always_inline]] constexpr void advance_to_next_run(const loop_nest<N, C>& nest, std::array<size_t, C>& index,
                                                           std::array<ptrdiff_t, N>& offset) {
@@ -201,14 +204,16 @@ template <size_t N, size_t C>
   }
 }
 
-// Calls process_run(offsets, run_length) for each run of contiguous elements whose index is in [runs.begin, runs.end).
-// Runs are numbered in the order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the
-// run in operand i, in elements.
+// Calls process_run(offsets, run_length) for each run whose index is in [runs.begin, runs.end). A run is a range of
+// `run_length` contiguous elements, and the loops of the nest lead from one run to the next. Runs are numbered in the
+// order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the run in operand i, in
+// elements.
 template <size_t N, size_t C, class F>
 constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process_run) {
   if (runs.begin >= runs.end) return;
   std::array<size_t, C> index{};
   std::array<ptrdiff_t, N> offset{};
+  // Find the index of the first run in each dimension, and its offset in each operand.
   size_t remaining_index = runs.begin;
   for (size_t k = 0; k < nest.rank; ++k) {
     index[k] = remaining_index % nest.size[k];
@@ -224,9 +229,12 @@ constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process
   }
 }
 
-// Processes the runs of contiguous elements with the indices [runs.begin, runs.end), like `for_each_run`, but leaves
-// the innermost loop to `process_loop`. Each call process_loop(offsets, run_count) has to process `run_count`
+// Processes the runs (ranges of contiguous elements) with the indices [runs.begin, runs.end), like `for_each_run`, but
+// leaves the innermost loop to `process_loop`. Each call process_loop(offsets, run_count) has to process `run_count`
 // successive runs along dimension 0. Run k of them begins at offsets[i] + k * nest.stride[i][0] in operand i.
+//
+// For example, if dimension 0 has size 10, the runs 7 to 24 need three calls, with 3, 10 and 5 runs. Here `runs` is {7,
+// 25}.
 template <size_t N, class F>
 constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& process_loop) {
   if (runs.begin >= runs.end) return;

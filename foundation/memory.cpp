@@ -132,6 +132,8 @@ void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size) 
   std::atomic_ref(arena.busy).store(false);
 }
 
+// Maps a file into memory, for reading. On success, `file` has the address and the size of its content; both are 0 for
+// an empty file. If the file can't be opened or mapped, prints a message to standard error and returns false.
 bool map_file_read_only(mapped_file& file, const char* path) {
   const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) {

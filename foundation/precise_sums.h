@@ -53,8 +53,9 @@ class precise_sums {
 
 inline constexpr size_t max_sums = 1024;      // the maximum of `sum_count` in `accumulate_sums`
 
-// Computes `sum_count` sums of `term_count` terms each. add_terms(range) adds the terms with these indices to `sums`,
-// which are 0 at first.
+// Computes `sum_count` sums of `term_count` terms each, and stores them in `sums`. add_terms(range) adds the terms with
+// these indices to `sums`, which are 0 at first. Since fp32 sums of many terms are inaccurate, long sums are divided:
+// each part is summed in fp32, and the partial sums are added up in double precision.
 //
 // If `max_partial_sums` is more than 1, add_terms(range, partial_sum_count) gets a range that consists of
 // `partial_sum_count` parts, and writes a partial sum for each part to `sums`, with the layout

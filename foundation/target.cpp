@@ -25,6 +25,9 @@ constexpr target_hardware make_host_hardware(uint64_t features) {
 // Sizes in mebibytes.
 struct cache_sizes { uint64_t first, second; };
 struct core_counts { uint64_t performance_cores, efficiency_cores, performance_clusters, efficiency_clusters; };
+// Returns the properties of a class of devices for which models can be compiled. The VXA is a matrix accelerator, and
+// `vxa_generation` is 0 if the device has none. The caches have sizes in mebibytes. `features` has a bit for each
+// capability; the default is arithmetic in fp16.
 constexpr target_hardware make_device_hardware(int32_t vxa_generation, cache_sizes caches, core_counts counts,
                                                uint64_t features = target_hardware::half_arithmetic) {
   return {.is_device = true,
@@ -77,6 +80,7 @@ constexpr target_row target_table[] = {
     {4000, 4000, with_matrix_extension(make_device_hardware(4, {16, 4}, {1, 0, 1, 0}), 0)},
 };
 
+// Returns the properties of the current machine, as the target for which a model is compiled.
 target_hardware get_local_hardware() {
   const global_config& config = get_global_config();
   const processor_record& processor = config.processor;

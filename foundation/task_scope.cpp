@@ -26,6 +26,9 @@ void run_submitted_task(const task_scope& scope, size_t index, const task_worksp
 }
 
 }  // namespace
+// Runs `main_routine`, which submits parallel tasks to the scope, and then waits for the tasks. They use up to
+// `worker_count` threads, and each thread has `workspace_per_worker` bytes of the workspace. If `worker_count` is 0,
+// the default number of threads is used, without a workspace.
 void run_parallel_tasks(size_t worker_count, size_t workspace_per_worker, void* workspace,
                         const std::function<void(task_scope&)>& main_routine) {
   task_scope scope;

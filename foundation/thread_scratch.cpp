@@ -8,6 +8,9 @@
 
 namespace velt {
 
+// Returns scratch memory of at least `bytes` bytes, uninitialized and aligned to 4096 bytes. Each thread has a single
+// buffer, which grows when necessary. So the next call on the same thread returns the same memory, or frees it. Throws
+// std::bad_alloc.
 void* thread_scratch(size_t bytes) {
   constexpr size_t page_size = 4096;
   struct scratch_buffer {

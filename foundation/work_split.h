@@ -63,7 +63,9 @@ struct elementwise_work {
   size_t run_count = 1, run_length = 1;
   bool is_transcendental = false, single_thread = false;
 };
-// Splits elementwise operations of graphs into chunks of about 2^20 elements, or 2^16 for transcendental functions.
+// Splits an elementwise operation into chunks for threads, of about 2^20 elements, or 2^16 for transcendental functions
+// such as exp. The data consists of `run_count` runs of `run_length` contiguous elements. Long runs are split, and
+// short ones are combined: a chunk has `runs_per_chunk` whole runs.
 constexpr work_split split_elementwise_work(const elementwise_work& work) {
   const auto [run_count, run_length, is_transcendental, single_thread] = work;
   work_split split = make_single_chunk(run_count, run_length);
@@ -103,8 +105,10 @@ struct grouped_runs {
   size_t group_count = 1, runs_per_group = 1, run_length = 1;
   bool can_split_runs = false, is_transcendental = false;
 };
-// Splits the work of a classic layer into one chunk per thread. Work of less than 2^20 elements, or 2^16 for
-// transcendental functions, isn't split.
+// Splits the work of a classic layer (a layer that runs without a graph) into one chunk per thread. The work consists
+// of groups of runs, and a run is a range of contiguous elements. A group is processed by one thread, unless its runs
+// may be split, and there are fewer groups than threads. Work of less than 2^20 elements, or 2^16 for transcendental
+// functions, isn't split.
 constexpr work_split split_filter_work(const grouped_runs& work, size_t thread_count) {
   work_split split = make_single_chunk(work.group_count * work.runs_per_group, work.run_length);
   const size_t min_parallel_size = size_t{1} << (work.is_transcendental ? 16 : 20);
@@ -128,7 +132,8 @@ struct copied_runs {
   bool single_thread = false;
 };
 // Splits copies and type conversions into chunks of 2^14 elements, or 2^18 if more than 256 elements are contiguous.
-// Work of less than two chunks isn't split.
+// The data consists of `run_count` runs of `run_length` contiguous elements. A chunk has several whole runs, or a part
+// of a single long run. Work of less than two chunks isn't split.
 constexpr work_split split_copy(const copied_runs& runs) {
   const auto [run_count, run_length, single_thread] = runs;
   work_split split = make_single_chunk(run_count, run_length);
@@ -153,8 +158,10 @@ struct group_runs {
   size_t run_count = 1, run_length = 1, group_size = 1;
   bool single_thread = false;
 };
-// Splits reductions of groups. Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256
-// groups, since short contiguous accesses are slow.
+// Splits a reduction into chunks for threads. A group consists of `group_size` elements that are reduced to one result.
+// There are `run_count` runs of `run_length` groups each, and successive groups of a run are contiguous in memory.
+// Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256 groups, since short
+// contiguous accesses are slow.
 constexpr work_split split_groups(const group_runs& groups) {
   const auto [run_count, run_length, group_size, single_thread] = groups;
   constexpr size_t min_chunk_size = size_t{1} << 12, max_chunk_size = size_t{1} << 16, min_groups_per_chunk = 256;
@@ -195,7 +202,9 @@ struct transposed_batch {
   size_t matrix_count = 1, rows = 1, cols = 1;
   bool single_thread = false;
 };
-// Splits a batch of matrix transposes into chunks of about 2^16 elements. Work of less than 2^17 elements isn't split.
+// Splits a batch of matrix transposes into chunks of about 2^16 elements. Small matrices are combined: a chunk has
+// `batches_per_block` whole matrices. Large matrices are cut into tiles of `tile_rows` by `tile_cols` elements. Work of
+// less than 2^17 elements isn't split.
 constexpr tile_split split_transpose(const transposed_batch& batch) {
   const auto [matrix_count, rows, cols, single_thread] = batch;
   constexpr size_t chunk_size = size_t{1} << 16;
@@ -222,10 +231,13 @@ constexpr tile_split split_transpose(const transposed_batch& batch) {
   return split;
 }
 
-// Splits the work into smaller chunks, for operations that compute each element independently. There are at least 16
-// chunks, unless chunks would have less than 2^12 elements. From `min_parallel_elements` on, several threads are used
-// even if the original split has one chunk: several cores read data faster that other cores wrote, and the results stay
-// in the caches of the cores that read them next. The split never changes results.
+// Splits the work into smaller chunks than `split`, for operations that compute each element independently. A run is a
+// range of `run_length` contiguous elements. There are at least 16 chunks, unless chunks would have less than 2^12
+// elements.
+//
+// From `min_parallel_elements` on, several threads are used even if the original split has one chunk: several cores
+// read data faster that other cores wrote, and the results stay in the caches of the cores that read them next. The
+// split never changes results.
 constexpr work_split refine_split(work_split split, size_t run_length) {
   constexpr size_t min_chunk_size = size_t{1} << 12, min_chunk_count = 16;
   const size_t total_elements = split.run_count * run_length;
@@ -251,9 +263,12 @@ template <size_t N> struct nest_plan {
   bool is_parallel() const { return refine_split(split, nest.run_length).parallel; }
 };
 
-// Calls process_chunk(runs, run_offset, count) for each chunk of the work, on several threads. A chunk has `count`
-// contiguous elements of each run in the range `runs`, beginning with element `run_offset` of the run. Uses at most
-// `max_threads` threads; 0 means no limit.
+// Calls process_chunk(runs, run_offset, count) for each chunk of the work, on several threads. The data consists of
+// `split.run_count` runs of `run_length` contiguous elements. A chunk has `count` elements of each run in the range
+// `runs`, beginning with element `run_offset` of the run. Uses at most `max_threads` threads; 0 means no limit.
+//
+// For example, 4 runs of 100 elements with runs_per_chunk = 2 and run_chunk_length = 50 make 4 chunks: two parts of
+// runs 0 and 1, then two parts of runs 2 and 3.
 template <class F>
 void for_each_chunk(const work_split& split, size_t run_length, size_t max_threads, F&& process_chunk) {
   if (run_length == 0 || split.run_count == 0) return;
@@ -261,6 +276,7 @@ void for_each_chunk(const work_split& split, size_t run_length, size_t max_threa
   const size_t chunks_per_run = count_chunks(run_length, split.run_chunk_length);
   const size_t chunks_of_runs = count_chunks(split.run_count, split.runs_per_chunk);
   parallel_apply(chunks_per_run * chunks_of_runs, max_threads, [&](size_t chunk, size_t) {
+    // Chunks are numbered along the runs first.
     const size_t first_run = chunk / chunks_per_run * split.runs_per_chunk;
     const size_t end_run = std::min(split.run_count, first_run + split.runs_per_chunk);
     const size_t run_offset = chunk % chunks_per_run * split.run_chunk_length;

@@ -98,6 +98,9 @@ void float_buffer_deleter::operator()(float* memory) const {
   else ::operator delete(memory, buffer_alignment);
 }
 
+// Returns an uninitialized buffer of `count` floats, aligned to 64 bytes. Released buffers of 64 KiB to 16 MiB are kept
+// for later calls, since new memory would cost page faults. Larger ones are mapped in large pages. Throws
+// std::bad_alloc.
 float_buffer allocate_floats(size_t count) {
   constexpr size_t max_count = PTRDIFF_MAX / sizeof(float) - page_size;
   if (count > max_count) throw std::bad_alloc();
@@ -109,6 +112,7 @@ float_buffer allocate_floats(size_t count) {
     return make_float_buffer(memory, size);
   }
   if (size >= min_cached_size) {
+    // The first bytes of a cached buffer contain its size, which may be larger than requested.
     size_t* const cached_buffer = cached_buffers.take_buffer(size);
     if (cached_buffer) return make_float_buffer(cached_buffer, *cached_buffer);
   }

@@ -33,6 +33,9 @@ template <class Predicate> std::atomic<file_mapping*>& find_mapping_link(Predica
 
 }  // namespace
 
+// Maps an open file into memory, for reading, and sets `bytes` to its content. Returns 0 on success, otherwise errno.
+// Only regular files are accepted. Adds the mapping to the list `first_mapping` of all mapped files: before the library
+// overwrites a file, it checks that the file isn't in this list.
 int map_read_only(int descriptor, std::span<const std::byte>& bytes) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return errno;

@@ -90,7 +90,9 @@ struct file_identity {
   friend bool operator==(const file_identity&, const file_identity&) = default;
 };
 
-// Returns nullopt if the output names no file, or if the file system can't be read.
+// Returns what identifies an output file, so that two outputs can be compared: the inode of an existing file, or the
+// inode of the directory and the name of a missing one. The output is given by its descriptor or, if that is -1, by its
+// path. Returns nullopt if it names no file, or if the file system can't be read.
 std::optional<file_identity> identify_file(const output_target& target) {
   struct stat status;
   const auto make_identity = [&](const std::string& missing_name) {
@@ -125,6 +127,10 @@ int output_file::create_new_file(const std::string& target_path, int mode) {
   return named_file;
 }
 
+// Opens the output file. Usually, this is a new file, which `publish` will put at the path `path`, so that the old file
+// stays until the new one is complete. The file at the path is written in place if it is no regular file or has no
+// name, or if no file can be created in its directory. `mode` are the permissions of the new file. Returns the step
+// that failed, or nullopt on success.
 output_file::optional_failure output_file::open(const std::string& path, int mode) {
   const std::string target_path = follow_links(path).string();
   struct stat status;
@@ -164,6 +170,9 @@ output_file::optional_failure output_file::reserve_disk_space() {
   return failure{step::reserve, error};
 }
 
+// Maps the output file into memory, and reserves disk space for `size` bytes, so that writes to the mapping can't fail.
+// A file that is written in place isn't changed yet. It is rejected if this process has mapped it for reading, since
+// its data would change. Returns the step that failed, or nullopt on success.
 output_file::optional_failure output_file::map_and_reserve(uint64_t size) {
   if (is_in_place() && is_file_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
   if (size > 0) {
@@ -219,8 +228,12 @@ output_file::optional_failure output_file::remove_old_file() {
   return failure{step::publish, errno};
 }
 
+// Puts the new file at its final path, where it replaces the old one atomically. Until now, the new file had no name,
+// or a temporary one. Does nothing if the file is written in place. With `sync_directory`, the replacement survives a
+// power failure. Returns the step that failed, or nullopt on success.
 output_file::optional_failure output_file::publish(bool sync_directory) {
   if (target_path_.empty()) return std::nullopt;
+  // A file without a name can't replace another one directly, so give it a temporary name first.
   if (temporary_path_.empty()) {
     std::string temporary_path = make_temporary_path(target_path_);
     if (link_to_name(descriptor_, temporary_path) != 0) return failure{step::publish, errno};

@@ -126,6 +126,9 @@ constexpr unsigned calling_thread = 0;
 // helpers have left.
 class alignas(64) loop_job {
  public:
+  // Prepares a parallel loop, and then lets helper threads enter it. process_item(context, i, worker) processes item i.
+  // There is a range of items for the calling thread and for each of the `max_helpers` helpers, which take items from
+  // other ranges when their own is finished.
   void start_loop(size_t item_count, unsigned max_helpers, parallel_body process_item, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
     // Divide the items evenly. The first ranges have one item more if there is a remainder.
@@ -139,10 +142,13 @@ class alignas(64) loop_job {
     }
     process_item_ = process_item;
     context_ = context;
+    // The rounding mode and the treatment of denormals, which helpers use, too.
     mxcsr_ = _mm_getcsr() & ~_MM_EXCEPT_MASK;
     exception_ = nullptr;
     has_failed_.store(false, std::memory_order_relaxed);
     start_time_ = clock::now();
+    // This store lets helpers enter, so it must be the last one. The upper bits of `helper_state_` count how many may
+    // still enter.
     helper_state_.store(max_helpers * one_helper_slot, std::memory_order_release);
   }
 
@@ -245,8 +251,12 @@ void process_items_in_order(size_t item_count, parallel_body process_item, void*
 
 class pool {
  public:
-  // Processes all items of a loop, with the calling thread and up to `max_workers - 1` helpers (0: no limit). Rethrows
-  // the first exception that was thrown for an item.
+  // Processes all items of a loop, with the calling thread and up to `max_workers - 1` helper threads (0: no limit).
+  // process_item(context, i, worker) processes item i. Rethrows the first exception that was thrown for an item.
+  //
+  // A job is the state of a loop. The pool has 32 jobs for loops that run at the same time. A bit in `used_jobs_` marks
+  // a job as taken, and a bit in `open_jobs_` invites helpers. If no job is free, the calling thread processes all
+  // items alone.
   void run_loop(size_t item_count, size_t max_workers, parallel_body process_item, void* context) {
     size_t worker_count = std::min(item_count, thread_count());
     if (max_workers != 0) worker_count = std::min(worker_count, max_workers);
@@ -311,7 +321,9 @@ class pool {
     return static_cast<unsigned>(std::countr_zero(open_jobs));
   }
 
-  // Takes part in open jobs, one after another, until the process ends.
+  // The function of a helper thread: takes part in parallel loops until the process ends. A job is the state of such a
+  // loop, and `open_jobs_` has a bit for each loop that needs more helpers. `contention` measures whether this thread
+  // is useful, or only disturbs other threads on its core.
   [[noreturn]] void run_helper_thread(unsigned helper_index) {
     core_contention contention;
     while (true) {
@@ -319,6 +331,8 @@ class pool {
       loop_job& job = jobs_[job_index];
       const unsigned worker = job.claim_worker_index();
       if (worker == 0) continue;
+      // Workers are numbered down to 1, so number 1 means that the loop needs no more helpers. Otherwise, each helper
+      // wakes two more, so that many threads start quickly.
       const bool is_last_helper = worker == 1;
       if (is_last_helper) open_jobs_.fetch_and(~(1u << job_index));
       else wake_sleepers(2);

@@ -13,6 +13,8 @@ namespace {
 
 std::span<MemoryBlock> get_blocks(MemoryPool& pool) { return {static_cast<MemoryBlock*>(pool.blocks), pool.count}; }
 
+// Adds an empty block to the list of a memory pool, and returns it. Returns null if there isn't enough memory. The
+// address is valid until the next call, which may move the list.
 MemoryBlock* append_block(MemoryPool& pool) {
   if (pool.count == pool.capacity) {
     constexpr uint64_t initial_capacity = 32;
@@ -33,8 +35,8 @@ void unmap_block(MemoryBlock& block) {
   block = {};
 }
 
-// Maps memory for an empty block, or moves the pages of a block to a larger range of addresses. Returns false, and
-// leaves the block unchanged, if the system refuses this.
+// Gives an empty block memory for at least `size` bytes, or enlarges a block that has memory. The system may move its
+// pages to another address. Returns false, and leaves the block unchanged, if the system refuses this.
 bool try_resize_block(MemoryBlock& block, uint64_t size) {
   // Large blocks use huge pages. Otherwise, page faults would take longer than the computations of the first execution.
   constexpr uint64_t min_large_bytes = 4 * platform::large_page_size;
@@ -64,7 +66,9 @@ bool grow_block(MemoryBlock& block, uint64_t size) {
   return try_resize_block(block, size);
 }
 
-// The callback that allocates or enlarges a block. `*address` is the previous address of the block, or null.
+// The callback with which the built-in allocator allocates or enlarges a block of memory. `*address` is the previous
+// address of the block, or null for a new one, and becomes the new address. The pool lists its blocks, so a block is
+// found by its previous address. Returns 0, or -1 if there isn't enough memory.
 int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
   const void* const previous_address = *address;
