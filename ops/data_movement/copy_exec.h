@@ -40,10 +40,12 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
                   plan.out_type, element_ptr(in, plan.in_type, plan.in_offset), plan.in_type);
 }
 
-// Executes an operation that copies its first input to the output, possibly in another order. `make_copy_plan(out, in)`
-// receives views without data pointers, may change the view of the input, and returns an optional `input_copy`. It
-// isn't called if the output has no elements. The plan is cached until the shapes change. If the plan
-// `depends_on_values` of other inputs, it is made in each call.
+// Executes an operation that copies its first input to the output, possibly in another order, such as a slice or a
+// permutation. `make_copy_plan(out, in)` receives views without data pointers. It changes the view of the input so that
+// its elements have the order of the output, and returns the plan of a plain copy, or nullopt after an error. It isn't
+// called if the output has no elements.
+//
+// The plan is cached until the shapes change. If it `depends_on_values` of other inputs, it is made in each call.
 template <class Plan>
 int execute_input_copy(const OpCall& call, bool single_thread, Plan&& make_copy_plan,
                        bool depends_on_values = false) {

@@ -85,6 +85,9 @@ int write_shape_vector(const OpCall& call, const std::string& error_text, const 
 
 }  // namespace
 
+// Sets the strides and the start of the view `tensor`, which shares the memory of another tensor. They are those of
+// `layout` and `offset`, in elements. Plans that were cached for the old layout become invalid. Returns 0, or -1 if the
+// serialized tensor can't have this layout, or if it would exceed the memory of the other tensor.
 int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset) {
   const WritableShape view_shape = writable_shape(call.context, tensor);
   // A tensor without stored strides is always packed.
@@ -180,6 +183,9 @@ int deduce_permute_shape(const ShapeCall& call) {
   return write_output_shape(call, no_error, result);
 }
 
+// Infers the output shape of a reshape whose second input has the requested sizes. If their values or the shape of the
+// first input aren't known yet, marks the output sizes as unknown. Also sets the size of the second output, a scratch
+// tensor, which is needed if input and output are strided.
 int deduce_reshape_shape(const ShapeCall& call) {
   constexpr size_t sizes_input = 1;              // the input that has the requested sizes
   if (!is_size_type(get_tensor_data_type(call.context, call.input(sizes_input))))
@@ -262,7 +268,9 @@ static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
   return input_shapes;
 }
 
-// Makes the marked inputs of a concatenation views of the output. Each input begins where the previous one ends.
+// Makes some inputs of a concatenation views of the output, so that they needn't be copied. The parameters have a flag
+// for each of these inputs. Each input begins where the previous one ends along the axis. Returns 0, or -1 if a view
+// can't be placed there.
 static int place_inputs_in_output(const ShapeCall& call, const std::vector<shape>& input_shapes) {
   const auto& params = op_params<concat_dynamic_params>(call);
   const view out_layout = make_tensor_shape_view(call.context, call.output());

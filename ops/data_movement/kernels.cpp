@@ -44,6 +44,9 @@ static bool is_valid_operation(const velt_graph_reverse_sequence_params& params,
          operands.type_of(operands.output()) == operands.type_of(operands.input());
 }
 
+// Checks an operation that concatenates two inputs, and also writes a slice of the result to a second output. All four
+// tensors must have the same rank and type. The counts and starts of the slice are in bytes. They are compared with the
+// sizes of the tensors when the operation runs, so here they only must not overflow.
 static bool is_valid_operation(const velt_graph_concat_and_slice_params& params, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   const VELTDataType type = operands.type_of(operands.output());
@@ -130,9 +133,12 @@ std::optional<input_copy> plan_copy_into_slice(const OpCall& call, size_t i, Sel
   return plan_input_copy(slice, in, in_offset, *slice_offset);
 }
 
-// Copies each input to a slice of the output. `select_slice(slice, i, in)` is called for each input, in order. It
-// receives a view of the whole output as `slice`, and restricts it to the slice for input i. It returns the offset of
-// this slice in elements, or nullopt if the input doesn't fit.
+// Copies each input to a slice of the output, for a concatenation or a stack. `select_slice(slice, i, in)` is called
+// for each input, in order. It receives a view of the whole output as `slice`, and restricts it to the slice for input
+// i. It returns the offset of this slice in elements, or nullopt if the input doesn't fit.
+//
+// The loop nests of up to 8 copies are cached until the shapes change (`CachedPlan`). For more inputs, they are
+// computed in each call.
 template <class SelectSlice>
 int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&& select_slice) {
   constexpr size_t max_cached_copies = 8;
@@ -283,8 +289,9 @@ bool copy_columns(view out, size_t out_column, view in, range in_columns) {
   return run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
-// Writes the concatenation of both inputs to the first output, and a slice of it to the second output. The slice
-// consists of some columns of each input.
+// Writes the concatenation of both inputs along the last dimension to the first output, and a slice of it to the second
+// output. The slice consists of some columns of each input, where a column is a position of the last dimension. The
+// parameters have their starts and counts in bytes.
 int execute_concat_and_slice_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_concat_and_slice_params>(call);
   const view concatenated = make_tensor_view(call.context, call.output());
@@ -373,8 +380,10 @@ auto choose_reverse_kernel(const sequence_layout& layout) {
   }
 }
 
-// Returns a loop nest over all sequences. Its operands are the output, the input, and the lengths of the sequences.
-// Contiguous sequences with a common length are merged to a run, and reversed as one sequence with larger steps.
+// Returns a loop nest over all sequences of a tensor. A sequence is a line along `seq_axis`, and its length only
+// depends on its index in `batch_axis`. The operands of the nest are the output, the input, and the lengths of the
+// sequences. Contiguous sequences with a common length are merged to a run, and reversed as one sequence with larger
+// steps. For example, if pixels with 3 channels are reversed along a row, a step is a whole pixel.
 loop_nest<3> plan_sequences(const view& out, const view& in, const view& lengths, size_t seq_axis, size_t batch_axis) {
   loop_nest<3> nest;
   for (size_t k = out.rank; k-- > 0;) {
@@ -394,8 +403,9 @@ loop_nest<3> plan_sequences(const view& out, const view& in, const view& lengths
   return nest;
 }
 
-// Reverses the sequences of a nest from `plan_sequences`. `Length` is the element type of `lengths`. Lengths are
-// clamped to the number of steps.
+// Reverses the first elements of each sequence, up to its length, and copies the others. `nest` visits the sequences,
+// and its operands are the output, the input, and the lengths of the sequences, whose type is `Length`. `layout` has
+// the steps of a sequence: their size, number and strides. Lengths are clamped to the number of steps.
 template <class Length>
 void reverse_sequences(const loop_nest<3>& nest, const sequence_layout& layout, const view& out, const view& in,
                        const view& lengths) {
@@ -416,6 +426,8 @@ void reverse_sequences(const loop_nest<3>& nest, const sequence_layout& layout, 
   });
 }
 
+// Reverses the first elements along `seq_axis`. The second input has their number for each index of `batch_axis`. For
+// example, with the lengths {2, 3}, the rows "abcd" and "efgh" become "bacd" and "gfeh".
 int execute_reverse_sequence_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_reverse_sequence_params>(call);
   const view lengths = make_tensor_view(call.context, call.input(1));
@@ -540,8 +552,10 @@ static bool can_fuse_with_cast(const OpCall& permutation, const OpCall& next, fo
          can_elide_result(next.context, permuted, permutation.op, fused_permutation_op_count);
 }
 
-// Executes a permutation and the cast of its result as a single copy, if this is possible and faster. Returns the
-// number of executed operations, which is 0 if they can't be fused.
+// Executes a permutation (`call`) and the cast after it as a single copy, without writing the permuted tensor.
+// `next_operations` are the operations after the permutation. Returns the number of executed operations: 2, or 0 if
+// they can't be fused or this isn't faster. The caller then executes the permutation alone. The two kernels that
+// permute have different parameters.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
   if (next_operations.empty()) return 0;
   const OpCall cast = {.context = call.context, .op = next_operations[0], .scratch = call.scratch};

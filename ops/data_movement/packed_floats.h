@@ -27,8 +27,10 @@ class packed_floats {
 };
 
 // Calls accumulate(fp32_view), which may add to the values of `tensor` in an fp32 view. The sums are then rounded to
-// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The
-// elements of the fp32 view have the same order in memory as those of `tensor`.
+// the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms.
+//
+// The fp32 copy is packed, and its elements have the same order in memory as those of `tensor`. So the dimensions are
+// sorted by stride for the copy, and get back their old order for `accumulate`.
 template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   if (tensor.data_type == VELTDataTypeFloat32) return accumulate(tensor);
   std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride

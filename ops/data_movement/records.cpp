@@ -13,6 +13,8 @@ namespace {
 // loops for the rows and columns of a matrix, so the nest of its batch has at most 6.
 constexpr size_t max_copy_rank = 8, max_transpose_batch_rank = 6;
 
+// Converts the loop nest of a copy to parameters, which are stored in a serialized graph. The nest copies runs of
+// contiguous elements ("regions"), and its operand 0 is the destination.
 velt_graph_copy_params encode_copy_nest(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
   assert(nest.rank <= max_copy_rank);
   velt_graph_copy_params params{};
@@ -125,6 +127,8 @@ bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operan
          is_output_in_bounds(params.copy, params.dest_offset, output_bytes);
 }
 
+// Prints the parameters of a copy, for a dump of the graph. The copy consists of runs of `contig_size` contiguous
+// elements ("regions"), and loops over them, which are the `non_contig_...` fields.
 void dump_copy_params(const std::byte* raw_params, std::FILE* out) {
   const auto& params = *reinterpret_cast<const velt_graph_copy_params*>(raw_params);
   const auto to_printable = [](uint64_t x) { return static_cast<unsigned long long>(x); };
@@ -147,6 +151,8 @@ void dump_copy_params(const std::byte* raw_params, std::FILE* out) {
   std::fprintf(out, "}\n  }\n");
 }
 
+// Stores in the parameters how threads share the transposition of a batch of matrices. A task transposes a tile of some
+// rows and columns in `batches_per_block` matrices.
 void split_transpose_work(velt_graph_transpose_params& params, bool single_thread) {
   params.batch_count = 1;
   for (uint64_t k = 0; k < params.batch_rank; ++k) params.batch_count *= params.batch_sizes[k];
@@ -173,6 +179,9 @@ loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params) {
   return nest;
 }
 
+// Checks the parameters of a transposition in a serialized graph. The loops over the matrices must not exceed the
+// memory of the output and the input, the number of matrices must match the loops, and chunks for threads must not be
+// empty. `count_runs` returns nullopt if the number of elements overflows.
 bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands) {
   if (params.batch_rank > max_transpose_batch_rank) return false;
   if (!is_valid_type(params.data_type) || element_bytes(params.data_type) == 0) return false;

@@ -88,6 +88,8 @@ int copy_with_filter(const char* name, const char* output_indices, const VELTNDA
 
 }  // namespace
 
+// Copies between two tensors of the C interface, whose types and layouts may differ. Small tensors are copied directly,
+// and all others by a copy filter. The index strings "*" mean that all dimensions correspond, in order.
 int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
                  const filter_parameters* parameters) {
   if (!dest || !src) return -1;
@@ -112,6 +114,8 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
   return copy_with_filter("internal_copy", "*", out, "*", in, parameters);
 }
 
+// Exchanges the dimensions `axis0` and `axis1`. The copy filter gets an index string for each tensor, which names the
+// dimensions. For example, a copy from "ijk" to "kji" exchanges the first and the last dimension.
 int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                       const filter_parameters* parameters) {
   if (!dest || !src) return -1;

@@ -44,6 +44,8 @@ bool check_permute_layer(const permute_layer_parameters* layer) {
 
 }  // namespace
 
+// Creates a copy filter that permutes dimensions. Its index strings name the dimensions of each tensor with digits. For
+// example, a copy from "012" to "021" exchanges the last two dimensions.
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_permute_layer(layer)) return nullptr;
   text<16> in_indices, out_indices;  // index strings with one digit for each dimension

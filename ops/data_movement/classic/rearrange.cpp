@@ -31,6 +31,7 @@ bool lists_rows_first(const VELTNDArrayDescriptor& tensor) {
 
 }  // namespace
 
+// Checks the arguments of VELTShuffle, and then moves elements of images between channels and pixels.
 int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   if (type == batch_to_space || type == space_to_batch)
     return report_failure_with_errno(
@@ -63,6 +64,7 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
                                                            : "VELT Shuffle: input and output sizes do not match");
 }
 
+// Checks the arguments of VELTBandPart, and then copies a diagonal band of each matrix.
 int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   view in_view, out_view;
   if (validate_ndarray_descriptor(in) != 0 || !in.data || ndarray_to_canonical(in, in_view) != 0)

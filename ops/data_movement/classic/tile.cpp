@@ -53,9 +53,12 @@ template <class T> struct gradient_row {
 
 constexpr size_t max_gradient_row = 256;           // the sums of a row stay in L1
 
-// Computes the gradients of a row: the sums of the gradients of all copies. `repeat_nest` has the offsets of the copies
-// from the first one. If `accumulate` is set, adds the sums to the old gradients. `HasLongSums` tells that there are
-// more than `max_fp32_terms` copies. It is a template parameter because `accumulate_sums` would delay short rows.
+// Computes the gradients of a row of input elements, which a tile operation has repeated: each one is the sum of the
+// gradients of all copies. `repeat_nest` has the offsets of the copies from the first one. If `accumulate` is set, adds
+// the sums to the old gradients.
+//
+// `HasLongSums` tells that there are more than `max_fp32_terms` copies. It is a template parameter because
+// `accumulate_sums` would delay short rows.
 template <class T, bool HasLongSums>
 void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_nest, bool accumulate) {
   std::array<float, max_gradient_row> sums;
@@ -76,8 +79,10 @@ void sum_row_of_copies(const gradient_row<T>& row, const loop_nest<1>& repeat_ne
   for (size_t i = 0; i < row.size; ++i) in_element(i) = from_float<T>(sums[i]);
 }
 
-// Computes the gradients of all input elements, row by row. `HasLongSums` tells that there are more than
-// `max_fp32_terms` copies of each element, whose sum needs partial sums.
+// Computes the gradients of all input elements of a tile operation, row by row. `row_nest` visits the input elements
+// and their first copies in the output, and `repeat_nest` has the offsets of all copies from the first one. For
+// example, if a row of 3 elements is repeated 4 times, these are 0, 3, 6 and 9. `HasLongSums` tells that there are more
+// than `max_fp32_terms` copies of each element, whose sum needs partial sums.
 template <class T, bool HasLongSums> void sum_all_rows_of_copies(const tile_operands& tensors, bool accumulate) {
   const view &in = tensors.in, &out = tensors.out;
   loop_nest<2> row_nest;                           // visits the input's elements and their first copies

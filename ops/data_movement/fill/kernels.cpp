@@ -158,6 +158,8 @@ int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& params
   return 0;
 }
 
+// Infers the shape of the output of `fill` or `make_list`. It is stored in the parameters, or the elements of the first
+// input are its sizes. Returns 0, or logs an error and returns another value.
 int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& params, shape& result) {
   if (params.is_list) return infer_list_shape(call, params, result);
   if (!params.shape_from_input) {
@@ -188,6 +190,8 @@ int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
              : fill_with_constant_value<velt_graph_fill_concat_params>(call);
 }
 
+// Infers the output shape of `fill` or `make_list`, and checks that it matches the static sizes in the graph. If an
+// input that determines the shape has no known values yet, marks the output sizes as unknown.
 int deduce_fill_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_fill_params>(call);
   for (size_t i = 0; i < count_shape_inputs(params); ++i)
@@ -206,6 +210,8 @@ int deduce_fill_shape(const ShapeCall& call) {
   return write_output_shape(call, no_error, result);
 }
 
+// Infers the shape of a `fill` whose sizes come from several inputs. If from_shape[k] is 0, size k is the value of
+// input k. Otherwise, it is a size of the tensor that is input k, and another input has the number of the dimension.
 int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_fill_concat_params>(call);
   shape result;

@@ -99,8 +99,10 @@ class coordinate_writer {
  public:
   coordinate_writer(const view& out, const view& tensor) : out_(out), tensor_(tensor) {}
 
-  // Writes the coordinates of elements in the same row of the tensor. `row` is the index of this row, if all dimensions
-  // except the last one are merged. Writes nothing if `out` has too few rows.
+  // Writes the coordinates of elements in the same row of the tensor: a row of `out` for each element, and a column for
+  // each dimension. `columns` are their indices in the last dimension. `row` is their index in all other dimensions,
+  // merged to one. For example, in a tensor [2, 3, 4], row 4 has the coordinates 1, 1. Writes nothing if `out` has too
+  // few rows.
   void write(size_t row, std::span<const int32_t> columns) {
     const size_t first_out_row = element_count_;
     element_count_ += columns.size();

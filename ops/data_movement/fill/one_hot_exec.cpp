@@ -33,8 +33,10 @@ bool write_run_of_on_values(Element* out, const Index* indices, size_t count, on
   return true;
 }
 
-// Writes the `on_value` of all indices. The operands of `index_nest` are the output and the indices. Returns
-// `index_out_of_range` after the first invalid index, and otherwise 0.
+// Writes the `on_value` of all one-hot vectors, each at the position that its index selects. `index_nest` is the loop
+// nest over the indices. Its operands are the first element of each vector in the output, and the indices. `vector` has
+// the `on_value`, and the size and stride of a vector. Returns `index_out_of_range` after the first invalid index, and
+// otherwise 0.
 template <class Index, class Element>
 int write_on_values(const loop_nest<2>& index_nest, Element* out, const Index* indices,
                     one_hot_vector<Element> vector) {
@@ -69,6 +71,9 @@ QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 
 }  // namespace
 
+// Writes a one-hot vector for each index, along dimension `axis` of the output. Fills the output with `off_value`, and
+// then writes `on_value` at the position in each vector that the index selects. The length of the vectors is a
+// parameter, or the second input.
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices) {
   const auto& params = op_params<velt_graph_one_hot_params>(call);
   const auto vector_size = params.size_from_input ? read_int_input(call, 1) : params.one_hot_vector_size;

@@ -73,11 +73,15 @@ class index_nest_builder {
 
 }  // namespace
 
-// The dimensions of the tensors are
+// Plans a gather or scatter in which an index selects all elements at one position of `axis`. The dimensions of the
+// tensors are
 //
 //   indexed:   batch, outer dimensions, `axis`, inner dimensions
 //   indices:   batch, index dimensions
 //   gathered:  batch, outer dimensions, index dimensions, inner dimensions
+//
+// For example, 3 indices along axis 1 of a tensor [4, 100, 8] select a tensor [4, 3, 8]. The plan has a loop nest over
+// the indices, and the dimensions of the slice that each index selects.
 std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, size_t axis, size_t batch_rank,
                                              bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
@@ -107,6 +111,8 @@ std::optional<access_plan> plan_slice_access(const indexed_tensors& tensors, siz
   return plan;
 }
 
+// Plans a gather or scatter in which each element has its own index along `axis`. In all other dimensions, it has the
+// same position in both tensors. For example, with axis 1, gathered[i, j] corresponds to indexed[i, indices[i, j]].
 std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, size_t axis) {
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || indices.rank != indexed.rank || !have_same_sizes(gathered, indices)) return std::nullopt;
@@ -126,13 +132,15 @@ std::optional<access_plan> plan_element_access(const indexed_tensors& tensors, s
   return plan;
 }
 
-// The dimensions of the tensors are
+// Plans a gather or scatter in which a tuple of indices selects a position in several dimensions. The dimensions of the
+// tensors are
 //
 //   indexed:   batch, dimensions in which a tuple selects a position, inner dimensions
 //   indices:   batch, index dimensions, length of the tuples
 //   gathered:  batch, index dimensions, inner dimensions
 //
-// With `column_major`, the first dimension is the innermost loop, instead of the last one.
+// For example, 10 tuples of 2 indices, which are a tensor [10, 2], select 10 vectors of a tensor [5, 6, 7], which are a
+// tensor [10, 7]. With `column_major`, the first dimension is the innermost loop, instead of the last one.
 std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (batch_rank >= indices.rank || batch_rank > indexed.rank) return std::nullopt;

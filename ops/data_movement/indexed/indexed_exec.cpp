@@ -110,7 +110,9 @@ class cached_operands {
   indexed_operands& operator*() const { return *operands_; }
 
  private:
-  // Returns the operands without data pointers.
+  // Returns the operands of a gather or scatter without data pointers, and the plan that tells how to find the slices
+  // that the indices select. There is no plan if the shapes don't match, or if the indices have an unsupported type.
+  // `access` tells which operands are the tensor that is indexed and the one with the gathered slices.
   template <class Params>
   static indexed_operands plan_operands(const OpCall& call, const Params& params, const access_description& access) {
     const auto make_shape_view = [&](size_t operand) {
@@ -181,9 +183,9 @@ static cached_operands load_cached_gather_operands(const OpCall& call) {
 
 indexed_operands load_gather_operands(const OpCall& call) { return *load_cached_gather_operands(call); }
 
-// Gathers slices or elements with the cached plan. If no index can be rejected, and so the call can't fail, further
-// iterations of a loop in the graph only call `repeat_cached_copy` (see `OpCall::cache_call`). They use the operands
-// that the context keeps until shapes or addresses change.
+// Gathers the slices or elements that the indices select. The plan for the current shapes is cached. `index_policy`
+// tells what happens to an index that is out of range. If no index can be rejected, and so the call can't fail, further
+// iterations of a loop in the graph only call `repeat_cached_copy` (see `OpCall::cache_call`).
 int execute_gather_op(const OpCall& call) {
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
   if (out_bytes <= 0) return static_cast<int>(out_bytes);
@@ -316,8 +318,10 @@ bool enlarge_list(const OpCall& call, int64_t new_length) {
   return ensure_capacity(context, storage, OldContent::keep) == 0;
 }
 
-// Returns the memory of the output, which has room for `new_length` rows and contains the old rows. Returns null if an
-// allocation fails. A tensor with the storage `workspace` owns its memory, and isn't a view, a constant or an argument.
+// Returns the memory of the output, which has room for `new_length` rows and contains the old rows. A list is a tensor,
+// and each of its elements is a row. Returns null if an allocation fails. If the list isn't changed in place, its old
+// rows are copied to the output first. A tensor with the storage `workspace` owns its memory, and isn't a view, a
+// constant or an argument.
 std::byte* prepare_list_memory(const OpCall& call, const list_write_plan& plan, int64_t old_length,
                                int64_t new_length) {
   if (!plan.is_in_place) {
@@ -344,8 +348,8 @@ int write_rows(std::byte* list, int64_t length, int64_t row_bytes, const size_li
   return 0;
 }
 
-// Writes the values of the last input to those rows of a list that the indices select. If the list becomes longer, all
-// other new rows are set to 0.
+// Writes the values of the last input to those elements of a list that the indices select. A list is a tensor, and each
+// of its elements is a row. If the list becomes longer, all other new rows are set to 0.
 int write_list_elements(const OpCall& call, const size_list& indices) {
   // Read before the output gets its new length, since input and output may share memory and sizes.
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
@@ -412,9 +416,11 @@ static bool copy_input_to_output(const OpCall& call, const view& out, bool singl
   return nest && run_copy(*nest, thread_limit(single_thread), out.data, out.data_type, in.data, in.data_type) == 0;
 }
 
-// Copies the input to the output, unless they share memory, and then updates the selected slices or elements. If this
-// only copies slices and can't fail, further iterations of a loop in the graph only call `repeat_cached_copy` (see
-// `OpCall::cache_call`).
+// Copies the input to the output, unless they share memory, and then updates the slices or elements that the indices
+// select. The third input has the updates. A scatter to a list has its own function, since the list may become longer.
+//
+// If the scatter only copies slices and can't fail, further iterations of a loop in the graph only call
+// `repeat_cached_copy` (see `OpCall::cache_call`).
 int execute_scatter_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_scatter_params>(call);
   const bool is_list_write = params.list_form == 1;

@@ -51,6 +51,9 @@ range find_band_columns(size_t row_index, size_t column_count, int32_t lower_ban
 
 }  // namespace
 
+// Copies a diagonal band of each matrix, row by row, and sets the elements before and after the band to 0. In row i,
+// the band has the columns from i - lower_bandwidth to i + upper_bandwidth. A negative bandwidth keeps all elements on
+// that side. In place, the band needn't be copied. Large tensors are split into chunks of rows for several threads.
 void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in, bool single_thread) {
   const size_t row_axis = out.rank - 2, column_axis = out.rank - 1;
   const size_t column_count = out.size[column_axis];

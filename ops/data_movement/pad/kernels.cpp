@@ -177,6 +177,8 @@ int check_padded_images(const OpCall& call) {
   return 0;
 }
 
+// Moves elements of images between channels and pixels, or between the batch and pixels. `mode` is a value of
+// `shuffle_kind`.
 int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
   int status = 0;
@@ -192,6 +194,8 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
+// Infers the output shape of a `shuffle`. Operations that move pixels to or from the batch also have a second input
+// with room for the large images and their border. Its shape is inferred here, too.
 int deduce_shuffle_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);

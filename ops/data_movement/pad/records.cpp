@@ -57,7 +57,9 @@ static void set_static_shapes(velt_graph_pad_params& params, const view& out, co
   params.fast_2d = params.mode == pad_constant && rank >= 2 && has_contiguous_rows && !has_outer_border;
 }
 
-// In the parameters, dimension 0 is the innermost one. Input and output are stored with the same type.
+// Returns the parameters of a pad, which are stored in serialized graphs. The views and `amounts` list the outermost
+// dimension first. The parameters list the innermost one first, so `find_record_axis` reverses the order. Input and
+// output are stored with the same type. Unless `is_static`, the sizes are only known at run time, and aren't stored.
 velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, const view& out, const view& in,
                                       std::span<const pad_amount> amounts, bool is_static) {
   const size_t rank = in.rank;
@@ -90,6 +92,10 @@ void log_pad_params(const velt_graph_pad_params& params) {
   platform::log(message.append("]\n").c_str());
 }
 
+// Infers the output shape of a `shuffle`, which moves elements of images between channels and pixels, or between the
+// batch and pixels. In the first case, factors[0] is the side length of the blocks. Otherwise, `factors` has a block
+// size for each image dimension, and `amounts` has the border before and after each dimension. The first four of these
+// are those of batch and channels.
 std::string infer_shuffled_shape(uint32_t mode, const QEF::shape& in_shape, std::span<const uint64_t> factors,
                                  std::span<const int64_t> amounts, QEF::shape& result) {
   namespace shape_rules = QEF::shape_rules;

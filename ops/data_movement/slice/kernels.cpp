@@ -76,6 +76,9 @@ bool has_expected_sizes(const OpCall& call, const view& out, const view& in) {
   return true;
 }
 
+// Copies a slice of the input to the output. The bounds of the slice are constants in the parameters, or values of
+// further inputs. Only in the first case, the plan of the copy is cached until the shapes change. Returns the error
+// code of invalid bounds, or the result of the copy.
 template <class Params> int execute_slice(const OpCall& call) {
   const auto& params = op_params<Params>(call);
   int bounds_status = 0;
@@ -105,8 +108,8 @@ int set_slice_layout(const ShapeCall& call, const IR::SerializedTensor& tensor,
 // is executed.
 int get_shape_status(const slice_bounds& bounds) { return bounds.has_unknown_values ? 2 : 0; }
 
-// Resolves the bounds of a slice, and writes its shape to the output. Returns 0 on success, and otherwise the result of
-// the shape function.
+// Computes the range that a slice selects in each dimension (`bounds`), and writes its shape to the output. Squeezed
+// dimensions are removed from the shape. Returns 0 on success, and otherwise the result of the shape function.
 template <class Params> int write_slice_shape(const ShapeCall& call, slice_bounds& bounds) {
   if (const int status = resolve_bounds(call, op_params<Params>(call), get_current_sizes(call.context, call.input()),
                                         first_bounds_input, bounds))
@@ -162,8 +165,9 @@ view select_slice(view tensor, const slice_bounds& bounds) {
 
 // --- Updates -------------------------------------------------------------------------------------------------------
 
-// Copies the input to the output, unless they share memory, and then the update to a slice of the output. The
-// parameters contain the loop nests of both copies. The offset of the slice is constant, or an input supplies it.
+// Copies the input to the output, unless they share memory, and then the second input, the update, to a slice of the
+// output. The parameters contain the loop nests of both copies. The offset of the slice in the output is constant, or a
+// third input supplies it. In this case, it must be checked here that the slice stays within the output.
 int execute_slice_update_op(const OpCall& call) {
   constexpr size_t tensor_input = 0, update_input = 1, offset_input = 2;
   const auto& params = op_params<velt_graph_slice_update_params>(call);
@@ -183,6 +187,8 @@ int execute_slice_update_op(const OpCall& call) {
   return run_copy_from_params(call, update_input, params.update_copy, update_offset);
 }
 
+// Copies the input to the output, unless they share memory, and then overwrites a slice of the output with the second
+// input. The bounds of the slice are constants in the parameters, or values of further inputs.
 int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_slice_update_dynamic_params>(call);
   const view update = make_tensor_view(call.context, call.input(1));

@@ -36,6 +36,9 @@ template <class Call> class bound_list_reader {
   bound_list_reader(const Call& call, size_t rank, size_t first_input)
       : call_(call), rank_(rank), next_input_(first_input) {}
 
+  // Returns the next list: `constant_values` from the operation's parameters if `is_constant`, and otherwise the values
+  // of the next input. Returns nullopt if these aren't known yet, as during shape inference. If they can't be read,
+  // sets `has_failed`.
   bound_list read_list(bool is_constant, const auto* constant_values) {
     std::array<int64_t, max_rank> values{};
     if (is_constant) {
@@ -109,7 +112,9 @@ optional<axis_slice> select_single_index(int64_t size, slice_rules::bound index)
 }
 
 // Computes the elements that the bounds select in dimension `axis`, which has `size` elements. A negative size isn't
-// known yet. Returns 0, or logs an error and returns another value.
+// known yet. `lists` has the bounds of all dimensions. A bound whose mask is set is omitted, so the slice begins or
+// ends with the dimension. A squeezed dimension has a single selected element, and is removed from the output. Returns
+// 0, or logs an error and returns another value.
 //
 // The operator `split` becomes a slice for each of its results. Such a slice has no bounds for `split_axis`, but
 // selects one of several equal parts.
@@ -134,7 +139,9 @@ int resolve_axis(const Call& call, const velt_graph_slice_by_index_params& param
   return 0;
 }
 
-// Computes the elements that the bounds select in each dimension, as `resolve_bounds` describes it.
+// Computes the elements that the bounds select in each dimension, and stores them in `result`. `sizes` is the shape of
+// the sliced tensor. Each list of bounds is constant, or comes from an input. The first of these inputs has the number
+// `first_bounds_input`. Returns 0, or another value after an error.
 template <class Call>
 int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& params,
                         std::span<const int64_t> sizes, size_t first_bounds_input, slice_bounds& result) {
@@ -284,8 +291,10 @@ int evaluate_slice_end(const Call& call, const velt_graph_slice_expr_params& par
 
 namespace {
 
-// Computes the elements that the bounds select in dimension `axis`, and stores them in `result`. `size` is negative if
-// it isn't known yet. Returns 0, or logs an error and returns another value.
+// Computes the elements that the bounds select in dimension `axis`, and stores them in `result`. Each bound is a
+// constant or a value of an input, and negative indices count from the end. An end of the kind `squeeze` selects the
+// single element at the begin, and removes the dimension from the output. `size` is negative if it isn't known yet.
+// Returns 0, or logs an error and returns another value.
 template <class Call>
 int resolve_axis(const Call& call, const velt_graph_slice_expr_params& params, size_t axis, int64_t size,
                  size_t first_bounds_input, slice_bounds& result) {
