@@ -61,7 +61,8 @@ void recurrent::merge_constants() {
   if (direction == recurrent_direction::both) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");
 }
 
-// Merges two matrices into a constant. The rows of `input_name` come first.
+// Replaces two constant matrices by a single one, in which the rows of `input_name` come first. For example, [10, N]
+// and [20, N] become [30, N]. The data is only copied when the graph is written.
 void recurrent::merge_weights(const char* input_name, const char* state_name, const char* merged_name) {
   const Tensor& input_weights = *input(input_name);
   const Tensor& recurrent_weights = *input(state_name);
@@ -82,6 +83,9 @@ void recurrent::merge_weights(const char* input_name, const char* state_name, co
   set_input(merged_name, owner->add_tensor(std::move(merged)));
 }
 
+// Merges the two constant biases of a GRU, for the inputs and for the hidden states, by adding them for each of the
+// three gates. With `reset_after`, the reset gate multiplies the recurrent part of the candidate together with its
+// bias. This bias isn't added then, but stored in place of a fourth gate.
 void recurrent::merge_biases() {
   const Tensor *recurrent_bias = find_input("bias"), *input_bias = find_input("input_bias");
   if (!recurrent_bias || !input_bias) return;

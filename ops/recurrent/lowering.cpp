@@ -29,6 +29,9 @@ class lstm_loop_builder {
       : layer_(layer), outer_block_(*layer.owner), steps_(layer.input("input")->shape[0]),
         batch_(layer.input("input")->shape[1]), units_(layer.input("weight_hh")->shape[1]) {}
 
+  // Adds the loop to the graph of the layer. The inputs of all steps are multiplied by their weights before the loop.
+  // The condition and the body of the loop are blocks with operations of their own. `bind_captured_tensors` makes the
+  // tensors that these blocks read from the graph inputs of the loop.
   void build() {
     auto loop = make_operation<while_loop>("while_loop");
     loop->cond_block = add_block();
@@ -141,6 +144,10 @@ class lstm_loop_builder {
     block.outputs = {loop.cond_var};
   }
 
+  // Builds the body of the loop, which computes a single step. `current` are the loop's variables before the step, and
+  // `next` those after it. The body adds 1 to the counter, takes the products of this step's inputs ("ih") from
+  // `input_products`, and multiplies the hidden state by its weights ("hh"). The cell computes the new states from
+  // them, and the hidden state is stored in the list of outputs.
   void build_body(while_loop& loop, const loop_variables& current, Tensor* input_products) {
     Subgraph& block = *loop.body_block;
     const loop_variables next = {.counter = add_tensor_like(block, "body_output_counter", *current.counter),

@@ -76,9 +76,11 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   return commutative_op("add", weighted_candidate, weighted_state, {.predicate = has_matching_tensors<pass>});
 }
 
-// Finds the product of the candidate's gradient with the reset gate, which is the gradient of the recurrent part, and
-// adds it to the match. It is a second consumer of the candidate's gradient, so the pattern doesn't contain it. Returns
-// false if there is no such product, or if the candidate's gradient has more consumers.
+// In a GRU, the reset gate multiplies the recurrent part of the candidate. So the gradient of this part is the product
+// of the candidate's gradient and the reset gate. Finds this product, and adds it to the matched operations as
+// "recurrent_e_grad". The pattern can't contain it, because it isn't needed for the result `root`: it is a second
+// consumer of the candidate's gradient. Returns false if there is no such product, or if the candidate's gradient has
+// more consumers.
 bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
   const Tensor* const delta = match["candidate_delta"];
   const Tensor* const gate = match["sigmoid"];

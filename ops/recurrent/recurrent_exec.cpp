@@ -507,7 +507,9 @@ class lstm_step {
       : operands_(operands), cell_(cell), to_fp32_(operands.initial_c.data_type, VELTDataTypeFloat32),
         from_fp32_(VELTDataTypeFloat32, operands.initial_c.data_type) {}
 
-  // Computes the new states of at most `max_units` units of a sequence.
+  // Computes the new states of at most `max_units` units of a sequence, in fp32. The tensors may have another type, so
+  // values are converted before and after. `cell_` first computes the cell state c from the sums of the gates, and then
+  // the hidden state h.
   void update_units(size_t sequence, range units) const {
     const size_t unit_count = units.size();
     float sums[lstm_cell::gates * max_units], h[max_units], c[max_units];
@@ -526,7 +528,8 @@ class lstm_step {
   }
 
  private:
-  // Adds both products and the bias for some units of all gates. `sums` has a row of `max_units` values for each gate.
+  // Stores input_sums + state_sums + bias in `sums`, for some units of all gates. These tensors have the values of all
+  // units for gate 0, then those for gate 1, and so on. `sums` has a row of `max_units` values for each gate.
   void add_gate_operands(size_t sequence, range units, float* sums) const {
     const size_t total_units = operands_.initial_c.size[1], unit_count = units.size();
     float addend[max_units];

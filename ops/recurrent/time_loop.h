@@ -35,6 +35,10 @@ struct time_loop_buffers {
   packed_columns previous_cells, next_cells;     // have no data if there are no peephole weights
   float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
 
+  // Allocates the buffers for a time loop, which computes all steps of one direction for up to `rows_per_chunk`
+  // sequences. `sums` has the weighted sums of all gates, with a row for each sequence of up to `max_steps` steps. If
+  // threads share the units of a step, each chunk of units has its own rows. All other buffers only have a column or
+  // row for each sequence. Peephole weights multiply the cell states, which must be kept as a matrix for them.
   time_loop_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator)
       : max_steps(count_steps_at_once(partition)), max_rows(max_steps * partition.rows_per_chunk),
         gate_stride(align_up(partition.units_per_chunk, size_t{16})),
@@ -96,7 +100,10 @@ template <class Layer> class time_loop {
     first_sum_rows_[0] = 0;
   }
 
-  // Multiplies the inputs of several steps by their weights, then computes these steps one after another, and so on.
+  // Computes all steps. Multiplies the inputs of several steps by their weights at once, then computes these steps one
+  // after another, and continues with the next ones. Iterations count steps in the order of computation: a reversed
+  // loop begins with the last step. Sequences can have different lengths, so a step may have no input for some of them.
+  // Finally, passes the last states of each sequence to the layer.
   void run_time_steps() {
     for (size_t first_iteration = 0; first_iteration < sizes_.steps; first_iteration += buffers_.max_steps) {
       const size_t end_iteration = std::min(sizes_.steps, first_iteration + buffers_.max_steps);
@@ -201,8 +208,9 @@ template <class Layer> class time_loop {
     std::swap(buffers_.previous_cells, buffers_.next_cells);
   }
 
-  // Computes the new cell states of some units. Also computes the new hidden states, unless the last gate reads the new
-  // cell states.
+  // Computes the new cell states of some units. First adds the products with the previous hidden states to the sums of
+  // the gates, and those of the peephole weights with the previous cell states. Also computes the new hidden states,
+  // unless the last gate reads the new cell states: then `finish_cells_with_peephole` computes them later.
   void update_cells(const time_step& current, range units) const {
     float* const sums = sums_ptr(units, current.first_sum_row);
     const bool is_first = current.iteration == 0;  // without initial states, the first step has nothing to multiply

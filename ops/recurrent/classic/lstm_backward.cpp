@@ -139,7 +139,10 @@ class backward_time_loop {
       backpropagate_cell({step, row, units.begin, units.size()});
   }
 
-  // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
+  // Computes the gradients of the hidden and cell states that were inputs of the previously processed step, which is
+  // the next one in the forward pass. `hidden_delta` becomes the sum over all gates of transposed recurrent weights *
+  // gradient of the gate. `cell_delta` already has the part that passes through the forget gate, and the products with
+  // the peephole weights are added to it. `units` is the range that this thread computes.
   void backpropagate_states(size_t iteration, range units) const {
     const size_t row_count = previous_sequence_count(iteration), first_unit = units.begin;
     for (size_t row = 0; row < row_count; ++row)
@@ -319,7 +322,10 @@ class lstm_gradient_computation {
   }
 
  private:
-  // Computes the gradients of all gates of a layer, and stores those of its initial states.
+  // Computes the gradients of all gates of a layer, and stores those of its initial states. `for_each_time_loop` calls
+  // the function for each direction and each chunk of sequences (`rows`), if possible in parallel. The gradients of the
+  // layer's outputs are provided by the caller for the last layer. For other layers, they are the gradients of the
+  // inputs of the layer above, which are in `input_deltas`.
   void compute_gate_deltas(size_t layer) {
     for (size_t d = 0; d < call_.directions; ++d) buffers_.weights[d].pack(call_, {layer, d}, buffers_.matrix_buffer);
     const bool is_last_layer = layer + 1 == call_.layers;
@@ -443,6 +449,8 @@ class lstm_gradient_computation {
     return gemm(a, b, c, {.beta = 1, .threads = call_.threads});
   }
 
+  // Stores the gradient of the input sequences in the type and layout that the caller wants. `input_deltas[0]` has it
+  // as fp32, with a row for each sequence of each step.
   void store_input_gradient() const {
     const VELTNDArrayDescriptor& input_gradient = gradients_.input_descriptor.data_desc;
     if (!input_gradient.data) return;

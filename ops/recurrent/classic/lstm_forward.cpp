@@ -131,7 +131,9 @@ void pack_sublayer_weights(const lstm_call& call, lstm_sublayer sublayer, float*
   }
 }
 
-// `dropout` is applied to the outputs of all layers except for the last one. It may be null.
+// Computes all layers, one after another. `for_each_time_loop` calls the function for each direction and each chunk of
+// sequences (`rows`), if possible in parallel. The function computes all of their steps. A sublayer is one direction of
+// a layer. `dropout` is applied to the outputs of all layers except for the last one. It may be null.
 void compute_layers(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
                     forward_buffers& buffers, const dropout_filter* dropout) {
   for (size_t layer = 0; layer < call.layers; ++layer) {

@@ -110,6 +110,9 @@ int store_weight_gradient(const lstm_call& call, const lstm_matrix& weight_gradi
   return compute_gradient_product(call, deltas, inputs, {0, call.total_row_count()}, gradient);
 }
 
+// Stores the gradient of a gate's bias: the sum of the gate's gradients over all sequences of all steps. Each of them
+// has a row of `call.units` values in `deltas`, and rows are `gates_stride()` floats apart, since the other gates are
+// stored between them. `buffer` holds the sums.
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
                          const float* deltas, float* buffer) {
   const auto [gradient, offset] = find_bias(bias, sublayer);

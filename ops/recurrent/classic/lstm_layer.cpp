@@ -77,6 +77,8 @@ bool fill_and_check_output_sizes(VELTNDArrayDescriptor& data, const expected_siz
   return fill_and_check_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps});
 }
 
+// Sets missing sizes and strides of the output sequences. In layouts for sequences, the units of both directions are
+// one dimension, which is split here. Afterwards, all layouts have the dimensions [units, directions, batch, steps].
 int complete_output_descriptor(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
   const bool merges_directions = is_batch_major || data.layout == VELTDataLayoutSequenceMajor;
@@ -222,8 +224,9 @@ int lstm_init(lstm_layer_parameters& layer) {
   return 0;
 }
 
-// A training cache has a row of units for each sequence, step, layer, direction and "slot" (kind of intermediate
-// value). They are followed by the random state of the dropout. The result is the maximum of uint64_t if it overflows.
+// Returns the size in bytes of a training cache. The cache has a row of units for each sequence, step, layer, direction
+// and "slot" (kind of intermediate value). Rows are padded to whole cache lines. They are followed by the random state
+// of the dropout, for which 256 bytes are reserved. The result is the maximum of uint64_t if it overflows.
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
   constexpr uint64_t floats_per_cache_line = 16, cache_line_bytes = floats_per_cache_line * sizeof(float);
   const bool has_dropout = layer.dropout > 0;
@@ -298,6 +301,8 @@ lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kin
   return result;
 }
 
+// Returns the weights as a matrix [units, inputs]. The weights of a unit are contiguous, and stride[1] is the distance
+// between units. Other types than fp32, fp16 and bf16 are converted to fp32 in `buffer`.
 view view_for_gemm(const lstm_matrix& weights, float* buffer) {
   const VELTNDArrayDescriptor& tensor = weights.tensor;
   if (is_gemm_float(gemm_type_index(tensor.data_type))) {
@@ -406,6 +411,9 @@ dropout_filter* create_lstm_dropout(const lstm_call& call, uint32_t seed) {
   return create_dropout_filter(&layer, &parameters);
 }
 
+// Dropout decides by a stream of random words which elements become 0. The stream begins with `initial_state`, and each
+// element of each step has a fixed position in it. So the forward and the backward pass drop the same elements, and the
+// result doesn't depend on the number of threads.
 void apply_dropout_to_rows(const lstm_call& call, const dropout_filter& dropout, const void* initial_state,
                            lstm_sublayer sublayer, size_t step, range rows, const float* in, float* out,
                            size_t stride) {
