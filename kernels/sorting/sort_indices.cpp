@@ -29,8 +29,10 @@ struct index_row {
   void write_position(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
 };
 
-// Radix sort: sorts the entries by each digit of the keys, from the lowest digit to the highest. The last pass writes
-// the positions to `out`.
+// Radix sort: sorts the entries by each digit of the keys, from the lowest digit to the highest. A digit has `Bits`
+// bits, and a key has `Passes` digits. The key is in the upper 32 bits of an entry. `offsets` first counts how often
+// each digit occurs, and then has the position of the next entry with this digit. The last pass writes the positions to
+// `out`.
 //
 // The function is aligned to a cache line. Otherwise, its short loops may take up to 50 % longer while another thread
 // uses the same core.
@@ -54,6 +56,8 @@ template <unsigned Bits, unsigned Passes>
   }
 }
 
+// Writes the positions of n elements to `out`, in the order of the elements. Sorts entries that consist of a key, which
+// is an unsigned integer with the rank of the element, and the position. Returns false if an allocation fails.
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
   entry short_row_entries[max_short_row];

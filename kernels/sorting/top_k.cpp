@@ -176,6 +176,9 @@ class column_searcher {
   const uint32_t* positions() const { return search_.positions(); }
 
  private:
+  // Searches eight columns at once, from `first_column` on, or returns false if this isn't possible or not faster. The
+  // kernel needs adjacent columns: the first elements of all columns are adjacent in memory, then the second elements,
+  // and so on. Columns of contiguous elements are transposed first.
   bool try_search_eight(const strided_columns& in, size_t first_column) {
     if (search_.is_sort_faster() && column_length_ > max_transposed_length) return false;
     const std::byte* const first_element = in.first_element(first_column);
@@ -214,7 +217,8 @@ struct result_columns {
   }
 };
 
-// Searches the columns in `column_range`. Returns false if an allocation fails.
+// Searches the columns in `column_range`, and writes the k best elements of each column and their positions. If a
+// column has fewer than k elements, the remaining results are 0. Returns false if an allocation fails.
 bool search_columns(const top_k_operands& operands, range column_range) {
   column_searcher searcher(operands);
   if (!searcher) return false;
@@ -255,6 +259,8 @@ size_t columns_per_unit(const top_k_operands& operands) {
 
 }  // namespace
 
+// Writes the k best elements of each column of `input` to `values`, and their positions to `indices`. A column has the
+// elements along `axis`. `column_nest` has the loops over all columns, which are split into chunks for threads.
 bool find_top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
                 bool single_thread) {
   if (element_count(values) == 0) return true;

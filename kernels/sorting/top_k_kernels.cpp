@@ -51,8 +51,9 @@ template <bool ascending, class T, class V> bool all_rank_behind_threshold(const
   }
 }
 
-// Calls visit(position, x) for each element x from `begin` on that doesn't rank behind threshold(). If `visit` returns
-// false, the loop ends, and the function returns false.
+// Calls visit(position, x) for each element x from `begin` on that is better than threshold(), the worst of the k best
+// elements so far, or is a NaN. Contiguous elements are compared in blocks of 32, since few of them are better. If
+// `visit` returns false, the loop ends, and the function returns false.
 template <bool ascending, class T, class Threshold, class Visit>
 bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& threshold, Visit&& visit) {
   const T* const column = static_cast<const T*>(args.first_element);
@@ -71,7 +72,8 @@ bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& thre
   return true;
 }
 
-// Finds the k best elements of a column. Keeps the best elements so far in a sorted list, and inserts each better one.
+// Finds the k best elements of a column: the smallest if `ascending` is true, and else the largest. Keeps the best
+// elements so far in a sorted list, and inserts each better one.
 template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
   using comparable = decltype(to_comparable(T{}));
   struct entry { comparable x; uint32_t position; };
@@ -162,8 +164,9 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
   }
 }
 
-// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. Returns false if
-// a column contains a NaN.
+// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. A buffer holds 2
+// * k candidates. When it is full, the smaller half is removed, and the smallest of the others becomes the threshold:
+// only larger elements are added from then on. Returns false if a column contains a NaN.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
   constexpr bool ascending = false;
   using column_buffer = candidate_buffer<T, ascending>;
@@ -212,7 +215,10 @@ template <class T> auto load_eight_elements(const T* row) {
   }
 }
 
-// Finds the k best elements of eight adjacent columns. Keeps a sorted list for each column, with one column per lane.
+// Finds the k best elements of eight adjacent columns: the smallest if `ascending` is true, and else the largest. Keeps
+// a sorted list for each column, with one column per lane: values[i] has entry i of all lists, and positions[i] the
+// rows from which these elements come. The lists have k + 1 entries, of which the last one drops out.
+//
 // Inserts each row of eight elements from the end of the lists: exchanges them with the previous entries where they are
 // better, until this applies to none of the columns.
 //
