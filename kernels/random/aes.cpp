@@ -61,7 +61,8 @@ void mix_column(uint8_t* column) {
   }
 }
 
-// A block is a matrix of four columns, which are contiguous.
+// Encrypts 16 bytes with AES-128. The block is a matrix of four columns, which are contiguous. Each round substitutes
+// all bytes, rotates the rows, mixes the bytes of each column, except in the last round, and adds the round key.
 void encrypt_block(const aes128_round_keys& round_keys, uint8_t* block) {
   const auto add_key = [&](int round) {
     for (int i = 0; i < 16; ++i) block[i] ^= round_keys[round][i];
@@ -78,7 +79,8 @@ void encrypt_block(const aes128_round_keys& round_keys, uint8_t* block) {
   }
 }
 
-// Encrypts eight blocks in parallel, to hide the latency of the AES instructions.
+// Encrypts `count` integers from `first_counter` on, as big-endian blocks of 16 bytes. Processes eight blocks in
+// parallel, to hide the latency of the AES instructions.
 [[gnu::target("aes,sse4.1")]] void encrypt_counters_aesni(const aes128_round_keys& round_keys, uint64_t first_counter,
                                                           size_t count, std::byte* out) {
   __m128i keys[round_count + 1];
@@ -102,6 +104,9 @@ void encrypt_block(const aes128_round_keys& round_keys, uint8_t* block) {
 
 }  // namespace
 
+// Computes the keys of all rounds, as AES-128 specifies. Round key 0 is the key itself. A round key consists of four
+// words of four bytes. The first word is that of the previous round key, combined with the substituted bytes of its
+// last word and a constant. Each other word is that of the previous round key, combined with the word before it.
 aes128::aes128(const uint64_t (&key)[2]) {
   std::memcpy(round_keys_[0], key, 16);
   uint8_t round_constant = 1;

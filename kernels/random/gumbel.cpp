@@ -103,8 +103,9 @@ void store_noise(const gumbel_noise_buffer& buffer, const float* noise) {
   *buffer.filled_count += stored_count;
 }
 
-// Draws a single sample. Blocks of `stream_count` logits get their noise from the buffer if it is full. The last block
-// may be shorter; its noise is always new.
+// Draws a single sample from a categorical distribution: adds Gumbel noise to the logits, and returns the index of the
+// largest sum. Blocks of `stream_count` logits get their noise from the buffer if it is full. The last block may be
+// shorter; its noise is always new.
 float draw_gumbel_max(const float* logits, size_t class_count, const gumbel_noise_buffer& buffer,
                       gumbel_streams& streams) {
   running_argmax argmax(class_count);
@@ -130,6 +131,8 @@ float draw_gumbel_max(const float* logits, size_t class_count, const gumbel_nois
 
 void seed_gumbel_state(uint64_t seed) { shared_gumbel_state().seed(seed); }
 
+// Returns the states of the generator that all threads share, and replaces them by new ones. Each state is replaced
+// atomically, so concurrent calls get different states.
 std::array<uint64_t, stream_count> next_gumbel_seeds() {
   std::array<uint64_t, stream_count> seeds;
   const auto next_state = [](uint64_t state) {
