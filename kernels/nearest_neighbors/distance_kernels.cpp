@@ -61,8 +61,9 @@ template <size_t n> void compute_short_distances(const float* x, const float* y,
 // The number of distances that `compute_from_products` computes at once.
 constexpr size_t distances_per_block = 16;
 
-// Computes the distances between x and the vectors y from `first` on, from their dot products. There are n of them, up
-// to `distances_per_block`. Returns a bit mask of the distances that are inaccurate.
+// Computes the distances between x and n vectors y, from vector `first` on, without reading the vectors: the squared
+// distance is x * x - 2 * x * y + y * y, and `args` has all three dot products. n is at most `distances_per_block`.
+// Returns a bit mask of the distances that are inaccurate.
 unsigned compute_block_from_products(const product_distance_args& args, size_t first, size_t n, float* out) {
   // If two vectors are close to each other, their squared distance is a small difference of large numbers, and most of
   // its bits are lost. So it is only accurate if it isn't much smaller than the squared lengths of the vectors.
@@ -88,7 +89,8 @@ unsigned compute_block_from_products(const product_distance_args& args, size_t f
   return inaccurate_mask;
 }
 
-// Computes the distances in `mask` from the elements of the vectors. `y` is the first of n vectors.
+// Computes those distances between x and n vectors whose bits are set in `mask`, from the elements of the vectors. `y`
+// is the first of the vectors. Short vectors are all computed at once, which is faster than selecting some of them.
 void compute_marked_distances(const product_distance_args& args, const float* y, size_t n, unsigned mask, float* out) {
   const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
   float short_distances[distances_per_block];
@@ -112,8 +114,8 @@ void compute_from_products(const product_distance_args& args, float* out) {
   }
 }
 
-// Writes the indices of all distances below their limits, and returns their number. `limits` is a `sample_limits` or a
-// `common_limit`.
+// Writes the indices of all distances below their limits, and returns their number. `limits` is a `sample_limits`, with
+// a limit for each distance, or a `common_limit`. limits(i) returns eight limits from index i on.
 template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
   size_t found_count = 0;
   size_t i = 0;

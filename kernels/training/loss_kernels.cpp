@@ -199,8 +199,9 @@ std::array<V, N> sum_over_classes(size_t class_count, const F& sum_range) {
 
 // --- Losses with a value for each element --------------------------------------------------------------------------
 
-// Computes the losses of some elements, and their gradients, with the formulas of `Loss`. Returns the sum of the
-// losses. It is computed element by element or, for some functions, with a partial sum for each lane
+// Computes the losses of some elements, each multiplied by its weight, and their gradients, with the formulas of
+// `Loss`. The gradients are also multiplied by `item.scale` and the incoming gradient `out_delta`. Returns the sum of
+// the losses. It is computed element by element or, for some functions, with a partial sum for each lane
 // (`uses_vector_sums`). The cosine distance is never one of these functions.
 template <class E, class Loss> float elementwise_loss(const loss_item& item, range elements) {
   // The cosine distance is 1 minus the sum of all losses. The range with the first element adds the 1.
@@ -300,6 +301,8 @@ template <class E, class_amount amount> class softmax_row {
       : item_(item), class_count_(item.class_count), smoothing_(item),
         weights_(item.weights, item.has_single_weight) {}
 
+  // Returns the loss, the negative sum of label * weight * log(probability) over all classes, and stores the gradients.
+  // The probabilities are the softmax of the logits x: e^(x - maximum) / the sum of these exponentials.
   [[gnu::flatten]] float compute_loss() const {
     const float maximum = find_maximum();
     // Each lane of a sum has the total of every eighth class.
@@ -376,9 +379,10 @@ template <class E, class_amount amount> class softmax_row {
     return {exp_sums, label_sums};
   }
 
-  // Returns the sum of the losses of these classes, and stores their gradients. A loss is a negative logarithm, so the
-  // logarithms are subtracted. `fill_tail` sets those after the last class to 0. The sum is an array of one element,
-  // because `sum_over_blocks` supports several sums.
+  // Returns the sum of the losses of these classes, and stores their gradients. The loss of a class is -label * weight
+  // * log(probability), so the products are subtracted. `single_position` has the values that all classes share, such
+  // as the sum of exponentials. `fill_tail` sets the products after the last class to 0. The sum is an array of one
+  // element, because `sum_over_blocks` supports several sums.
   std::array<lanes, 1> compute_class_losses(range classes, float maximum,
                                             const softmax_position<lanes>& single_position) const {
     lanes losses(0.0f);
@@ -484,8 +488,10 @@ template <class E, class_amount amount> class softmax_columns {
     return {exp_sum, label_sum};
   }
 
-  // Returns the sum of the losses of these classes, for each of the adjacent positions from position i on, and stores
-  // their gradients. The sum is an array of one element, because `sum_over_classes` supports several sums.
+  // Returns the sum of the losses of these classes, and stores their gradients. Computes several adjacent positions at
+  // once, one in each lane, from position i on. The loss of a class is -label * weight * log(probability). The scratch
+  // buffer has the logits minus their maximum, and their exponentials. The sum is an array of one element, because
+  // `sum_over_classes` supports several sums.
   template <class V>
   std::array<V, 1> compute_class_losses(range classes, size_t i, const softmax_position<V>& position) const {
     V loss(0.0f);
@@ -524,7 +530,10 @@ template <class E> float softmax_cross_entropy(const loss_item& item, range posi
 
 // --- Cross entropy of probabilities --------------------------------------------------------------------------------
 
-// Classes whose label or weight is 0 contribute nothing, even if their probability is 0.
+// Returns the sum of the losses of some positions, and stores their gradients. The loss of a position is the negative
+// sum of label * weight * log(probability) over its classes. Element c * position_count + i belongs to class c at
+// position i. Eight adjacent positions are computed at once, one in each lane. Classes whose label or weight is 0
+// contribute nothing, even if their probability is 0.
 template <class E> float categorical_cross_entropy(const loss_item& item, range positions) {
   const scalar_or_array<E> weights(item.weights, item.has_single_weight);
   const scalar_or_array<E> out_deltas(item.out_delta, item.has_single_out_delta);

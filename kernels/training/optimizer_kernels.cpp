@@ -155,6 +155,9 @@ template <bool has_amsgrad> struct adam_rule {
         one_minus_beta1(1 - fields.beta1), beta2(fields.beta2), one_minus_beta2(1 - fields.beta2),
         epsilon(fields.epsilon), step(factors.step), decay(fields.learning_rate * fields.regularization_scale) {}
 
+  // Updates eight elements of a parameter, values[0], and of its accumulators, which follow. The moments are moving
+  // averages of the gradient and of its square. `step` is the learning rate with the correction for the first updates,
+  // whose averages are too small. With decoupled decay, the parameter also shrinks by a constant proportion.
   void operator()(lanes gradient, lanes* values) const {
     lanes& x = values[0];
     lanes& first_moment = values[1];
@@ -203,6 +206,9 @@ template <bool is_centered, bool has_momentum> struct rmsprop_rule {
       : preprocess(fields), alpha(fields.alpha), one_minus_alpha(1 - fields.alpha), epsilon(fields.epsilon),
         learning_rate(fields.learning_rate), momentum(fields.momentum) {}
 
+  // Updates eight elements of a parameter, values[0], and of its accumulators, which follow. Divides the gradient by
+  // the root of the moving average of its square or, if `is_centered` is set, by its standard deviation. With momentum,
+  // the parameter moves by a velocity, which accumulates these steps.
   void operator()(lanes gradient, lanes* values) const {
     lanes& x = values[0];
     lanes& mean_square = values[1];
@@ -274,7 +280,7 @@ template <size_t length> void sum_squares_of_short_rows(float* sums, const float
   }
 }
 
-// Adds the squares of all rows to one sum for each column, for a few rows.
+// Adds the squares of the elements in each column to the sum of this column, for a few rows.
 void add_squares_of_rows(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
   for (size_t c = 0; c < columns; c += 8) {
     const size_t remaining = columns - c;

@@ -70,6 +70,8 @@ int optimizer_rule::validate_and_prepare() {
   return 0;
 }
 
+// Updates n elements of a parameter by their gradients. `parameter_and_state` has the parameter, followed by the
+// accumulators that the fields ask for, without gaps. The kernel for RMSProp expects null pointers for missing ones.
 void optimizer_rule::operator()(size_t n, const float* gradients, float* const* parameter_and_state) const {
   const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
   if (const auto* sgd = std::get_if<optimizer_sgd_fields>(&fields_)) {
