@@ -33,8 +33,9 @@ const char* integer_function_name(VELTActivationFunction code) {
 
 }  // namespace
 
-// The identity without a bias writes nothing: callers have to copy the elements if `out` isn't `in`. Functions without
-// a kernel write nothing, either. Softmax has no bias.
+// Computes out[i] = f(in[i] + bias), where f is the activation function. The identity without a bias writes nothing:
+// callers have to copy the elements if `out` isn't `in`. Functions without a kernel write nothing, either. Softmax has
+// no bias.
 void apply_bias_and_activation(VELTDataType type, void* out, const void* in, const VELTActivation& activation,
                                size_t count, float bias) {
   const activation_type type_index = activation_type_of(type);
@@ -56,8 +57,8 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
-// Applies the function element by element, except for softmax, which is computed over the elements of all rows together
-// and ignores the bias.
+// Applies the bias and the function in place to rows of a strided array. Works element by element, except for softmax,
+// which is computed over the elements of all rows together and ignores the bias.
 void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivation& activation, size_t row_length,
                               size_t row_count, size_t row_stride, float bias) {
   const bool is_contiguous = row_stride == row_length || row_count == 1;
@@ -191,7 +192,8 @@ class activation_backward {
     }
   }
 
-  // Softmax needs all elements of the vector at once, so the whole vector is converted to fp32.
+  // Computes the gradient of softmax or log-softmax. This needs all elements of the vector at once, so 16-bit vectors
+  // are converted to fp32 as a whole.
   void compute_softmax() const {
     const softmax_kind kind = softmax_kind_of(activation_.function);
     constexpr softmax_backward_rows single_row{};
@@ -281,6 +283,8 @@ class activation_backward {
 
 }  // namespace
 
+// Computes the gradient of the input of an activation function. Logs an error and writes nothing if the function has no
+// gradient, or if it works on integers.
 void apply_activation_backward(const VELTActivation& activation, const activation_backward_operands& operands,
                                size_t count) {
   if (const char* name = integer_function_name(activation.function)) {

@@ -212,6 +212,9 @@ void repeat_slopes(float* slope_per_element, const float* slopes, size_t n, size
   }
 }
 
+// Computes the gradient of a leaky ReLU in which `elements_per_slope` adjacent elements share a slope for negative
+// inputs. Also adds the gradients of the slopes to `slope_deltas`, unless this is null. dx is null if only these are
+// needed.
 void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy, size_t n, size_t elements_per_slope,
                                      const float* slopes, double* slope_deltas) {
   if (slope_deltas) add_slope_gradients(slope_deltas, x, dy, n, elements_per_slope);
@@ -264,8 +267,10 @@ void store_softmax_gradient(float* dx, const float* softmax, const float* out_de
   else transform_blocks<f32>(dx, n, gradient, y, dy);
 }
 
-// Computes the softmax gradients of several vectors. in_delta may alias all operands, because no result of a vector is
-// written before the sum over this vector is complete.
+// Computes the softmax gradients of several vectors of n elements, which are `rows.count` rows. `first_row_operands`
+// has the operands of the first row, and `rows` the strides from row to row. The gradients are computed from the
+// softmax, which is the forward output, or is computed here from the forward input. in_delta may alias all operands,
+// because no result of a vector is written before the sum over this vector is complete.
 template <bool is_log_softmax>
 bool compute_softmax_gradients(const activation_backward_operands& first_row_operands,
                                const softmax_backward_rows& rows, size_t n, float* scratch) {

@@ -227,7 +227,8 @@ struct transposed_rows {
     return !has_wide_registers && row_length > velt::max_strided_row_length && row_length % lanes_per_register == 0;
   }
 
-  // Load rows from memory, whose elements are contiguous or strided.
+  // Loads rows from memory, whose elements are contiguous or strided, and transposes them: `elements[k][r]` gets
+  // element k of row r. If the last block has fewer than eight rows, repeats the last one.
   template <class E> void load(strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
     if (in.stride != 1) {
       load_strided(in, rows, row_length);
@@ -245,7 +246,7 @@ struct transposed_rows {
     });
   }
 
-  // Stores rows to memory, whose elements are contiguous or strided.
+  // Stores the rows to memory, where their elements are contiguous or strided. `elements[k][r]` is element k of row r.
   template <class E> void store(strided_rows<typename E::type> out, size_t rows, size_t row_length) const {
     if (out.stride != 1) {
       store_strided(out, rows, row_length);
@@ -484,8 +485,9 @@ template <class T> segment_rows::strides to_byte_strides(ptrdiff_t item_stride, 
   return {item_stride * element_size, static_cast<ptrdiff_t>(axis_stride) * element_size};
 }
 
-// Computes the softmax of several groups with few columns each. Copies the groups side by side to a buffer, so that
-// they fill `packed_width` columns, a multiple of 16.
+// Computes the softmax of several batch items with few columns each. Copies the columns of several items side by side
+// to a buffer, so that they fill `packed_width` columns, a multiple of 16. With 3 columns per item and a width of 64,
+// 21 items are computed at once.
 template <class E>
 void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typename E::type* in,
                              const column_batch& batch, size_t packed_width) {

@@ -71,6 +71,8 @@ constexpr size_t max_running_sum_terms(size_t row_length) {
 // itself.
 template <class E, softmax_kind kind> class exponential_sum {
  public:
+  // Stores the results of n elements, and adds their exponentials to the sums. Processes as many elements at once as
+  // possible, and then smaller blocks. The last n % 8 elements are kept separately, because they are added last.
   template <class In>
   [[gnu::flatten]] void add_exponentials(typename E::type* out, const In& in, float maximum, size_t n) {
     constexpr size_t block_lanes = lane_count<unrolled_lanes>;

@@ -187,8 +187,8 @@ struct max_int_op {
 };
 struct pow_int_op {
   static constexpr uint32_t code = VELTArithmeticPow;
-  // Returns x^y for eight integers. Uses the binary digits of the exponent: each iteration multiplies the result by x if
-  // the lowest digit is 1, squares x, and goes on to the next digit. Products wrap.
+  // Returns x^y for eight integers. Uses the binary digits of the exponent: each iteration multiplies the result by x
+  // if the lowest digit is 1, squares x, and goes on to the next digit. Products wrap.
   static int_lanes apply(int_lanes x, int_lanes y) {
     const int_lanes zero(0), one(1);
     const int_lanes is_negative = shift_right(y, 31);

@@ -693,7 +693,8 @@ void multiply_divisors(const packed_windows& packed, const pool_scale& scale, fl
 }
 
 // Sums all windows, and multiplies each sum by `scale.factor`, or divides it by the scales of its depth, row and
-// column. The result of a window overwrites its first element in the buffer, which no later window contains.
+// column. Four blocks are summed at a time. A block is a vector of adjacent windows, with one window in each lane. The
+// result of a window overwrites its first element in the buffer, which no later window contains.
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   float* const divisors = data + plan.divisors_offset;
@@ -851,7 +852,8 @@ void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window
 
 // --- Output --------------------------------------------------------------------------------------------------------
 
-// Converts and stores the results, which are the first elements of the packed windows.
+// Converts the results to the output type, and stores them. The result of a window is at the position of its first
+// element in the buffer `packed`.
 template <class Out> void store_output_as(const packed_windows& packed, const pool_output& output) {
   const auto [z_axis, y_axis, x_axis] = output.axes;
   const pool_strides strides = output.strides;
