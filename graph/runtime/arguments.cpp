@@ -179,6 +179,9 @@ class ArgumentBinder {
   bool has_all_sizes = true;            // whether the sizes of all inputs are known
   bool supplies_dynamic_sizes = false;  // whether the arguments set sizes that are dynamic in the graph
 
+  // Binds all arguments of a call to the tensors of the function, outputs first. `Argument` is the form in which the
+  // caller passes them: pointers, descriptors or tensors. The library owns the states of a streaming function, so it
+  // binds their own memory instead of the caller's argument. Returns 0, or -1 after an error was logged.
   template <class Argument> int bind_all_arguments() {
     if constexpr (Argument::has_shape)
       if (const int result = check_for_null_pointers<Argument>()) return result;
@@ -214,6 +217,8 @@ class ArgumentBinder {
     return context_.streaming_function == &function_ && tensor(index).id.storage() == Storage::user_in_out;
   }
 
+  // Checks that the caller has passed a pointer to a descriptor or tensor for each argument. States of a streaming
+  // function need none, because the library owns them. Returns 0, or -1 after an error was logged.
   template <class Argument> int check_for_null_pointers() const {
     constexpr bool is_tensor_type = std::is_same_v<Argument, TensorArgument>;
     if (!is_tensor_type && context_.streaming_function)
@@ -326,6 +331,9 @@ class ArgumentBinder {
     return check_byte_size(tensor, index, user_argument.argument.data_ptr_size, "data_ptr_size");
   }
 
+  // Checks an input that is described by a descriptor, and stores its dynamic sizes and strides in the context. The
+  // descriptor must list the outermost dimension first. `index` is the number of the argument. Returns 0, or -1 after
+  // an error was logged.
   int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const DescriptorArgument& user_argument) {
     const VELTNDArrayDescriptor& descriptor = user_argument.descriptor;
     const bool is_scalar = tensor.rank == 0;
@@ -344,6 +352,8 @@ class ArgumentBinder {
     return check_argument_size(context_, tensor, index);
   }
 
+  // Checks an input that is described by a `VELTTensor`, and stores its dynamic sizes and strides in the context.
+  // `index` is the number of the argument. Returns 0, or -1 after an error was logged.
   int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const TensorArgument& user_argument) {
     const VELTTensor& user_tensor = user_argument.tensor;
     if (user_tensor.rank != tensor.rank)
@@ -364,8 +374,9 @@ class ArgumentBinder {
     return check_byte_size(tensor, index, user_tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
-  // Compares the caller's shape with the declared one. Stores the sizes and strides that are declared as dynamic as the
-  // current ones. Returns 0, or -1 after an error was logged.
+  // Compares the shape that the caller has passed for an input with the declared one, in which negative sizes and
+  // strides are dynamic. Stores the caller's values for them as the current ones. `index` is the number of the
+  // argument. Returns 0, or -1 after an error was logged.
   template <class Argument>
   int update_shape(const IR::SerializedTensor& tensor, uint64_t index, const Argument& user_argument) {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
@@ -448,10 +459,10 @@ class ArgumentBinder {
 
 constexpr uint64_t output_alignment = 256;       // in bytes
 
-// Returns for each output of a function whether to allocate the output before the subgraph is executed. This is
-// necessary if an operation of the subgraph writes the output without reading it. An output that the operation also
-// reads has memory already. Nested subgraphs that are planned during the execution allocate their outputs themselves,
-// when their sizes are known.
+// Returns for each output of a function whether to allocate it before the subgraph (the operations of the function, or
+// of a branch or loop body in it) is executed. This is necessary if an operation of the subgraph writes the output
+// without reading it. An output that the operation also reads has memory already. Nested subgraphs that are planned
+// during the execution allocate their outputs themselves, when their sizes are known.
 small_vector<uint8_t, 16> find_written_outputs(const GraphView& graph, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
   const bool has_nested_subgraphs = graph.subgraphs[subgraph].last_nested != subgraph;
@@ -479,7 +490,8 @@ struct PendingOutput {
   uint64_t bytes;              // a multiple of `output_alignment`
 };
 
-// Returns the outputs that have no memory yet, have a known size, and for which should_allocate(tensor) returns true.
+// Returns the outputs of a function for which the library has to allocate memory: the caller has passed none, their
+// size is known, and should_allocate(tensor) returns true.
 template <class Select>
 small_vector<PendingOutput, 8> find_pending_outputs(const GraphInternal& context,
                                                     const IR::SerializedFunction& function, Select&& should_allocate) {
@@ -511,7 +523,8 @@ void set_output_memory(GraphInternal& context, const IR::SerializedFunction& fun
   invalidate_addresses(context);
 }
 
-// Allocates one block for all outputs that `find_pending_outputs` returns. Returns 0 or -1.
+// Allocates one block of memory for all outputs that have none and for which should_allocate(tensor) returns true, and
+// divides it among them. `purpose` identifies the block, so that later executions use it again. Returns 0 or -1.
 template <class Select>
 int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& function,
                      const OutputBlock::Purpose& purpose, Select&& should_allocate) {
@@ -558,6 +571,10 @@ bool needs_new_shapes(GraphInternal& context, const IR::SerializedFunction& func
 
 }  // namespace
 
+// Binds the arguments of a call to the tensors of a function, outputs first. Takes dynamic sizes from the arguments,
+// deduces all shapes again if a size has changed, and allocates memory for outputs that have none. `shape_sources`
+// stores for each function where its current sizes come from: if some are missing, the function can't be executed yet.
+// Returns 0 on success, otherwise a negative value.
 int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
              const IR::SerializedFunction& function, Caller caller) {
   if (const int result = check_argument_count(context, arguments, function)) return result;
@@ -567,6 +584,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   uint8_t& shape_source = context.shape_sources[function.index];
   if (caller == Caller::user && shape_source == shapes_from_calling_graph) reset_shapes(context, function);
 
+  // The caller passes pointers, descriptors or tensors: `settings.argument_type` tells which.
   ArgumentBinder binder(context, function, caller);
   const int binding_result =
       visit_argument_type(context, [&]<class Argument> { return binder.bind_all_arguments<Argument>(); });
@@ -588,6 +606,9 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   return allocate_function_outputs(context, function.top_subgraph);
 }
 
+// Allocates memory for the outputs that a subgraph (the operations of a function, branch or loop body) writes, if their
+// sizes are known and the caller has passed no memory. `outputs_to_allocate` has a 1 for each output without memory
+// from the caller. All outputs share one block. Returns 0 or -1.
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const bool all_outputs_have_memory =
       std::ranges::all_of(context.outputs_to_allocate, [](uint8_t needs_memory) { return needs_memory == 0; });
@@ -603,6 +624,9 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
                           should_allocate);
 }
 
+// Allocates new memory for a tensor if its current size exceeds its memory. `old_content` tells whether the elements
+// are copied to the new memory. Does nothing for views, which use the memory of another tensor, and for inputs and
+// constants. Returns 0 or -1.
 int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_version, OldContent old_content) {
   // All versions of a modified state share the memory of the first one.
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
@@ -618,6 +642,8 @@ int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_v
                           {.kind = OutputBlock::Purpose::tensor, .index = tensor.id.index()}, is_this_tensor);
 }
 
+// Makes sure that the outputs of an operation have enough memory before the operation is executed. Their memory may
+// have been planned for other sizes. Returns 0 or -1.
 int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperationV3& op) {
   // Operations that execute subgraphs don't write outputs themselves.
   if (uses_subgraphs(op.kernel_id)) return 0;
@@ -632,6 +658,9 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
   return 0;
 }
 
+// Makes the result of a called function the value of a tensor in this context. An intermediate tensor takes over the
+// memory of the result. An output gets a copy, because the next call of the function may overwrite the result. Returns
+// 0 or -1.
 int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tensor_version,
                         const velt_graph_argument_t& result) {
   // All versions of a modified state share the memory of the first one.
@@ -651,7 +680,9 @@ int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tens
   return 0;
 }
 
-// Writes the shapes and data pointers of the outputs into the caller's descriptors or tensors.
+// Writes the shapes and data pointers of the outputs into the descriptors or tensors that the caller has passed as
+// arguments. An output is in the caller's memory if the caller has passed enough, otherwise in memory of the library.
+// Returns 0, or -1 if an output has no data.
 template <class Argument>
 static int write_output_arguments(GraphInternal& context, const IR::SerializedFunction& function) {
   auto name = argument_names(context, function).begin();

@@ -31,6 +31,8 @@ class BumpAllocator {
  public:
   explicit BumpAllocator(std::byte* block) : block_(block) {}
 
+  // Returns an array of `count` elements after the previous one, and adds its size to `used_bytes_`. If there is no
+  // block of memory, because only the size is computed, or after an overflow, the array is empty.
   template <class T> std::span<T> allocate(uint64_t count, uint64_t alignment = alignof(T)) {
     const uintptr_t block_address = reinterpret_cast<uintptr_t>(block_);
     const uint64_t begin_offset = align_up(block_address + used_bytes_, alignment) - block_address;
@@ -59,7 +61,8 @@ uint64_t persistent_memory_size(const GraphView& graph) {
   return size;
 }
 
-// Allocates the arrays that have one element for each function or subgraph. Every context has these arrays.
+// Allocates the arrays that have one element for each function or subgraph, and that every context has. A subgraph
+// contains the operations of a function, branch or loop body.
 void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
   const uint64_t function_count = context.functions.size();
   const uint64_t subgraph_count = context.subgraphs.size();
@@ -80,15 +83,16 @@ void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
   context.subgraph_outputs = allocator.allocate<MemoryBlock>(subgraph_count);
 }
 
-// Sets the pointers of the context to arrays in `block`, and returns the required size of the block in bytes. If
-// `block` is null, only computes the size. Callers can query this size and allocate the block themselves, so the order
-// and the sizes of the arrays must not change.
+// Places the arrays of a context one after another in `block`, and sets the pointers of the context to them. Returns
+// the required size of the block in bytes. If `block` is null, only computes the size. Callers can query this size and
+// allocate the block themselves, so the order and the sizes of the arrays must not change.
 uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   BumpAllocator allocator(block);
   allocator.allocate<GraphInternal>(1);            // the context itself
   lay_out_function_arrays(context, allocator);
   constexpr uint64_t shape_workspace_alignment = 8;
   context.shape_workspace = allocator.allocate<std::byte>(context.shape_workspace_size, shape_workspace_alignment);
+  // Dynamic sizes need copies of the tensors and shapes, in which the current sizes are written.
   if (any_function_has_dynamic_sizes(context)) {
     context.writable_tensors = allocator.allocate<IR::SerializedTensor>(context.declared_tensors.size());
     context.writable_shape_area = allocator.allocate<std::byte>(context.declared_shape_area.size());
@@ -123,8 +127,9 @@ int init_persistent_memory(GraphInternal& context) {
   return 0;
 }
 
-// For functions with static shapes, stores the size of each workspace tensor, because the compiler has planned exactly
-// this much memory for the tensor. For functions with dynamic shapes, memory is planned when their sizes are known.
+// Sets `tensor_capacities`, the bytes of memory that each tensor has. If all shapes of a function are static, the
+// compiler has planned its workspace (the memory for intermediate tensors), and a tensor has exactly as much as it
+// needs. For functions with dynamic shapes, the capacities are unknown until memory is planned for their actual sizes.
 void init_tensor_capacities(GraphInternal& context) {
   std::vector<uint64_t>& capacities = context.state->tensor_capacities;
   capacities.assign(context.tensors.size(), IR::none);
@@ -157,8 +162,9 @@ bool can_elide_results(const GraphInternal& context) {
   });
 }
 
-// Creates writable copies of the tensors if memory has to be planned at run time: if the graph has dynamic sizes, or if
-// fusion saves the memory of intermediate results.
+// Creates writable copies of the graph's tensors and shapes if the context has to plan memory itself. This is necessary
+// if the graph has dynamic sizes, or if fusion elides results: operations that are executed together needn't write the
+// intermediate results between them.
 void init_tensors(GraphInternal& context) {
   ContextState& state = *context.state;
   const bool has_writable_tensors = !context.writable_tensors.empty();
@@ -186,6 +192,8 @@ void init_functions(GraphInternal& context) {
   context.state->address_cache.resize(context.operand_lists.size() / sizeof(IR::TensorId));
 }
 
+// Initializes the caches, allocators and tensors of a new context, and the memory of operations that keep a state
+// between executions.
 void init_context_arrays(GraphInternal& context) {
   init_functions(context);
   ContextState& state = *context.state;
@@ -237,6 +245,8 @@ uint64_t context_size(const void* graph, size_t size) {
   return catch_exceptions(measure);
 }
 
+// Creates a context in a block of memory that the caller owns. `graph` is a serialized graph, which isn't trusted.
+// Returns 0, or -1 if it is invalid.
 int initialize_context(void* block, const void* graph, size_t size) {
   const default_fp_environment fp_environment;
   const auto initialize = [&] {
@@ -282,6 +292,9 @@ bool has_allocated_outputs(const GraphInternal& context, const Allocator& alloca
          std::ranges::any_of(context.state->replaced_allocators, is_same, &ReplacedAllocator::allocator);
 }
 
+// Releases everything that a context owns, except its own block of memory: the workspaces and outputs that its
+// allocators have allocated, including those of allocators that the caller has replaced by others, and the states of a
+// streaming function.
 void destroy_graph_view(GraphInternal& context) noexcept {
   const auto release_allocator = [](const Allocator& allocator) {
     if (allocator.release) allocator.release(allocator.context, allocator.context_size);

@@ -45,8 +45,9 @@ text<64> open_graph(velt_graph_t graph, const CreationMessages& messages, GraphV
   return {};
 }
 
-// Creates a context, and calls prepare_context(context), which returns 0 on success. On failure, calls report(message)
-// and returns a null context.
+// Creates a context for executing a graph, and calls prepare_context(context), which returns 0 on success. On failure,
+// calls report(message) and returns a null context. `messages` has the parts of error texts that differ between the
+// entry points.
 template <class Report, class Prepare>
 velt_graph_context_t create_context(velt_graph_t graph, const CreationMessages& messages, Report&& report,
                                     Prepare&& prepare_context) {
@@ -96,10 +97,12 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
 
 // --- Allocators --------------------------------------------------------------------------------------------
 
-// Releases all workspaces of `allocator`, which is being replaced, since its blocks must not be passed to the next
-// allocator. If the allocator has also allocated outputs that the caller may still read, nothing is released. Its
-// workspace blocks are kept, and are reused if the caller sets the same allocator again. Only the built-in allocator
-// can release its workspaces separately, and always does.
+// Releases all workspaces (memory for intermediate tensors) of `allocator`, which the caller is replacing by another
+// one, since its blocks must not be passed to the next allocator.
+//
+// An allocator can only release all its blocks at once. So if it has also allocated outputs that the caller may still
+// read, nothing is released. Its workspace blocks are then kept in `spare_workspaces`, and are reused if the caller
+// sets the same allocator again. Only the built-in allocator can release its workspaces separately, and always does.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   const bool is_builtin_allocator = allocator.context == &context.pool;
   const bool must_keep_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
@@ -242,6 +245,9 @@ bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunc
   return true;
 }
 
+// Replaces a function of this context by the function with the same name in another context. Calls of the function then
+// execute the replacement. Does nothing if this context has no such function. Returns 0, or -1 if the arguments of both
+// functions differ, or if a call would execute a function more than once.
 int replace_function(GraphInternal& context, const char* name, GraphInternal& other_context) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return 0;
@@ -276,6 +282,8 @@ int64_t read_performance_counter(velt_graph_context_t context, const char* entry
   });
 }
 
+// Starts counting the executions and the time of each operation in `buffer`, which belongs to the caller. If `buffer`
+// is null, stops counting. Returns 0, or -1 if the buffer is too small.
 int enable_performance_data(GraphInternal& context, void* buffer, size_t buffer_size) {
   const size_t needed_bytes = context.operations.size() * sizeof(PerformanceRecord);
   if (!buffer) {
@@ -320,6 +328,8 @@ int64_t get_argument_position(const GraphInternal& context, const char* function
 
 }  // namespace
 
+// Creates a context, which executes the functions of `graph`. Errors are passed to `callback`, now and later, with the
+// level, the text and `user_data`. The callback may be null. Returns {null, 0} on failure.
 velt_graph_context_t VELTGraphContextMakeWithLogging(velt_graph_t graph, VELTGraphMessageCallback callback,
                                                      void* user_data) {
   const auto report = [&](const char* message) {
@@ -342,6 +352,9 @@ velt_graph_context_t VELTGraphContextMakeExperimentalStateSupport(velt_graph_t g
   return VELTGraphContextMake(graph);
 }
 
+// Creates a context for a streaming function, which processes a signal piece by piece and keeps states between its
+// executions. `initial_states` has the first values of some states; all others start as zeros. Returns {null, 0} on
+// failure.
 velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const char* function_name,
                                                    size_t initial_state_count, const VELTTensor* initial_states) {
   const auto report = [](const char* message) { platform::log(message); };
@@ -426,6 +439,9 @@ int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int 
   return set_option(context, __func__, &ContextSettings::advanced_workspace_reuse, uint8_t(enable != 0));
 }
 
+// Sets the callbacks that allocate and release workspaces, the memory for intermediate tensors. If both are null, the
+// context uses its own allocator again. `allocator_context` is passed to the callbacks. Returns 0, or a negative value
+// on failure.
 int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t context,
                                                       VELTGraphReallocateCallback reallocate,
                                                       VELTGraphReleaseCallback release, size_t allocator_context_size,
@@ -443,6 +459,8 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
       });
 }
 
+// Sets the callbacks that allocate and release the memory of outputs. If both are null, the context uses its own
+// allocator again. `allocator_context` is passed to the callbacks. Returns 0, or a negative value on failure.
 int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback allocate,
                                                    VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                    void* allocator_context) {

@@ -80,6 +80,9 @@ struct DifferenceStatistics {
   }
 };
 
+// Compares a tensor with its expected values. Prints the position of the first difference of at least 0.01, and the
+// signal-to-noise ratio. Returns the largest absolute difference, and its ratio to the largest expected value.
+// `expected` is contiguous, but the elements of the tensor may be strided or interleaved.
 template <class T> Difference compare_elements(const TracedTensor& tensor, const T* expected) {
   constexpr float min_reported_difference = 0.01f;
   const uint64_t count = element_count(tensor);
@@ -194,6 +197,9 @@ class TracingHooks {
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
     was_executed_ = true;
   }
+  // Checks the outputs of an operation after its execution, depending on the debug settings: prints a checksum,
+  // compares the values with those that the caller expects, or searches for NaNs and infinities. Several operations may
+  // write the same tensor, so only the result of the last one is compared and searched.
   void after_operation(const IR::SerializedOperationV3& op) {
     if (!was_executed_) return;
     for (const IR::TensorId id : get_op_outputs(context_, op)) {
@@ -225,6 +231,8 @@ class TracingHooks {
                 tensor_data_hash(tensor));
   }
 
+  // Compares a tensor with the values that the caller expects, and prints the largest difference. The caller has listed
+  // the expected values by tensor name. In nested executions, the name begins with `execution_name_`.
   void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
     const std::string full_name = tensor_name(id);
     std::string name = full_name;
@@ -292,6 +300,8 @@ NonFiniteElement nan_inf_scan(const TracedTensor& tensor) {
   }
 }
 
+// Compares a tensor with the values that the caller expects, and prints the result. Returns the largest absolute
+// difference, and its ratio to the largest expected value. Both are NaN if the types or shapes differ.
 Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugIntermediateValue& expected) {
   if (expected.data_type != tensor.data_type) {
     log_if_verbose(text<256>("VELT: DEBUG INTERMEDIATE TYPE %u DOES NOT MATCH TENSOR TYPE %u\n", expected.data_type,
@@ -328,8 +338,9 @@ struct ContiguousRuns {
   size_t run_length;
 };
 
-// In a dimension with interleave factor f, groups of f successive elements are contiguous. Without interleaving, each
-// element counts as a group.
+// Divides a tensor into runs of contiguous elements. In a
+// dimension with interleave factor f, groups of f successive elements are contiguous. Without interleaving, each
+// element counts as a group. In `runs`, each element stands for a whole run of `run_length` elements.
 static ContiguousRuns find_contiguous_runs(const TracedTensor& tensor) {
   ContiguousRuns result = {.runs = tensor, .run_length = 1};
   view& runs = result.runs;
@@ -370,6 +381,8 @@ static void print_slice_header(const view& tensor, uint64_t element_index, std::
   std::fprintf(file, ",:,: --\n");
 }
 
+// Prints all elements of a tensor: one line for each row, and a header before each matrix if there are more than 3
+// dimensions.
 void dump_tensor_text(const TracedTensor& tensor, std::FILE* file) {
   if (tensor.rank == 0) {
     constexpr uint64_t only_element = 0;

@@ -68,6 +68,9 @@ void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
 
 }  // namespace
 
+// Sets `scratch` to the scratch buffer that all operations of a function share. In the function's workspace, it comes
+// after the memory that was planned for intermediate tensors. If the workspace is too small, logs an error and returns
+// false.
 bool get_function_scratch(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<std::byte>& scratch) {
   if (function.scratch_size == 0) return true;
@@ -107,6 +110,10 @@ bool allows_fusion(const GraphInternal& context, uint32_t subgraph) {
   return !inspects_results && !measures_operations;
 }
 
+// Executes a subgraph: the operations of a function, branch or loop body. Chooses the hooks that `run_operations` calls
+// for each operation: those for debugging if results are checked, those for measuring if times are recorded or marked
+// in a trace (`signposts`), otherwise none. Returns 0, or the result of the first operation that fails. `name`
+// distinguishes nested executions in the output for debugging.
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool lacks_persistent_memory = function.persistent_size != 0 && !context.persistent_memory;

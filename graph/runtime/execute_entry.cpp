@@ -33,8 +33,9 @@ struct StateAdvancer {
   }
 };
 
-// Executes a function with one thread or several, as its `HelperThreadChoice` suggests. Records the time for the next
-// choice.
+// Executes a function, and measures how long it takes. For short executions, waking other threads can cost more time
+// than they save. So a `HelperThreadChoice` chooses whether the next execution uses one thread or several, and compares
+// their times.
 int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
   HelperThreadChoice& helper_thread_choice = context.state->helper_thread_choices[function.index];
   if (!helper_thread_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
@@ -50,6 +51,9 @@ int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& fu
   return result;
 }
 
+// Executes a function of the context's graph for the user. Binds the arguments, gives the function its workspace
+// (memory for intermediate tensors), executes it, and writes the shapes and addresses of the outputs back to the
+// arguments. If `workspace` is null, the context allocates it. Returns 0 on success.
 int execute_function(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
                      uint64_t workspace_size, void* workspace) {
   if (context.weights_size_needed && !context.data_section.data())
@@ -76,7 +80,8 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
   return update_output_arguments(context, *function);
 }
 
-// Executes a function for a caller without a context. If `workspace` is null, allocates one for this call.
+// Executes a function for a caller without a context, in one that only exists during this call. `workspace` is the
+// memory for intermediate tensors. If it is null, allocates it for this call. Returns 0 on success.
 int execute_in_temporary_context(GraphInternal& context, const IR::SerializedFunction& function,
                                  std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (const int result = set_args(context, arguments, function)) return result;
@@ -110,6 +115,9 @@ const char* find_context_requirement(const GraphView& view, const IR::Serialized
   return nullptr;
 }
 
+// Executes a function for a caller without a context. This is only possible for functions that have static shapes, keep
+// no state between executions, and call no other functions. `workspace` is the memory for intermediate tensors, or
+// null. Returns 0 on success.
 int execute_without_context(const GraphView& view, const char* function_name,
                             std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (view.status != ViewStatus::valid) return -1;

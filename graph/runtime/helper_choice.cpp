@@ -20,6 +20,10 @@ constexpr HelperThreadChoice::time preemption_time{4000};
 
 }  // namespace
 
+// Records the time of an execution, and chooses whether the next ones use one thread or several. In the normal stage,
+// executions use the better choice so far. From time to time, a trial follows: a few executions use the alternative,
+// and its mean time decides which choice is kept. Nothing is measured any more if the first execution had no work for
+// other threads.
 void HelperThreadChoice::record_execution(time duration, bool requested_helper_threads) {
   // The first execution isn't representative, because it also allocates memory.
   if (stage_ == stage::first_execution) {

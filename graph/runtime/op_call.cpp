@@ -94,6 +94,9 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
   return true;
 }
 
+// Returns the data of an operand, outputs first, and null if it has none. Stores the address in `cache_entry`, if that
+// isn't null, for later executions of the operation. The cached address is valid until `address_version` changes, which
+// happens whenever a tensor gets another address.
 void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand_index));
   void* const data = get_tensor_data(context, tensor);
@@ -109,6 +112,9 @@ void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) con
   return data;
 }
 
+// Stores a cached call: a function call that has the same effect as executing this operation again, and that the next
+// iterations of a loop make instead. It is valid as long as no address and no size changes. Both have a version number,
+// which is incremented with every change. Calls that are valid for all sizes get the version `any_shape_version`.
 void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = state->call_cache[get_op_index(context, op)];
   // Whether sizes can change is the same for all calls of an operation, so only check this for the first one.
@@ -142,6 +148,9 @@ bool is_used_by_other_operations(const GraphInternal& context, const IR::Seriali
   return remaining_uses != 0;
 }
 
+// Whether the operations that begin with `first_fused_op` can be executed together without writing `result`, the result
+// of one of them, to memory. This requires that `result` is in the workspace (the memory for intermediate tensors),
+// that exactly one operand of these operations reads it or a view of it, and that no other operation does.
 bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
                       const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count) {
   if (result.id.storage() != IR::Storage::workspace) return false;
@@ -219,6 +228,8 @@ template <class T> static void copy_ints(const view& tensor, const T* data, std:
   }
 }
 
+// Reads the first elements of a tensor of integers or booleans, as many as `values` has. Returns false if the tensor
+// has fewer elements, another type, or no data.
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
   if (has_unknown_size(context, tensor)) return false;
   const void* const data = get_tensor_data(context, resolve_mutable_version(context, tensor));

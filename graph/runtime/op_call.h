@@ -95,8 +95,12 @@ template <class Plan> class CachedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 
  public:
-  // Uses the cached plan if it is valid. Otherwise calls make_plan(plan), which returns whether it succeeded. The plan
-  // must be valid for any first size of the operands in `resizable_operands`.
+  // Uses the cached plan of an operation if it is valid. A plan tells how to iterate over the operands, and depends on
+  // their sizes. `shape_version` is incremented whenever a size changes, so a plan is valid if it has the current
+  // version, or if no size that matters can change (`any_shape_version`).
+  //
+  // Otherwise calls make_plan(plan), which returns whether it succeeded. The plan must be valid for any first size of
+  // the operands in `resizable_operands`.
   template <class MakePlan>
   CachedPlan(const OpCall& call, MakePlan&& make_plan, std::span<const size_t> resizable_operands = {}) {
     ContextState* const state = call.context.state;

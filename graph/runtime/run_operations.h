@@ -30,12 +30,16 @@ struct ExecutionMode {
   uint64_t previous_message_count;     // value of `logged_message_count()` before the first operation
 };
 
-// Executes an operation by itself, without fusing it with others. Calls the hooks of `run_operations`.
+// Executes an operation by itself, without fusing it with others. Calls the functions of `hooks`, which measure or
+// print operations. `mode` tells whether to deduce the output shapes first, because they were unknown until now, and
+// whether to skip operations that shape deduction has already executed. Returns 0 on success.
 template <class Hooks>
 int run_single_operation(GraphInternal& context, const OpCall& call, const KernelInfo* kernel,
                          const ExecutionMode& mode, Hooks&& hooks) {
   const IR::SerializedOperationV3& op = call.op;
   hooks.before_operation(op);
+  // Outputs may have too little memory, because it was planned for other sizes, or for a fusion that doesn't write
+  // them.
   if (mode.deduces_shapes || context.state->elides_results)
     if (const int result = prepare_outputs(context, op, mode.deduces_shapes, mode.previous_message_count))
       return result;
@@ -50,12 +54,15 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
   return 0;
 }
 
-// Executes the operations of a subgraph in order. For each operation, calls three functions of `hooks`:
+// Executes the operations of a subgraph in order. For each operation, calls three functions of `hooks`, which measure
+// or print operations:
 // - `before_operation`,
 // - `before_execution`, or `on_skipped` if shape deduction has already executed the operation,
 // - `after_operation`.
 //
-// Operations are only fused, and repeated by their cached calls, if `Hooks::wants_every_operation` is false.
+// There are two shortcuts, unless `Hooks::wants_every_operation` is set or shapes are still deduced. An operation can be fused with the following
+// ones, and executed together with them. In a loop, an operation can have a cached call, a function call that does the
+// same as executing the operation again.
 //
 // The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
 // loops in memory instead of registers.

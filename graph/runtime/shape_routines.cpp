@@ -19,8 +19,9 @@ int deduce_leading_dimension(const ShapeCall& call) {
   return 0;
 }
 
-// Returns the size of dimension k in the broadcast shape of all inputs, which has `rank` dimensions. Shapes are aligned
-// at the innermost dimension.
+// Returns the size of dimension k if the shapes of all inputs are broadcast together. Shapes are aligned at the
+// innermost dimension, and the result has `rank` dimensions. For example, the inputs [4, 1] and [3] have the broadcast
+// shape [4, 3]. Returns `dynamic_size` if the size is unknown.
 static int64_t broadcast_size(const ShapeCall& call, size_t k, size_t rank) {
   int64_t max_size = 0;
   bool is_empty = false;

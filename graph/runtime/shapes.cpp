@@ -85,7 +85,8 @@ text<256> format_missing_size_error(const GraphView& graph, const IR::Serialized
                    argument_name(graph, input));
 }
 
-// Sets the dynamic sizes of an input to those in `user_shape`. Returns 0, or -1 after an error was logged.
+// Sets the dynamic sizes of an input to those in `user_shape`, and checks that it agrees with the static ones. An input
+// without dynamic sizes needs no shape. Returns 0, or -1 after an error was logged.
 int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, size_t argument_index,
                     const velt_graph_shape_t& user_shape) {
   if (!has_user_sizes(user_shape)) {
@@ -105,8 +106,9 @@ int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, s
   return check_argument_size(context, input, argument_index);
 }
 
-// Whether the operands of an operation still fit into their planned memory. The plan may also place an output in the
-// memory of an input because both have the same size. Then their sizes must still be equal.
+// Whether the operands of an operation still fit into the memory that was planned for them. The plan may also place an
+// output in the memory of an input because both have the same size. Such inputs are marked with `in_use_by_size`, and
+// the sizes must then still be equal. The storage root of a tensor is the tensor that owns its memory.
 bool op_fits_plan(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto operands = get_op_operands(context, op);
   // Inputs are checked, too, because scratch memory can be an input that no operation writes.
@@ -221,6 +223,8 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
 }
 
 // Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `reported_shapes`.
+// Some sizes may only be known during the execution, for example because two branches return tensors of different
+// sizes. Then the largest possible size is assumed, and the reported sizes are upper bounds.
 int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                              std::span<velt_graph_shape_t> reported_shapes) {
   // Assumptions are only tracked if the caller wants to know the output sizes.
@@ -263,6 +267,9 @@ int check_user_shapes(const GraphInternal& context, std::span<const IR::Serializ
   return 0;
 }
 
+// Sets the sizes of a function's inputs to those that the user has passed, and deduces all other shapes. `shapes` has
+// an entry for each argument, outputs first; entries at the end can be left out. The entries of the outputs receive the
+// sizes that were deduced. Returns 0 or a positive value on success, and a negative one on failure.
 int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                       std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
@@ -280,6 +287,9 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
   return deduce_and_report_shapes(context, function, shapes.first(reported_count));
 }
 
+// Sets the first size of all arguments of a function to `batch_size`, unless it is static, and deduces all other
+// shapes. Fails if an argument has another dynamic size. Returns 0 or a positive value on success, and a negative one
+// on failure.
 int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
   reset_unbounded_output_sizes(context, function);
   size_t argument_index = 0;
@@ -316,6 +326,9 @@ int apply_shapes_or_reset(GraphInternal& context, const IR::SerializedFunction& 
 
 }  // namespace
 
+// Returns whether the outputs of an operation have dynamic sizes, and whether its shapes must be deduced at run time.
+// Both are the same in all executions, so a context stores them for all operations in `op_shape_traits`. As long as
+// this list is empty, this function computes them.
 OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   if (!context.state->op_shape_traits.empty())
     return context.state->op_shape_traits[get_op_index(context, op)];
@@ -330,8 +343,9 @@ OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::Serial
           .needs_shape_deduction = has_dynamic_outputs || executes_others || creates_view};
 }
 
-// Returns the traits of all operations. Operations whose kernel sets the output sizes need no shape deduction, unless
-// the shapes of other tensors depend on these sizes.
+// Returns the traits of all operations: whether the outputs have dynamic sizes, and whether shapes must be deduced
+// before the operation is executed. Some kernels set the sizes of their output themselves. They need no shape
+// deduction, unless the shapes of other tensors depend on these sizes.
 static std::vector<OpShapeTraits> find_shape_traits(const GraphInternal& context) {
   std::vector<OpShapeTraits> shape_traits;
   // For each tensor, whether shapes of other tensors depend on it.
@@ -405,6 +419,9 @@ static uint64_t plan_function_workspace(GraphInternal& context, const IR::Serial
   return workspace_size;
 }
 
+// Deduces all shapes of a function from its input sizes, and plans its workspace, the memory for intermediate tensors.
+// Keeps the last plan if everything still fits. Returns 0 if the shapes are final, a positive value if some are only
+// known during the execution, and a negative value on failure.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
   invalidate_plans(context);
   reset_callee_shapes(context, function);
@@ -443,8 +460,10 @@ static void clear_estimates(GraphInternal& context, uint32_t subgraph) {
       is_estimated[get_storage_root(context, id).id.index()] = false;
 }
 
-// Deduces the shapes from which the memory of the subgraph is planned. `rededuce_subgraph_shapes` does the work, also
-// later during the execution. It reads and fills the members of the context that are set here.
+// Deduces the shapes of a subgraph (the operations of a function, branch or loop body) from which its memory is
+// planned. `rededuce_subgraph_shapes` does the work, also later during the execution. It reads and fills the members of
+// the context that are set here: the first subgraph without a memory plan, the tensors whose values aren't known yet,
+// and the operations whose results need no memory because of fusion.
 DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t subgraph) {
   clear_estimates(context, subgraph);
   // This function may be called recursively, because a branch may call another function of the same context. So each
@@ -486,8 +505,9 @@ static bool reads_estimated_tensors(const GraphInternal& context, const IR::Seri
   return false;
 }
 
-// Marks the outputs of an operation as estimates, or removes their marks. `has_estimates` is whether the operation has
-// read or made estimates.
+// Marks the outputs of an operation as estimates, whose sizes or values the execution may still change, or removes
+// their marks. `has_estimates` is whether the operation has read or made estimates. A mark belongs to the storage root,
+// the tensor that owns the memory, so all views of a tensor share it.
 static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool has_estimates) {
   std::vector<bool>& is_estimated = context.state->estimated_tensors;
   if (is_estimated.empty()) {
@@ -557,8 +577,10 @@ static bool computes_with_unknown_elements(const GraphInternal& context, const I
   });
 }
 
-// Executes an operation during shape deduction, because it computes sizes. Returns `shapes_incomplete` if the results
-// depend on sizes that are only known during the execution, and marks these results as unknown.
+// Executes an operation during shape deduction, because it computes sizes, such as the target of a reshape.
+// `is_speculative` is whether the operation may later be executed with other sizes, or not at all. Returns 0 if the
+// results are final. If they depend on sizes that are only known during the execution, marks them as unknown and
+// returns `shapes_incomplete`.
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                     bool reads_estimates, bool is_speculative) {
   SizeAssumptions* const assumptions = context.state->size_assumptions;
@@ -602,9 +624,10 @@ static bool deduce_final_shapes(GraphInternal& context, const IR::SerializedOper
   return !has_unknown_outputs(context, op);
 }
 
-// Deduces the shapes of operations that may be fused, until it is clear how many of them will be. The large
-// intermediate results of fused operations need no memory. Returns how many operations, from the first one on, have
-// such results.
+// Finds out how many of these operations, from the first one on, will be executed together. Fusion elides their
+// intermediate results: only the last operation writes its result to memory. Deduces the shapes of the operations on
+// the way, since fusion depends on them. Returns the number of elided results, which is one less than that of fused
+// operations, or 0 if the operations aren't fused.
 static size_t deduce_and_count_elided_results(GraphInternal& context,
                                               std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t max_operations = 16;          // limits the time for long lists of operations
@@ -637,9 +660,11 @@ static int deduce_shapes_unless_elided(GraphInternal& context, std::span<const I
   return elided_count != 0 ? 0 : result;
 }
 
-// Deduces the shapes of the operations in order. The deduction of an operation is speculative if it uses estimates, or
-// if the operation may be skipped. It then doesn't fail, but leaves sizes unknown until the operation is executed,
-// which makes the result incomplete.
+// Deduces the shapes of the operations of a subgraph in order, and executes operations that compute sizes.
+//
+// The deduction of an operation is speculative if it uses estimates, or if the operation may be skipped, because it is
+// in a branch or loop. It then doesn't fail, but leaves sizes unknown until the operation is executed. Some shapes are
+// incomplete in this case, as the result tells.
 DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
   DeductionResult combined_result;
   const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
@@ -673,8 +698,9 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   return combined_result;
 }
 
-// Returns 0 if the output sizes are final, `shapes_incomplete` if they are only known when the operation is executed,
-// and a negative value after a failure.
+// Deduces the output sizes of an operation. Returns 0 if they are final, `shapes_incomplete` if they are only known
+// when the operation is executed, and a negative value after a failure. The deduction is speculative if the operation
+// may later be executed with other sizes, or not at all.
 int deduce_op_shapes(const ShapeCall& call) {
   const GraphInternal& context = call.context;
   if (!get_op_shape_traits(context, call.op).needs_shape_deduction) return 0;

@@ -19,8 +19,10 @@ int64_t get_advance_bytes(const GraphInternal& context, const StreamingState& st
   return static_cast<int64_t>(context.settings.streaming_advance_count * element_bytes(state.tensor.data_type));
 }
 
-// Reads from the declaration of a state its size, its shape, and by how many bytes each execution advances it. Returns
-// false if the size is unknown, or if the state doesn't belong to a streaming function.
+// Initializes a state of a streaming function, which processes a signal piece by piece. Such a state is a window of the
+// latest values, and each execution moves it by `advance_bytes`. Reads the size, the shape and this distance from the
+// declaration of the state. Returns false if the size is unknown, or if the state doesn't belong to a streaming
+// function.
 bool init_streaming_state(const GraphView& graph, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(graph, tensor);
   const std::optional<int64_t> advance = get_streaming_advance_bytes(graph, tensor);
@@ -69,6 +71,10 @@ int set_initial_state(const GraphInternal& context, const IR::SerializedFunction
 
 }  // namespace
 
+// Creates the states of a streaming function, which processes a signal piece by piece. A state is a window of the
+// latest values. Its buffer has twice the size of the window, so that the window can move through it without copying at
+// each execution. All states are 0 at first, except those in `initial_states`. Returns 0. On failure, returns -1, and
+// the context must be destroyed.
 int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& function,
                           std::span<const VELTTensor> initial_states) {
   context.streaming_function = &function;

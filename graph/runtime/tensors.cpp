@@ -71,6 +71,8 @@ void* get_descriptor_argument_data(const GraphInternal& context, const IR::Seria
                               (unsigned long long)compute_byte_size(shape), rank, (unsigned long long)tensor.rank);
 }
 
+// Returns the data of an argument that the caller has passed as a `VELTTensor`. Logs an error and returns null if its
+// memory is too small or, with `validate`, if its shape differs from the current shape of the graph's tensor.
 void* get_tensor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
                                const VELTTensor& argument, bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
@@ -98,6 +100,10 @@ void* get_unchecked_argument_data(const velt_graph_argument_t& argument, uint32_
   }
 }
 
+// Returns the data of a function's input or output in the current call. The caller has passed an entry of
+// `bound_arguments` for it. Depending on `argument_type`, this entry refers to the data itself, to a descriptor or to a
+// tensor. Returns null if there is no data, or if the argument doesn't match the tensor, which is logged. The arguments
+// of a function are its first tensors.
 void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   const uint64_t argument_index = tensor.id.index() - function.first_tensor;
@@ -167,6 +173,9 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
   return {get_workspace_address(context, tensor), bytes};
 }
 
+// Returns the first element of a tensor that isn't in the workspace (the memory for intermediate tensors), or null if
+// there is no data. The data is in the constants of the graph, in the caller's arguments, in the memory of values that
+// shape deduction computes, or in the target of a view.
 void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   // Returned as the data of empty arguments and constants. They may have a null pointer, which executors would treat as
   // an error.

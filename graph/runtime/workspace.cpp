@@ -70,9 +70,10 @@ struct VisitedFunction {
 // one workspace.
 class CallTree {
  public:
-  // Calls `visit_function` with a `VisitedFunction` for `callee` and for each function that it calls, directly or
-  // indirectly. Stops when `visit_function` returns a nonzero value. Returns 0, or a nonzero value if a visit failed, a
-  // called function doesn't exist, or a function occurs twice, which is logged.
+  // Calls `visit_function` for `callee` and for each function that it calls, directly or indirectly. Each call gets a
+  // `VisitedFunction`, which also tells whether the input sizes of the function are known before the execution. Returns
+  // 0. Stops with a nonzero value if a visit fails, a called function doesn't exist, or a function occurs twice, which
+  // is logged: it has only one workspace.
   template <class Visit>
   int visit_functions(const Callee& callee, Visit&& visit_function, bool caller_has_known_sizes = true) {
     GraphInternal& context = *callee.context;
@@ -127,8 +128,8 @@ uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFu
   return context.function_workspace_sizes[function.index];
 }
 
-// Deduces the shapes of a function again to determine the size of its workspace. Keeps output sizes that were found by
-// the last execution.
+// Deduces the shapes of a function again to determine the size of its workspace, the memory for intermediate tensors.
+// The last execution may have found the actual sizes of outputs, for which shape deduction only has estimates. These sizes are kept. Returns a negative value on failure.
 int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool was_executed = context.function_workspace_sizes[function.index] != IR::none;
   const auto outputs = context.tensors.subspan(function.first_tensor, was_executed ? function.output_count : 0);
@@ -178,7 +179,8 @@ void set_workspace(GraphInternal& context, const IR::SerializedFunction& functio
     rebase_subgraph_tree_workspace(context, function.top_subgraph, address - previous_address);
 }
 
-// Allocates the workspace of a function with the context's workspace allocator. Returns 0 or -1.
+// Allocates the workspace of a function, the memory for its intermediate tensors, with the allocator that the context
+// has for workspaces. If the function has such a block already, the allocator enlarges or replaces it. Returns 0 or -1.
 int allocate_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, uint64_t size) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
   MemoryBlock block = {.address = binding.allocated_block, .size = 0};
@@ -203,7 +205,9 @@ class WorkspaceDivider {
   WorkspaceDivider(void* workspace, uint64_t size)
       : next_address_(static_cast<std::byte*>(workspace)), remaining_bytes_(size) {}
 
-  // Binds the next part of the memory to a function. Returns 0 or -1.
+  // Gives a function of a call tree its workspace: the next part of the memory that the caller has passed. Each part
+  // begins at a page. Allocates memory instead if the caller has passed none, or if the function needs more now than
+  // the library has told the caller. Returns 0 or -1.
   int bind_function(const VisitedFunction& visited) {
     GraphInternal& context = *visited.callee.context;
     const IR::SerializedFunction& function = *visited.callee.function;
@@ -322,6 +326,9 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
   return checked_add(align_up(planned_size, scratch_alignment), function.scratch_size).value_or(IR::none);
 }
 
+// Returns how many bytes of workspace, the memory for intermediate tensors, the caller has to supply for a function and
+// for all functions that it calls. Each workspace begins at a page. Returns -1 if the shapes aren't known, or after an
+// error was logged.
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return report_error(context, "function provided not found in VELT-IR.");
@@ -383,6 +390,9 @@ static MemoryBlock& get_unused_tensor_block(std::vector<TensorBlock>& tensor_blo
   return tensor_blocks.back().block;
 }
 
+// Moves a workspace tensor that has become too large for its memory to a block of its own. `tensor_capacities` has the
+// number of bytes that each tensor has, and its highest bit, `outgrown_flag`, is set if these are too few. The
+// `data_offset` of the tensor becomes a pointer. Returns 0 or -1.
 int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, OldContent old_content) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()];
