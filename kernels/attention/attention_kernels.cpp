@@ -35,7 +35,9 @@ template <class V, class E> V load_queries(const typename E::type* values, size_
   return load_blocks<V>(reader, 0);
 }
 
-// Computes the gradient of softmax for as many queries as V has lanes. If V is `lanes`, there may be fewer queries.
+// Computes the gradient of softmax for as many queries as V has lanes. If V is `lanes`, there may be fewer queries. `y`
+// has the results of the softmax, and `delta` their gradients, which are replaced by y * (delta - sum of y * delta over
+// all keys). In both matrices, the values of all queries for one key are contiguous.
 template <class E, class V>
 void softmax_gradient_of_columns(float* delta, size_t delta_stride, const typename E::type* y, size_t y_stride,
                                  size_t key_count, size_t query_count) {

@@ -85,8 +85,9 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
 // Rotates pairs of adjacent columns, 16 rows at a time:
 //   first column  = first_cos * first column - second_sin * second column
 //   second column = first_sin * first column + second_cos * second column
-// The compiler has swapped the sines of each pair, so that each sine is stored in the column that it is multiplied by.
-// The tables consist of blocks of 32 rows, in which the values of a column are contiguous.
+// A panel has 64 rows (`panel_rows`) in column-major order. The compiler has swapped the sines of each pair, so that
+// each sine is stored in the column that it is multiplied by. The tables consist of blocks of 32 rows, in which the
+// values of a column are contiguous.
 void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
   constexpr size_t rows_per_table_block = 32;
   const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };

@@ -24,7 +24,8 @@ struct boolean_lanes : mask_of<f32> {
 #endif
 };
 
-// Replaces x[i] by transform(x[i], mask[first_key + i]) for i < n, and updates the maximum of the row.
+// Replaces x[i] by transform(x[i], mask[first_key + i]) for i < n, and updates the maximum of the row. The first loop
+// computes several vectors at a time, and the second one a single vector of up to 8 elements.
 template <class Mask, class F>
 void transform_scores(float* x, size_t n, const Mask& mask, size_t first_key, running_maximum& row_maximum,
                       F transform) {
@@ -104,8 +105,9 @@ template <class E, class Scale> void scale_and_mask(const score_matrix& matrix, 
                                       []<class V>(V x, V m) { return rounded<E>(x + m); });
 }
 
-// Replaces the scores of a query by their exponentials, and returns the sum of the exponentials. Very long rows are
-// summed in chunks.
+// Replaces the scores x of a query by e^(x - max_score), and returns the sum of these exponentials. The scores are in
+// blocks of 128 keys. Very long rows are summed in chunks, since a sum that is too large would lose further terms to
+// rounding. E is the type to which the exponentials are rounded.
 template <class E> float compute_query_exponentials(const score_matrix& matrix, size_t query, float max_score) {
   static_assert(max_running_sum_terms(SIZE_MAX) % keys_per_score_block == 0, "chunks must consist of whole blocks");
   const size_t keys_per_chunk = max_running_sum_terms(matrix.keys);

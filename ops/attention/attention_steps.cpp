@@ -273,8 +273,9 @@ class attention_matcher {
            scalar.rank <= score_shape_.rank;
   }
 
-  // Loads an operand, and broadcasts it to the shape of the scores. The values for a query must be contiguous, or a
-  // single value.
+  // Loads an operand such as a mask, and broadcasts it to the shape of the scores, [..., queries, keys]: dimensions
+  // that it lacks or has with size 1 get the stride 0. The values for a query must be contiguous, or a single value.
+  // Returns false if the operand has another type or doesn't fit.
   bool load_broadcast_operand(tensor source, VELTDataType type, view& loaded_view) const {
     view operand;
     if (!load_operand(source, operand) || operand.data_type != type || operand.rank > score_shape_.rank) return false;

@@ -14,7 +14,10 @@ bool have_matching_tables(const view& in, const view& cos, const view& sin) {
          std::equal(cos.size, cos.size + cos.rank, in.size + in.rank - cos.rank);
 }
 
-// Rotates rows that are as long as the tables. `operands` has the output, the input, the cosines and the sines.
+// Rotates the input by the tables of cosines and sines. The tables can have several dimensions. A "row" has as many
+// elements as a table, so all rows are rotated by the same factors. `for_each_chunk` calls the function for chunks of
+// the work: `count` elements of some rows, from element `column` on. `operands` has the output, the input, the cosines
+// and the sines.
 template <class T, class Rotate>
 void rotate_rows(const std::array<view, 4>& operands, Rotate rotate_run) {
   T* const out = static_cast<T*>(operands[0].data);

@@ -84,8 +84,10 @@ struct head_attention {
   }
 };
 
-// Writes the cached keys or values of every head, followed by the new ones. If the output has the same memory as the
-// cache, copies nothing: the memory must already contain both. Returns false if the shapes don't match.
+// Writes the cached keys or values of every head, followed by the new ones. The cache and the output have a matrix for
+// each head, [1, heads, rows, columns]. In the new rows, all heads are side by side: [1, rows, heads * columns]. If the
+// output has the same memory as the cache, copies nothing: the memory must already contain both. Returns false if the
+// shapes don't match.
 bool append_kv_cache(const view& out, const view& cached, const view& added) {
   if (cached.rank != 4 || added.rank != 3 || cached.size[0] == 0 || added.size[0] == 0) return false;
   const size_t heads = out.size[1], rows = out.size[2], columns = out.size[3];

@@ -26,6 +26,8 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
   return bytes;
 }
 
+// Describes the product for the function of the back end, which returns the size. `right` and `left` are the types and
+// layouts of the matrices. The row strides in `params`, unless they are 0, take precedence over theirs.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types) {
   if (params.right_row_stride) right.row_bytes = params.right_row_stride * get_data_size(right.data_type);
@@ -70,6 +72,8 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
   }
 }
 
+// Returns the hardware units that can compute a product (m x k) * (k x n). Negative sizes are only known at run time.
+// SME is a matrix extension of processors, and the VXA a matrix accelerator.
 SupportedUnits supported_units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough) {
   const target_hardware hardware = get_target_hardware(target_of(op));
   const bool has_dynamic_size = m < 0 || n < 0 || k < 0;

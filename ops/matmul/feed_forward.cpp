@@ -87,7 +87,9 @@ int compute_all_tiles(const feed_forward_block& block, size_t worker_count) {
   return status;
 }
 
-// `has_valid_feed_forward_operands` has checked all shapes when the graph was loaded, so they have uniform rows.
+// Computes gelu(input * hidden weights + hidden bias) * output weights + output bias. The scratch tensor has a row for
+// each thread, which holds the hidden values of some rows. `has_valid_feed_forward_operands` has checked all shapes
+// when the graph was loaded, so the rows of the input and the output have a constant stride.
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const view scratch = make_tensor_shape_view(call.context, call.output(1));
   const size_t hidden_size = make_tensor_shape_view(call.context, call.input(1)).size[0];
@@ -141,7 +143,9 @@ bool has_sufficient_scratch(const view& scratch, size_t row_length, size_t hidde
          static_cast<size_t>(scratch.stride[0]) >= scratch.size[1];
 }
 
-// Whether the operands have valid types and sizes.
+// Whether the operands of a feed-forward block have valid types and sizes. The block has two linear layers: from
+// `row_length` inputs to `hidden_size` values, and back to `row_length` outputs. Weights are packed in blocks of 32
+// columns, whatever shape their tensors have, so only their sizes in bytes are checked.
 bool has_valid_feed_forward_operands(const Operands& operands) {
   if (operands.output_count() != 2) return false;
   view shapes[feed_forward_operand_count];

@@ -81,8 +81,9 @@ class concat_product_fusion {
     const std::optional<loop_nest<2>> plan = plan_copy(first_copy_target_, first_copy_source_);
     return plan && make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
   }
-  // Whether the product reads all matrices that the copies write. Their last two dimensions must be rows and columns,
-  // and all other dimensions must be batch dimensions.
+  // Whether the product reads the whole tensor that the copies write, `concatenated_`, as its right matrices. The last
+  // two dimensions of this tensor must be rows and columns, and all other dimensions must be batch dimensions. If the
+  // product transposes the right matrix, the rows in memory are the columns of the result.
   bool product_reads_all_rows() const {
     const size_t column_dimension = row_dimension_ + 1;
     const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner;

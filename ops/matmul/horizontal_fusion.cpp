@@ -48,8 +48,9 @@ Tensor* concatenate_tensors(const Operation& op, std::string name, Tensor* first
   return result;
 }
 
-// Adds an operation that copies the columns of `output` out of `fused_output`, from `first_column` on. The
-// `kind` of an operation is its operator, and `type` is only a name for messages and dumps.
+// Adds an operation that copies the columns of `output` out of `fused_output`, from `first_column` on. All other
+// dimensions are copied completely, from `begin` to `end`. The masks could override these bounds or remove dimensions,
+// so they are 0. The `kind` of an operation is its operator, and `type` is only a name for messages and dumps.
 void add_column_slice(const Operation& op, const std::string& family, Tensor* fused_output, int64_t first_column,
                       Tensor* output) {
   const size_t rank = output->rank();

@@ -195,8 +195,10 @@ matmul_dynamic_params matmul::make_dynamic_params() const {
           .single_thread = has_single_thread_option(*this)};
 }
 
-// Writes the kernel call and its parameters. If the graph is optimized for the model KORV, also tells the device to
-// distribute tasks to its clusters of performance cores (`task_runner_p_clusters`), unless it must use a single thread.
+// Writes the kernel call and its parameters, which depend on how the weights are stored: as 4-bit codes with a scale
+// for each group (the first three kernels), as 3-bit indices into lookup tables, as int8 values, or as floating-point
+// values. If the graph is optimized for the model KORV, also tells the device to distribute tasks to its clusters of
+// performance cores (`task_runner_p_clusters`), unless it must use a single thread.
 int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel = choose_kernel_id(unit);
   IR::gen::Operation call =

@@ -31,6 +31,9 @@ void compute_gru_rows(const gru_fused_operands& operands, range rows) {
 
 }  // namespace
 
+// Computes a pass of a GRU cell for all rows. A row has the units of a sequence. The pass is the forward pass, with or
+// without intermediate values for the training, or a part of the backward pass. `views` has the outputs first, and then
+// the inputs.
 int execute_gru_fused_op(const OpCall& call) {
   const gru_pass pass = gru_pass_of(call.op.kernel_id);
   gru_fused_operands operands = {.pass = pass,

@@ -153,7 +153,8 @@ template <class Layer> class time_loop {
   }
 
   // Computes the sums of all gates for several steps, from the inputs and the biases. The sums have a row for each
-  // sequence of each step, so that a single matrix product computes them.
+  // sequence of each step, so that a single matrix product computes them. For example, if these steps have 3, 3 and 2
+  // sequences, `first_sum_rows_` is 0, 3, 6, 8.
   void multiply_inputs(size_t first_iteration, size_t end_iteration) {
     const size_t step_count = end_iteration - first_iteration;
     for (size_t i = 0; i < step_count; ++i)

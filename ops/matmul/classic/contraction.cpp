@@ -89,10 +89,11 @@ size_t find_inner_index(const contraction_indices& summed_indices, const product
 
 }  // namespace
 
-// Looks for three indices: `row` and `column`, which only one of the operands has, and `inner`, which is summed over.
-// Kernels for matrices need operands whose elements are adjacent along one of these indices. For each operand,
-// `contiguous_sum` is the summed index for which this is true, if there is one. Only fp32
-// contractions have a plan, since the sums of other types are added in the order of the indices.
+// Describes a contraction as a batch of matrix products, if possible. Looks for three indices: `row` and `column`,
+// which only one of the operands has, and `inner`, which is summed over. For example, "bik, bkj -> bij" has these
+// indices in i, j and k, and b iterates over the batch. Kernels for matrices need operands whose elements are adjacent
+// along one of these indices. For each operand, `contiguous_sum` is the summed index for which this is true, if there
+// is one. Only fp32 contractions have a plan, since the sums of other types are added in the order of the indices.
 std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;

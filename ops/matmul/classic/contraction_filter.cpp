@@ -173,7 +173,8 @@ bool log_unmatched_index(const char* operation, const char* tensor_name, const c
                    tensor_name, searched_tensors, operation);
 }
 
-// Matches each dimension of input a with the output. If the output lacks the index, it is summed over.
+// Matches each dimension of input a with the dimension of the output that has the same letter. If the output lacks the
+// letter, b must have it, and it is summed over. `find_axis` returns the rank of an operand that lacks a letter.
 bool match_a_dimensions(const char* operation, const contraction_operands& operands, contraction& definition) {
   const auto& [a, b, output] = operands;
   for (size_t d = 0; d < a.tensor.rank; ++d) {
@@ -190,8 +191,9 @@ bool match_a_dimensions(const char* operation, const contraction_operands& opera
   return true;
 }
 
-// Matches each dimension of input b with the output. `match_a_dimensions` has already added the indices that are summed
-// over.
+// Matches each dimension of input b with the dimension of the output that has the same letter. Letters that the output
+// lacks are summed over, and `match_a_dimensions` has already added an index for them if a has them, too. `find_axis`
+// returns the rank of an operand that lacks a letter.
 bool match_b_dimensions(const char* operation, const contraction_operands& operands, contraction& definition) {
   const auto& [a, b, output] = operands;
   for (size_t d = 0; d < b.tensor.rank; ++d) {

@@ -30,6 +30,8 @@ bool have_equal_settings(const matmul& a, const matmul& b) {
   return a.transpose_x == b.transpose_x && a.transpose_y == b.transpose_y && a.compute_type == b.compute_type;
 }
 
+// Returns another product with the same left operand, "input0", that can be fused with `op`, or null. The fused product
+// has the columns of both, so the weights and biases must have the same types and batch dimensions.
 matmul* find_matmul_sibling(const matmul& op) {
   const Tensor &weights = *op.input("input1"), &out = *op.output("output");
   // On x86, only constant weights are concatenated. Concatenating other weights at each execution takes longer than a

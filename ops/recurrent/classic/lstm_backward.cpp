@@ -399,8 +399,9 @@ class lstm_gradient_computation {
   }
 
   // Stores the gradients of all weights and biases of one direction of a layer. The gradient of weights is the product
-  // of the gates' gradients and the values that the weights were multiplied by: inputs, hidden states or cell states.
-  // Returns 0, or -1 if a matrix product fails.
+  // of the gates' gradients and the values that the weights were multiplied by: inputs, hidden states or cell states
+  // (peephole weights). The functions `get_...` collect these values for all steps, and are only called if the caller
+  // wants a gradient that depends on them. Returns 0, or -1 if a matrix product fails.
   int store_parameter_gradients(lstm_sublayer sublayer) const {
     for (size_t gate = 0; gate < lstm_gate_count; ++gate)
       store_bias_gradient(call_, (gradients_.*lstm_gates[gate]).bias, sublayer, gate_deltas(sublayer, gate),
