@@ -361,6 +361,9 @@ class tile_computation {
     std::copy_n(buffers_.totals, tile_.width() * tile_buffers::ldc, buffers_.sums);
   }
 
+  // Computes the sums of the tile. A term is the product of an element of a and an element of b, which begin at
+  // `a_offset` and `b_offset`.
+  //
   // Adds the terms in the order of `sum_nest`. Its dimension 0 is the innermost loop, which is a `term_range`, and
   // for_each_run iterates over the other dimensions.
   void add_all_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {

@@ -192,7 +192,8 @@ class tile_computation {
   // --- Few rows, or few weights -----------------------------------------------------------------------
 
   // Reads the weights of some neurons at a time, and multiplies them by all rows of input. This takes several passes if
-  // there are more rows than the kernel supports.
+  // there are more rows than the kernel supports. The rows of `y_tile_`, the tile of the output that is computed, are
+  // neurons, and its columns are rows of input.
   void compute_dot_products() {
     const unpacked_layer args = make_unpacked_layer();
     // The int8 kernel reads the weights again for each row, so several rows in a call would save nothing.
@@ -248,7 +249,8 @@ class tile_computation {
 
   // Computes the sums of all neurons and rows of the tile. The kernels need contiguous weights for each input, so other
   // weights are transposed first. Kernels always store full groups of 8 neurons. Each row overwrites the excess sums of
-  // the previous one, and there is space for those of the last row.
+  // the previous one, and there is space for those of the last row. The rows of `y_tile_`, the tile that is computed,
+  // are neurons.
   void compute_neuron_lanes() {
     unpacked_layer args = make_unpacked_layer();
     matrix w = make_readable(layer_.w, {.rows = y_tile_.rows, .columns = {0, layer_.input_count}});
@@ -288,7 +290,8 @@ class tile_computation {
   }
 
   // Returns the arguments of a kernel, except for the weights. Copies the inputs if the kernel can't read them in
-  // place. Sets `sums_` to the memory where the kernel stores contiguous rows of sums.
+  // place. Sets `sums_` to the memory where the kernel stores contiguous rows of sums. The rows of `y_tile_`, the tile
+  // of the output that is computed, are neurons, and its columns are rows of input.
   unpacked_layer make_unpacked_layer() {
     sums_ = scratch_.unpacked_sums;
     sums_stride_ = y_tile_.height();
@@ -441,7 +444,8 @@ class tile_computation {
   }
 
   // Multiplies the packed weights by the packed inputs, for as many neurons at a time as stay in L2. Rounds their
-  // number up to a multiple of 8, for which the weights are padded and the rows of sums have space.
+  // number up to a multiple of 8, for which the weights are padded and the rows of sums have space. The rows of
+  // `y_tile_`, the tile of the output that is computed, are neurons, and its columns are rows of input.
   //
   // Panel i has the weights or inputs of partial sum i, from column `panel_offset_` on. Panel 0 begins earlier, because
   // the products of the leading inputs are also added to partial sum 0.
@@ -475,8 +479,9 @@ class tile_computation {
     pack_weight_columns(block.inputs, out, block.partial_sum_count() == 8 ? panel_stride : micropanel_rows);
   }
 
-  // Packs the weights of some inputs. A column has the weights of one input for 16 neurons. With eight partial sums,
-  // `out_stride` is the size of a panel, and the columns are distributed to the panels in turn:
+  // Packs the weights of some inputs, for all neurons of the tile (the rows of `y_tile_`). A column has the weights of
+  // one input for 16 neurons. With eight partial sums, `out_stride` is the size of a panel, and the columns are
+  // distributed to the panels in turn:
   //
   //   panel 0, at `out`:                inputs 0, 8, 16 ...
   //   panel 1, at `out + out_stride`:   inputs 1, 9, 17 ...
@@ -502,8 +507,9 @@ class tile_computation {
     }
   }
 
-  // Packs the inputs, row by row. There is a panel for each partial sum, in which the inputs that belong to it are
-  // contiguous. In a layer with 18 inputs, for example, 2 of them are leading inputs, and a row is packed as:
+  // Packs the inputs, row by row (the columns of `y_tile_` are rows of input). There is a panel for each partial sum,
+  // in which the inputs that belong to it are contiguous. In a layer with 18 inputs, for example, 2 of them are leading
+  // inputs, and a row is packed as:
   //
   //   panel 0:   0 1 | 2 10     the leading inputs end at `panel_offset_`
   //   panel 1:       | 3 11
@@ -607,7 +613,8 @@ class tile_computation {
   // --- Scale, bias, activation, rounding --------------------------------------------------------------
 
   // Multiplies the sums by the scale, adds the bias, applies the activation, and stores the results in y. Contiguous
-  // rows are processed together.
+  // rows are processed together. The rows of `y_tile_`, the tile that is computed, are neurons, and its columns are
+  // rows of input.
   void finish_and_store_sums() {
     const size_t neuron_count = y_tile_.height();
     const bool is_contiguous = sums_stride_ == neuron_count && layer_.y.stride[0] == 1 &&

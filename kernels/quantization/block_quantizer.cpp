@@ -111,7 +111,9 @@ class block_encoder {
     compute_scales(offsets, block_count, minima, maxima);
   }
 
-  // Computes the scales and zero points of successive scale blocks from their minima and maxima, and stores them.
+  // Computes the scales and zero points of successive scale blocks from their minima and maxima, and stores them. Also
+  // sets `zero_points_` and `inverse_scales_`, with which the elements are quantized. With a table, blocks have no zero
+  // points. `to_float_` and `from_float_` convert between the type of the input and fp32.
   void compute_scales(const block_offsets& offsets, size_t block_count, const float* minima, const float* maxima) {
     constexpr float max_code = 15;
     const bool uses_table = has_table();
@@ -148,7 +150,9 @@ class block_encoder {
     }
   }
 
-  // Quantizes rows of up to `max_chunk_elements` contiguous elements. Successive rows are adjacent along the axis.
+  // Quantizes rows of up to `max_chunk_elements` contiguous elements, whose scales have been computed. Successive rows
+  // are adjacent along the axis `args_.axis`. For as many rows at a time as fit into the buffer, computes codes of one
+  // byte each, and then packs them. `ties` tells how values are rounded that lie exactly between two codes.
   void quantize_rows(block_offsets offsets, size_t row_count, size_t row_length, const block_scales& scales,
                      tie_rounding ties) const {
     uint8_t codes[max_chunk_elements];

@@ -84,7 +84,11 @@ template <size_t N> struct blocked_loop_nest {
     return entry_offsets;
   }
 
-  // Merges `inner` into `outer`, and returns true, if one loop can replace both.
+  // Merges `inner` into `outer`, and returns true, if one loop can replace both. `inner` is the loop directly inside
+  // `outer`.
+  //
+  // Example: the loops over a contiguous tensor of 4 x 6 elements become one loop over 24 elements. If each row has its
+  // own scale, this loop has blocks of 6 elements.
   static bool merge_dimensions(dimension& outer, const dimension& inner) {
     if (outer.size == 1) {
       outer = inner;

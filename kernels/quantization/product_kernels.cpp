@@ -19,7 +19,9 @@ struct quantized_weights {
 };
 using dequantized_weights = contiguous_reader<f32>;
 
-// Multiplies the weights of several neurons by several input rows. The sums stay in registers.
+// Multiplies the weights of several neurons by several input rows, and stores the results in `product.y` as fp16.
+// `weights` has a reader for each neuron, which dequantizes the weights if they aren't fp32 yet. The sums stay in
+// registers: each has 16 partial sums, to which the products of 16 elements are added at a time.
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron,
                    size_t first_row) {

@@ -469,7 +469,9 @@ template <class T> class result_table<T, 2> {
   __m512i table_;
 };
 
-// Dequantizes groups of 32 packed codes. Not inlined, because the loop needs all registers.
+// Dequantizes groups of 32 packed 4-bit codes. Each scale block consists of `groups_per_block` groups. `values` has the
+// values that the 16 codes represent. For each block, computes the results of all 16 codes (`results`), and then looks
+// up the results. Not inlined, because the loop needs all registers.
 template <class T, class F, class Count>
 [[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t group_count, Count groups_per_block,
                                          const float* scales, const float* zero_points, const float* values,

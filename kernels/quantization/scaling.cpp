@@ -271,7 +271,8 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
 }
 
 // Calls process_chunk(out_offset, in_offset, n, scales) for each chunk of n elements. `scales` has the scales and zero
-// points of these elements.
+// points of these elements. Chunks are parts of runs, which consist of all elements along the innermost dimension. Long
+// blocks have a single scale each, and in other blocks, it is repeated for each element.
 template <class F>
 void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zero_points, F&& process_chunk) {
   loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {
@@ -308,7 +309,8 @@ void process_strided_chunk(const scaled_operands& args, const chunk_loops& loops
 // Splits `rows` rows of each destination into chunks, and calls process_chunk(out, in, first, n, scales) for each chunk
 // of n elements. Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit
 // elements, `in` is the start of the tensor, and `first` is the index of the chunk's first element. Their chunks are
-// always contiguous: strided ones have a single element. For other types, `in` points to the chunk, and `first` is 0.
+// always contiguous: strided ones have a single element. For other types, `in` points to the chunk, and `first` is 0. A
+// destination is a buffer with the index of the row at which it begins.
 template <class F>
 int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
                            F&& process_chunk) {

@@ -256,6 +256,7 @@ struct b16 : sixteen_bits<b16, bf16> {
 #ifdef __AVX512F__
   // Converts the sixteen lanes of a, and then those of b, to bf16.
   static __m512i convert_to_bf16(lane_pair a, lane_pair b) {
+    // Indices of the upper 16 bits of each lane, which are the bf16 values.
     constexpr auto upper_indices = [] {
       std::array<uint16_t, 32> upper{};
       for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);

@@ -22,6 +22,7 @@ template <class Element> struct contiguous_reader {
 // Reader that returns the same element for all i. Loads the element only once, before the first store.
 template <class Element> struct broadcast_reader {
   decltype(Element::load(nullptr)) value;
+  // Copies the element at `data` to all lanes of `value`.
   explicit broadcast_reader(const typename Element::type* data) {
     // Broadcasts from a register. Copying the element to memory and loading eight copies would stall, since store
     // forwarding fails. `lanes` are floats, and `word_lanes` are 16-bit integers. Booleans become masks, which only

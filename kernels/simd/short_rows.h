@@ -96,8 +96,9 @@ template <size_t n> void store_columns_as_rows(float* out, const sixteen_lanes (
   std::copy_n(rows, count * n, out);
 }
 
-// Calls process_rows(first, columns, count) for sixteen rows at a time. `first` is the index of the first row, and
-// `count` the number of rows. In the last call, missing rows are filled with zeros.
+// Calls process_rows(first, columns, count) for sixteen rows of n elements at a time. `first` is the index of the first
+// row, and `count` the number of rows. columns[k] has element k of each of these rows. In the last call, missing rows
+// are filled with zeros.
 template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F process_rows) {
   sixteen_lanes columns[n];
   size_t first_row = 0;

@@ -109,6 +109,9 @@ bool affine_dequantize::has_scaled_int8_rows() const {
   return has_scaled_rows && has_int8_weights && scale.data_type == VELTDataTypeFloat16;
 }
 
+// Replaces the constant matrix "quantized_data" by its transpose, and adapts `axis`, the dimension that has its own
+// scales, and the shape of the output.
+//
 // The transposed constant has no data yet. It is copied from the original one when the compiler writes the graph.
 void affine_dequantize::transpose_quantized_data() {
   const auto swap_dimensions = [](const size_list& shape) { return size_list{shape[1], shape[0]}; };

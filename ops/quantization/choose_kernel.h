@@ -61,7 +61,9 @@ constexpr uint32_t select_nibble_dequantizing_kernel(const quantization_kernel_q
   }
 }
 
-// Returns the kernel that dequantizes values, or `no_kernel` if none supports the types and blocks.
+// Returns the kernel that dequantizes values, or `no_kernel` if none supports the types and blocks. The kernels for
+// 8-bit values need zero points of the quantized type, and those for 4-bit values need zero points of the output's
+// type. `KERNEL_DEQUANTIZE_GENERIC` is for cases without a kernel of their own.
 constexpr uint32_t select_dequantizing_kernel(const quantization_kernel_query& query) {
   using enum quantization_scheme;
   const bool has_4_bits = is_4_bit_integer(query.input_type), has_8_bits = is_8_bit_integer(query.input_type);

@@ -233,7 +233,8 @@ struct channel_groups {
 
 // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
 // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point. Only the last group may have
-// fewer than groups.group_size channels, and is then dequantized alone.
+// fewer than groups.group_size channels, and is then dequantized alone. Weights that were repacked for a convolution
+// consist of such groups of output channels: weight i of all channels in a group is contiguous.
 int dequantize_groups(dequantizer args, const channel_groups& groups, size_t first_group, size_t group_count,
                       size_t channels_in_group) {
   const size_t elements_per_group = groups.weights_per_channel * groups.group_size;
@@ -269,7 +270,9 @@ bool has_data_for_groups(const dequantizer& args, const channel_groups& groups) 
   return has_single_zero_point || element_count(args.zero_point) >= groups.channel_count();
 }
 
-// Dequantizes weights that were repacked for a convolution. Doesn't write the padding.
+// Dequantizes weights that were repacked for a convolution. Their output channels are stored in groups, in which weight
+// i of all channels is contiguous. The last group may be padded, and its padding isn't written. So full groups are
+// dequantized together, and the channels of the last group separately.
 int execute_affine_dequantize_conv(const OpCall& call) {
   if (has_input_without_data(call, affine_input_count)) return -1;
   constexpr uint64_t channel_axis = 0;

@@ -403,7 +403,9 @@ class scoped_scratch_claim {
   void* memory_ = nullptr;
 };
 
-// Applies a layer. The strides in `call` must be set, except for a single row.
+// Applies a layer with the kernel that suits it: for tiny layers, for sparse weights, or for all others. The strides in
+// `call` must be set, except for a single row. Callers may provide an arena for scratch memory. The layer claims memory
+// from it, although nothing uses this memory anymore, and does nothing else if the arena only measures sizes.
 int apply_layer(const layer_parameters& layer, const stored_filter_parameters& parameters, bool use_tiny_kernel,
                 const filter_call& call) {
   const size_t rows = call.batch_size;
@@ -507,7 +509,7 @@ void flatten_chw_descriptor(descriptor& d) {
 }
 
 // Converts the descriptor of a bias with several dimensions, such as (1, O), to that of a vector. Leaves it unchanged
-// if its values have no constant stride.
+// if its values have no constant stride. For example, the sizes (1, 10) become a vector of 10 elements.
 void flatten_bias(descriptor& bias) {
   const size_t rank = descriptor_size_count(bias.layout);
   if (rank < 2 || bias.size[0] == 0) return;
