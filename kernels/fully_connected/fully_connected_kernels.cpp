@@ -201,6 +201,7 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
 // number of neurons isn't a multiple of 8, the last eighths overlap.
 template <class Element> void compute_single_row(const unpacked_layer& args) {
   static constexpr float lane_indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+  // Selects the first input_count % 8 products, which don't fill a group of eight.
   const lane_pair leading_mask =
       broadcast_to_rows(lanes::load(lane_indices) < lanes(static_cast<float>(args.input_count % 8)));
   const size_t stream_length = (args.neurons + 7) / 8;
@@ -222,7 +223,7 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 #endif
 
 // Computes all neurons for all rows of input, four neurons at a time. Neuron n of the first quarter of the layer is
-// computed together with neuron n of each other quarter.
+// computed together with neuron n of each other quarter. If `Prefetch` is false, the weights are probably in a cache.
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
   // `compute_single_row` is faster for weights in a cache, but neither prefetches nor adds products after the groups of
@@ -443,7 +444,8 @@ constexpr bool has_wide_neuron_lanes = false;
 #endif
 
 // Computes all neurons for a row of input, as many at a time as a vector has lanes. Always stores full vectors, so up
-// to seven floats after the row are overwritten. Always inlined, so that `args` stays in registers.
+// to seven floats after the row are overwritten. Always inlined, so that `args` stays in registers. `sum_neuron_lanes`
+// multiplies the weights for each input k, which its second argument loads, by this input.
 template <class Element>
 [[gnu::always_inline]] inline void compute_neuron_lanes_of_row(const unpacked_layer& args, const float* x, float* out) {
   using type = typename Element::type;
@@ -468,7 +470,8 @@ template <class Element>
   sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
 }
 
-// Computes any number of neurons for all rows of input. The weights of each input are contiguous.
+// Computes any number of neurons for all rows of input. The weights of each input are contiguous. `sum_neuron_lanes`
+// returns the sum of load_weights(k) * load_inputs(k) over all inputs k, with one neuron in each lane.
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   // The compiler keeps this copy in registers, because it knows that stores don't change it.
   const unpacked_layer args = layer;
@@ -569,7 +572,8 @@ void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t first_neur
       sums[v] = sums[v] + load_weights(layer.w + k * layer.w_stride + first_neuron + 8 * v) * lanes(x[k]);
 }
 
-// Computes 32 neurons at a time, then 8, and then the remaining ones. Each neuron is in a lane.
+// Computes 32 neurons at a time, then 8, and then the remaining ones. Each neuron is in a lane. `sum_tiny_neurons`
+// computes eight neurons for each element of its last argument, from `neuron` on.
 void tiny_neuron_lanes(const tiny_layer& layer) {
   const auto load_full = [](const float* p) { return lanes::load(p); };
   for (size_t r = 0; r < layer.input_rows; ++r) {

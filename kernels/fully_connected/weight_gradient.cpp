@@ -8,8 +8,8 @@
 namespace velt {
 
 // Computes dw(i, n), the sum of x(i, r) * dy(n, r) over all rows r. This is a contraction: its output dimensions are
-// the inputs i and the neurons n, and the rows are the summed dimension. Integers and palette indices in x are
-// converted to fp32 first.
+// the inputs i and the neurons n, and the rows are the summed dimension. If x isn't fp32, fp16 or bf16, it is converted
+// to fp32 first.
 int fully_connected_weight_gradient(const view& x, const view& dy, const view& dw, bool accumulate, size_t threads) {
   const operand x_operand(x, x.stride[0], x.stride[1]);
   if (!x_operand.is_readable()) return -1;

@@ -80,6 +80,8 @@ class work_partition {
   void split_tiles(const gemm_product& gemm, size_t target_tile_count, size_t threads) {
     constexpr size_t max_streamed_columns = 128;     // with more columns, little of the time is spent on reading A
     const size_t min_streamed_rows = columns_ < 8 ? 8 : 128;         // measured
+    // Whether reading A takes so much of the time that each part of it should be read only once, in long contiguous
+    // runs.
     const bool streams_a =
         gemm.a.stride[0] == 1 && columns_ <= max_streamed_columns && rows_ >= min_streamed_rows;
     if (!streams_a) {

@@ -215,7 +215,8 @@ void multiply_all_tiles(const gemm_panel_batch& block, size_t column_count) {
   });
 }
 
-// Multiplies some rows by a few of the last n % 8 columns. Each element of C has four partial sums.
+// Multiplies some rows by a few of the last n % 8 columns. Each element of C has four partial sums. For each p,
+// `operands` loads column p of A and row p of B, and `advance` moves on to the next p.
 template <size_t Columns, class Vector, class Element>
 void multiply_tail_columns(const gemm_block& block, tile_operands<Vector, Element> operands, size_t i, size_t j) {
   Vector sums[Columns][4];
@@ -636,8 +637,9 @@ template <size_t K> class small_k_rows {
     return column_count;
   }
 
-  // Computes the columns from `begin` to `end`, and applies the epilogue. compute_sum(b) returns the sums of all rows
-  // for the column of B at `b`.
+  // Computes the columns of C from `begin` to `end`, and applies the epilogue: C = beta * old_c + sum + bias. There are
+  // up to eight rows: `row_count` rows, from `first_row` on. compute_sum(b) returns their sums for the column of B at
+  // `b`.
   template <class F> void compute_columns(size_t begin, size_t end, F compute_sum) const {
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;

@@ -235,7 +235,7 @@ inline constexpr double integer_rounding_constant = 0x1.8p52;
 
 // Reduces x to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed if this
 // integer is odd. Large arguments are multiplied by another row of `inverse_pi_table`, in which 1 / pi lacks the
-// leading bits that only add whole periods.
+// leading bits that only add whole periods. Each row is the sum of two doubles, `hi` and `lo`.
 inline lanes reduce_angle(lanes x, double phase) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   const lanes needs_other_rows = abs(x) >= lanes(0x1p25f);
@@ -312,6 +312,7 @@ inline lanes acos(lanes x) {
   const lanes abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
   const lanes asin_reduced =
       asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
+  // For |x| > 1, `reduced` is the square root of a negative number, so the comparison is false.
   return select(abs_reduced <= lanes(0.5f), asin_reduced, lanes(quiet_nan)) * asin_factor + offset;
 }
 

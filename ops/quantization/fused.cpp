@@ -323,6 +323,8 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   const auto row_length = find_gathered_row_length(*operands.plan, table);
   if (!row_length || !is_fast_lookup(index_count, table)) return false;
 
+  // For each index, `collector` adds a destination: the row of the table that the index selects, and its address in the
+  // output.
   row_collector collector;
   collector.out = operands.gathered;
   collector.row_length = static_cast<ptrdiff_t>(*row_length);

@@ -54,7 +54,8 @@ struct dequantization_rule {
 };
 
 // Returns how a dequantizing kernel differs from the others. By default, each byte contains two 4-bit values, and zero
-// points are subtracted before the values are scaled.
+// points are subtracted before the values are scaled. `type_error_prefix` is the beginning of the error message for
+// unsupported output types.
 constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
   switch (kernel) {
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:

@@ -534,8 +534,8 @@ void flatten_bias(descriptor& bias) {
 }
 
 // Returns a view of the input or output of a layer, with the dimensions (elements of a row, rows). `stride` is the
-// distance between rows in elements. An element stands for element * data_scale + data_bias, or for an entry of the
-// table if the type is a palette index.
+// distance between rows in elements. The value of an element, or of its entry in the table if elements are palette
+// indices, is multiplied by `data_scale`, and `data_bias` is added.
 view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
   view v;
   v.rank = 2;
