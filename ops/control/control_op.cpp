@@ -87,6 +87,7 @@ namespace {
 Tensor* find_forwarded_tensor(const Subgraph& branch) {
   Tensor *forwarded_tensor = nullptr, *last_result = nullptr;
   const int has_other_operation = branch.visit_operations([&](const Operation* op) {
+    // A return value of 1 stops the iteration.
     if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op)) return 1;
     Tensor* const source = op->input("input");
     const bool is_first_copy = !last_result;
@@ -346,8 +347,9 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   }
 }
 
-// The loop reads the results of its block, but no operation in the block does, so they would look like dead code. The
-// loop finds them in its members `body_results` and `cond_var`, not in the outputs of the block.
+// Adds an operation that reads all results of a loop's block. The loop reads them, too, but no other operation in the
+// block does, so they would look like dead code. The loop finds them in its members `body_results` and `cond_var`, not
+// in the outputs of the block.
 void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";

@@ -93,9 +93,11 @@ int deduce_cond_shapes(const ShapeCall& call) {
   return std::max({then_status, else_status, size_status});
 }
 
-// Deduces the shapes of a call's results, in the context of the called function. Before the execution, returns a
-// positive number if the sizes aren't final, and keeps them as estimates. When the call is about to be executed, leaves
-// such sizes unknown and returns 0, because the called function then allocates the results.
+// Deduces the shapes of a call's results: sets the shapes of the inputs in the called function, and deduces the shapes
+// in that function. This happens before the execution, and again when the call is about to be executed
+// (`is_executing`). Before the execution, returns a positive number if the sizes aren't final, and keeps them as
+// estimates. When the call is about to be executed, leaves such sizes unknown and returns 0, because the called
+// function then allocates the results.
 int deduce_call_shapes(const ShapeCall& call) {
   const Callee callee = find_callee(call.context, call.op);
   if (!callee.function) return -1;

@@ -181,8 +181,9 @@ classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters
   return classic_engine::unspecified;
 }
 
-// Tries kernels for particular networks first, then those of accelerators. Most other layers get the kernel for the
-// algorithm that a layer of the C interface (a classic layer) would use, so that both get the same results.
+// Returns the id of the kernel for a layer, or 0 if there is none. Tries kernels for particular networks first, then
+// those of accelerators. Most other layers get the kernel for the algorithm that a layer of the C interface (a classic
+// layer) would use, so that both get the same results.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings) {
   if (has_dynamic_sizes(layer.i_desc) || has_dynamic_sizes(layer.o_desc)) return choose_dynamic_kernel(layer, settings);
   if (const uint32_t id = choose_network_specific_kernel(layer, settings)) return id;

@@ -87,7 +87,8 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .threads = thread_limit(single_thread)};
 }
 
-// Returns null if the operand has no data, or another number of elements than `value_count`.
+// Returns an input of the operation as fp32 values: its own data, or a copy that `converted_copy` owns. Returns null if
+// the input has no data, or another number of elements than `value_count`.
 const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
                           platform::float_buffer& converted_copy) {
   const IR::SerializedTensor& tensor = call.input(input_index);

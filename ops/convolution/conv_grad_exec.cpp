@@ -87,7 +87,7 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
   return convolve(conv);
 }
 
-// Logs the operation as the backward call of a classic layer.
+// Logs the operation in the format of a backward call of a layer in the C interface.
 void dump_gradients(const conv_gradient_params& params, const view& dy, const view& x, const view& db) {
   conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   layer.i_desc = make_image_descriptor(x);

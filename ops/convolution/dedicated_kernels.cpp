@@ -90,7 +90,8 @@ uint32_t find_pointwise_row_kernel(const layer_sizes& sizes, int32_t vxa_generat
   return 0;
 }
 
-// This one is for windows with one column and at least 64 rows, on images with one channel.
+// Returns the number of the kernel for windows with one column and at least 64 rows, on images with one channel.
+// Returns 0 if no kernel for exactly this generation of the VXA (a matrix accelerator) supports the layer.
 uint32_t find_column_kernel(const layer_sizes& sizes, int32_t vxa_generation) {
   const bool has_column_window = sizes.window_width == 1 && sizes.window_height >= 64 && sizes.x_stride == 1;
   if (!has_column_window || !sizes.has_same_width()) return 0;
@@ -150,7 +151,8 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
 
 }  // namespace
 
-// Dedicated kernels are for single-threaded layers with contiguous fp32 tensors and a few output widths.
+// Returns the number of the kernel that is dedicated to layers of exactly these sizes, or 0 if there is none. Such
+// kernels are for single-threaded layers with contiguous fp32 tensors and a few output widths.
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count) {
   if (thread_count != 1) return 0;
   const auto is_contiguous_fp32 = [](const VELTNDArrayDescriptor& tensor) {

@@ -56,6 +56,7 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
   const bool has_epilogue = layer.bias.data || layer.activation.function;
   if (has_epilogue && !is_fp32(out)) return false;
 
+  // The output has a single position, and its channels are contiguous.
   const bool has_single_output = out.size[0] == 1 && out.size[1] == 1 && out.stride[2] == 1;
   const bool covers_input = weights.size[0] == in.size[0] && weights.size[1] == in.size[1] && !has_pads(layer);
   const bool has_single_tap = weights.size[0] == 1 && weights.size[1] == 1;
@@ -168,8 +169,9 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   return general_engine;
 }
 
-// The result is used to choose an algorithm, and to describe the convolution in logs. The caller adds what these need
-// besides the sizes, such as strides.
+// Returns the parameters that a layer of the C interface would have to compute this convolution. They are used to
+// choose an algorithm, and to describe the convolution in logs. The caller adds what these need besides the sizes, such
+// as strides.
 conv_layer_parameters to_layer_parameters(const convolution& conv) {
   const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   const auto make_descriptor = [](VELTDataLayout layout, VELTDataType type, std::initializer_list<int64_t> sizes) {

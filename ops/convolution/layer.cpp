@@ -64,6 +64,8 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
   return layer;
 }
 
+// Returns a descriptor of an image tensor [N, C, H, W] or [N, C, W]. Its sizes are width, height and channels. Without
+// H, the height is 1.
 VELTNDArrayDescriptor make_image_descriptor(const view& tensor) {
   const size_t last_dimension = tensor.rank - 1;
   const size_t width = tensor.size[last_dimension], channels = tensor.size[1];
@@ -126,8 +128,9 @@ bool is_contiguous_column(const VELTNDArrayDescriptor& d) {
 
 }  // namespace
 
-// Kernels are faster for long rows than for long columns. The elements stay where they are: only the sizes, strides and
-// padding of rows and columns are exchanged.
+// Converts images and windows with a single column to ones with a single row, because kernels are faster for long rows.
+// Changes nothing if this isn't possible. The elements stay where they are: only the sizes, strides and padding of rows
+// and columns are exchanged.
 void transpose_if_column(conv_layer_parameters& layer) {
   if (!is_contiguous_column(layer.i_desc) || !is_contiguous_column(layer.o_desc)) return;
   const uint64_t output_height = layer.o_desc.size[1];
@@ -232,7 +235,8 @@ const char* dump_title(filter_type type) {
 
 }  // namespace
 
-// Most options, such as "-S 2 2" for the strides, are left out if they have their default values.
+// Logs a call of a layer with its parameters, which are written as options, such as "-S 2 2" for the strides. Most
+// options are left out if they have their default values. `call_text` describes the operands of the call.
 void dump_convolution(filter_type type, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
   // Logs of these two layer types describe a single group, and always contain padding and strides.

@@ -32,8 +32,8 @@ static bool may_have_sparse_weights(const conv& op) {
   return weights.is_constant() && weights.is_contiguous() && are_marked_as_pruned(weights);
 }
 
-// Always encodes the weights, because the encoder also counts how many of them are nonzero. Returns nothing if a dense
-// convolution is better.
+// Returns the nonzero weights, encoded for the sparse kernels. Returns nothing if a dense convolution is better. This
+// is only known after the weights are encoded, because the encoder counts the nonzero ones.
 std::vector<std::byte> encode_pruned_weights(const conv& op) {
   if (!may_have_sparse_weights(op)) return {};
   const auto& weights = static_cast<const TensorConstant&>(*op.input("weights"));

@@ -215,6 +215,7 @@ std::optional<selected_elements> find_sliced_elements(const slice& slice_op, siz
     return selected_elements{.first = 0, .count = -1, .step = 1};
   }
   using QEF::slice_rules::bound;
+  // A masked bound is open: the range begins at the first element, or ends at the last one.
   const auto to_bound = [&](int64_t value, int64_t is_masked) { return is_masked ? bound() : bound(value); };
   const std::optional<selected_elements> selected =
       slice_op.size.empty()

@@ -103,7 +103,9 @@ const float* get_float_data(const QEF::IRTensorValue& tensor, size_t min_count) 
 
 }  // namespace
 
-// The sizes of the constants tell which of the two networks the model contains.
+// Writes the weights of a pose network to a memory block of the caller (blob). The weights are constants of the model
+// `program`. Their sizes tell which of the two networks the model contains. Returns 0 on success. Otherwise logs an
+// error and returns -1.
 int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   if (program->GetFunctions().size() != 1) return report_failure("QEF program has more than one function\n");
   const constant_map constants = find_constants(*program, *program->GetFunctions().begin()->second);
@@ -156,7 +158,8 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
                           concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
 }
 
-// The blob contains the weights and scratch memory. Its tag tells which of the two networks it is for.
+// Computes a time step of the pose network. The blob is a memory block of the caller that contains the weights and
+// scratch memory. Its tag tells which of the two networks it is for.
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
                     void* blob) {
   const default_fp_environment fp_environment;

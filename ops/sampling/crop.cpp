@@ -54,7 +54,8 @@ uint64_t to_batch_item(float value) {
 
 }  // namespace
 
-// Each row of `boxes` has four values, which may follow the index of an image.
+// Converts boxes of any type and format to rows and columns of the image. Each row of `boxes` has four values, which
+// may follow the index of an image. `height` and `width` are the size of the images.
 std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width) {
   const size_t box_count = boxes.size[0], value_count = boxes.size[1];

@@ -425,7 +425,8 @@ view view_boxes_as_matrix(view boxes) {
   return boxes;
 }
 
-// Boxes are a matrix [N, 4], or have rank 5 and are called regions: [N, 1, 4, 1, 1] or [N, 1, 5, 1, 1].
+// Crops boxes from the images `in`, and resizes them to the size of `out`. Boxes are a matrix [N, 4], or have rank 5
+// and are called regions: [N, 1, 4, 1, 1] or [N, 1, 5, 1, 1].
 int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_crop_resize_params>(call);
   view box_values = make_tensor_view(call.context, call.input(boxes_input));

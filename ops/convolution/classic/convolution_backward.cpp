@@ -300,7 +300,8 @@ int check_backward_call(const convolution_filter& filter, const filter_call& cal
 
 }  // namespace
 
-// Checks all arguments first, so that invalid calls write nothing.
+// Computes the requested gradients of a layer: those of the input, the weights and the bias. Returns 0 on success.
+// Otherwise logs an error and returns -1. Checks all arguments first, so that invalid calls write nothing.
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
                                 const filter_gradients& requested_gradients) {
   filter_gradients gradients = requested_gradients;

@@ -85,7 +85,8 @@ const filter_functions convolution_family = {
     .append_summary = depthwise_convolution_family.append_summary,
 };
 
-// Returns the engine for a valid layer. Returns nullopt and logs an error if there is none.
+// Returns the engine for a valid layer: the algorithm, the order of additions, and the name of the algorithm in logs
+// (`reported_type`). Returns nullopt and logs an error if there is none.
 static std::optional<convolution_engine> choose_engine(const conv_layer_parameters& layer,
                                                        const filter_parameters* parameters, convolution_kind kind) {
   if (kind == convolution_kind::depthwise) return convolution_engine{.accumulation = {.skips_padding = true}};
@@ -110,6 +111,7 @@ static filter_type filter_type_of(convolution_kind kind) {
   }
 }
 
+// Creates a convolution layer. Returns null and logs an error if the parameters are invalid or memory is exhausted.
 // Chooses the algorithm, which stays the same for all calls, and copies the weights if the caller doesn't keep them.
 convolution_filter* convolution_filter_create(const conv_layer_parameters* original,
                                               const filter_parameters* parameters, convolution_kind kind) {

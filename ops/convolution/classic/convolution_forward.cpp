@@ -186,7 +186,8 @@ bool has_version_2_engine(const convolution_filter& filter) {
          filter.engine.accumulation.order != accumulation_order::by_position;
 }
 
-// Returns 1 for depthwise layers, and for those that the general engine doesn't compute. Otherwise returns -1.
+// Logs that the images of a batch overlap, because the stride between them is too small. Returns 1 for depthwise
+// layers, and for those that the general engine doesn't compute. Otherwise returns -1.
 int report_invalid_batch_stride(const convolution_filter& filter, const char* operand_name,
                                 const VELTNDArrayDescriptor& image, size_t batch_stride) {
   const char* title = "VELT CONVOLUTIONS VERSION2";

@@ -279,7 +279,8 @@ uint32_t find_tall_window_kernel(const layer_properties& layer) {
   return layer.out_width == 32 ? layer.find_newest_kernel(layer_kind::tall_window_32) : 0;
 }
 
-// For depthwise layers with windows of three columns, on images with a single row.
+// Returns the id of a kernel for depthwise layers with windows of three columns, on images with a single row, or 0 if
+// none supports the layer.
 uint32_t find_three_taps_kernel(const layer_properties& layer) {
   const bool has_three_taps = layer.window_width == 3 && layer.window_height == 1;
   if (!has_three_taps || !layer.is_depthwise() || !layer.is_row() || layer.has_pads() || layer.has_strides()) return 0;

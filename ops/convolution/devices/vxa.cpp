@@ -158,7 +158,8 @@ bool has_known_types(const conv_layer_parameters& layer) {
          (is_floating(layer.o_desc.data_type) || layer.o_desc.data_type == VELTDataTypeInt32);
 }
 
-// Whether the kernels for all types support the strides. Otherwise logs the reason if logging of parameters is enabled.
+// Whether the general kernel of A1 supports the strides of the layer. A1 is the general convolution algorithm of the
+// VXA (a matrix accelerator). Otherwise logs the reason if logging of parameters is enabled.
 bool has_supported_strides(const conv_layer_parameters& layer) {
   const uint64_t x_stride = layer.x_stride, y_stride = layer.y_stride;
   if (std::max<uint64_t>(1, x_stride) != std::max<uint64_t>(1, y_stride))
@@ -194,8 +195,9 @@ bool has_enough_channels(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-// A1 is the general convolution algorithm of the VXA. It has kernels for several combinations of types, and a general
-// kernel for the others. Layers for the general kernel must meet more conditions.
+// Whether A1, the general convolution algorithm of the VXA (a matrix accelerator), supports the layer. A1 has kernels
+// for several combinations of types, and a general kernel for the others. Layers for the general kernel must meet more
+// conditions.
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const operand_type_class types = classify_operand_types(target, layer, parameters);
   const bool uses_general_kernel = types == operand_type_class::general;

@@ -28,7 +28,9 @@ std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_pa
   return checked_mul(checked_mul(checked_mul(element_size, m), n), params.groups);
 }
 
-// Devices compute 3D convolutions as matrix products. The unfolded matrix has the elements under each window.
+// Returns the size in bytes of all scratch memory for a 3D convolution, or nullopt on overflow. Devices compute these
+// convolutions as matrix products. The unfolded matrix has the elements under each window. The host (`intel64`) needs
+// no such memory.
 std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& params, bool is_transposed,
                                               product_back_end back_end, int32_t target, const view& input,
                                               const view& weights, const view& output) {

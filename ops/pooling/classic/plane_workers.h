@@ -51,6 +51,7 @@ class plane_workers {
     constexpr size_t elements_per_chunk = 1 << 16;
     const size_t plane_count = work.plane_count;
     const size_t elements_per_plane = std::max<size_t>(1, work.elements_per_plane);
+    // A chunk consists of one or more whole planes, or of a range of rows of a single plane.
     const size_t planes_per_worker = std::max<size_t>(1, plane_count / worker_count_);
     const size_t planes_per_chunk = std::clamp<size_t>(elements_per_chunk / elements_per_plane, 1, planes_per_worker);
     size_t chunks_per_plane = 1;

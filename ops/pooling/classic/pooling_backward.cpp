@@ -225,8 +225,9 @@ int compute_gradients(pool_gradient gradient, const filter_call& call, VELTNDArr
 
 }  // namespace
 
-// Images with a single column are processed as rows, because rows are processed faster. Only their descriptors change:
-// the elements keep their offsets, which are also the indices of maxima.
+// Computes the gradient of a pooling layer's input, and that of its bias if `bias_delta` isn't null. Images with a
+// single column are processed as rows, because rows are processed faster. Only their descriptors change: the elements
+// keep their offsets, which are also the indices of maxima.
 int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filter_call& call,
                                         const filter_gradients& gradients, const pool_indices& indices,
                                         VELTNDArrayDescriptor* bias_delta) {

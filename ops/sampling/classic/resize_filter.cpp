@@ -286,7 +286,7 @@ class gradient_taps {
  public:
   // `taps` tells for each output which two input elements it was interpolated from. The gradient needs the reverse: for
   // each input element, all outputs that it contributed to. If the size doubles, these are up to four, and more if it
-  // grows by more.
+  // grows by more. `add_tap` stores an output and its weight for an input element, in blocks of 16 elements.
   gradient_taps(const axis_taps& taps, VELTDataType type)
       : element_count_(static_cast<size_t>(taps.in_size)),
         blocks_per_tap_((element_count_ - 1) / taps_per_block + 1) {
@@ -543,7 +543,8 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out_delt
 
 }  // namespace
 
-// Adds the gradients of each image in fp32, and rounds them at the end.
+// Computes the gradient of the input for each tensor of a batch. The terms of an element are added in fp32, and the sum
+// is rounded at the end. Returns 0 on success. Otherwise logs an error and returns -1.
 int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
                                        const filter_gradients& gradients) {
   view in_delta, out_delta;

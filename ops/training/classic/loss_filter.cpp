@@ -86,7 +86,8 @@ bool check_yolo_parameters(const loss_layer_parameters& layer) {
   return true;
 }
 
-// Checks where the input of a cross entropy over classes has its classes.
+// Checks that the input of a cross entropy over classes has its classes in dimension 2, and that this is the outermost
+// dimension if the order of the classes matters. Otherwise logs an error and returns false.
 bool check_class_dimension(const loss_layer_parameters& layer) {
   if (layout_rank(layer.i_desc.layout) == 2)
     return log_error(
@@ -150,7 +151,7 @@ constexpr call_message_parts backward_messages = {
     .prefix = "VELT Loss Backward", .in_name = "in", .width_name = "i_desc.size[0]"};
 
 // Checks the arguments that forward and backward calls have in common. Batch items must be at least `min_stride`
-// elements apart.
+// elements apart. `message_parts` has the words that differ between the messages of both calls.
 bool check_call_arguments(const call_message_parts& message_parts, const filter_call& call, const void* labels,
                           size_t labels_stride, loss_weights weights, size_t min_stride) {
   if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", message_parts.prefix);

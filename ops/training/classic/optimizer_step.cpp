@@ -385,7 +385,9 @@ int run_with_clipping(const optimizer_function& function, const void* fields, co
 
 }  // namespace
 
-// `fields` points to a struct with the learning rate and other settings, whose type depends on the function.
+// Updates `count` parameters by their gradients. `function` is the code of an optimizer, such as Adam. `fields` points
+// to a struct with the learning rate and other settings, whose type depends on the function. Functions that clip
+// gradients have structs with more settings.
 int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
                    const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators) {
   const optimizer_function* const optimizer = find_optimizer_function(function);
