@@ -146,6 +146,7 @@ class depthwise_convolution {
         (static_cast<int64_t>(chunk.height()) - 1) * conv_.y_axis.step + window_span(conv_.y_axis);
     const padded_range input_rows =
         input_range(conv_.y_axis, chunk.rows.begin, static_cast<size_t>(input_span));
+    // input_rows.non_padding: which rows under the windows are inside the input, instead of the padding
     window_axis y_axis = conv_.y_axis;                   // becomes the axis of the chunk's rows
     y_axis.in_size = static_cast<int64_t>(input_rows.non_padding.size());
     y_axis.out_size = static_cast<int64_t>(chunk.height());

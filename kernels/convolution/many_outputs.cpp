@@ -477,7 +477,8 @@ class panel_convolution : tiled_convolution {
     detect_non_finite_sums(sums);
   }
 
-  // Calls visit_position(index in the tile, row, column) for all positions of a tile that belong to a subset.
+  // Calls visit_position(index in the tile, row, column) for all positions of a tile that belong to a subset. A subset
+  // has the positions whose sums use the same weights, such as every second row and column of the output.
   template <class F>
   static void for_each_position(const output_tile& tile, const position_subset& subset, F&& visit_position) {
     const output_subset &rows = subset.row_subset, &columns = subset.column_subset;

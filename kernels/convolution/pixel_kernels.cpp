@@ -277,11 +277,11 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
 };
 
 // Adds the products of `dy` (the gradient of the results) and the input to the weight gradients of some taps: row by
-// row, and in each row a vector of columns for all images, before the next vector. See tap_tile for the template
-// parameters.
+// row, and in each row a vector of columns for all images, before the next vector. TapsShareDy: whether all taps have
+// the same `dy`. OutputVectors: vectors of output channels, from `first_output` on, that are summed at a time.
 //
-// A weight has a single sum, or eight sums for interleaved columns: column x is added to sum x % 8, so a vector has one
-// column for each sum. Rows then have a multiple of 4 columns: see plane_gradient_args.
+// A weight has a single sum (SumVector is `float`), or eight sums for interleaved columns: column x is added to sum x %
+// 8, so a vector has one column for each sum. Rows then have a multiple of 4 columns: see plane_gradient_args.
 template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps>
 [[gnu::noinline]] void accumulate_taps(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
   const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias

@@ -191,7 +191,9 @@ template <size_t Channels> struct row_tile_sums {
   }
 };
 
-// Computes the results of `Channels` output channels at the positions of a tile, including bias and activation.
+// Computes the results of `Channels` output channels, from `first_channel` on, at the positions of a tile, including
+// bias and activation. A tile has up to 3 vectors of adjacent positions, whose sums stay in registers. `tile` has the
+// addresses of their input and output.
 template <size_t Channels>
 inline void compute_row_tile(const fused_row_args& args, const row_tile_ptrs& tile, size_t first_channel) {
   row_tile_sums<Channels> sums;

@@ -94,7 +94,9 @@ mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip) const {
           .finishes_sums = strip.finishes_sums};
 }
 
-// Keeps the lists of the previous strip if they are the same for this one.
+// Lists the partial sums for each tap of the window, and the multiply-accumulates of each partial sum, for the pixels
+// in a strip (some rows or images). partial_sums_ has those of the first tap, then those of the next one, and so on,
+// and tap_ends_ says where each tap ends. Keeps the lists of the previous strip if they are the same for this one.
 void mac_lists::build(const pixel_strip& strip) {
   const strip_key key = make_strip_key(strip);
   if (strip_key_ == key) return;                       // the lists of the previous strip stay valid
@@ -112,9 +114,9 @@ void mac_lists::build(const pixel_strip& strip) {
   }
 }
 
-// Adds the partial sums of a tap, with the pixels of the strip at which the tap was used. Each partial sum has the
-// offsets of its first pixel, and a list of MACs relative to it, which other partial sums with the same pattern of
-// pixels share.
+// Adds the partial sums of a tap (a position in the window), with the pixels of the strip at which the tap was used.
+// Each partial sum only adds some of these pixels: `grids` has their rows and columns. A partial sum has the offsets of
+// its first pixel, and a list of MACs relative to it, which other partial sums with the same pattern of pixels share.
 void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip) {
   const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
   const size_t window_row = tap / window_width, window_column = tap % window_width;

@@ -38,6 +38,7 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
   }
   // The columns after the last full block are added in the first pass.
   if (outputs.pass != all_passes && outputs.pass != 0) return grids;
+  // `outputs` are those at which the weight is used, so columns count from the first of these.
   const range last_columns{subset.columns_in_blocks(outputs.column_count), outputs.column_count};
   // With gradient_order::blocks, each of these columns has its own sum. Blocks have 4 columns, so up to 3 columns are
   // left, and they start at a multiple of 4. Selecting every fourth column then selects a single one: the first for sum

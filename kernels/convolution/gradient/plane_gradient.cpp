@@ -233,9 +233,9 @@ class tap_summation {
     });
   }
 
-  // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8. The columns in full blocks
-  // are distributed to the eight sums of set 0, in one or two passes over the rows. The last columns have sums in sets
-  // of their own.
+  // Sums all pixels of all images, for orders other than gradient_order::interleaved_8x8. sum_columns adds the columns
+  // that its lambda selects to a set of eight sums. The columns in full blocks are distributed to the eight sums of set
+  // 0, in one or two passes over the rows. The last columns have sums in sets of their own.
   void sum_all_positions() const {
     clear_sums({0, layer_.sum_set_count()});
     for (size_t pass = 0; pass < pass_count(subset_.order); ++pass)
