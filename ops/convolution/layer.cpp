@@ -236,7 +236,8 @@ const char* dump_title(filter_type type) {
 }  // namespace
 
 // Logs a call of a layer with its parameters, which are written as options, such as "-S 2 2" for the strides. Most
-// options are left out if they have their default values. `call_text` describes the operands of the call.
+// options are left out if they have their default values. `call_text` has the options of the call, such as "-B 8 ..."
+// for a batch of 8 images.
 void dump_convolution(filter_type type, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
   // Logs of these two layer types describe a single group, and always contain padding and strides.
