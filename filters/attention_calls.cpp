@@ -20,6 +20,10 @@ VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_lay
                : report_failure<nullptr>("Layer parameters must not be NULL");
 }
 
+// Computes a multi-head attention layer for a batch. `add_to_attention` is added to the scores of all pairs of a query
+// and a key, and keys in `key_mask` are ignored. If there is a `backprop_cache`, stores the intermediate results in it
+// that the backward call reads. Strides are the distances between batch items, in elements, except that
+// `key_mask_stride` is in bytes.
 int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
                                 const void* key, size_t key_stride, const VELTNDArrayDescriptor* key_mask,
                                 size_t key_mask_stride, const void* value, size_t value_stride, void* output,
@@ -44,8 +48,9 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                           {backprop_cache_size, backprop_cache}, {workspace_size, workspace});
 }
 
-// The masks are ignored: the attention weights, which the forward call has stored in the cache, are 0 where a score was
-// masked, and the masks themselves have no gradient.
+// Computes the gradients of a multi-head attention layer. Arguments that end in `_delta` are gradients.
+// `backprop_cache` has intermediate results that the forward call has stored. The masks are ignored: the attention
+// weights in the cache are 0 where a score was masked, and the masks themselves have no gradient.
 int VELTApplyMultiheadAttentionBackward(
     VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
     const multihead_attention_projection* query_param_delta, const void* key, size_t key_stride,

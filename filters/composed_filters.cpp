@@ -22,6 +22,8 @@ call_scratch allocate_padded_items(const padded_convolution_filter& filter, size
           buffer_count * element_bytes(filter.padded_item.data_type)};
 }
 
+// Computes a convolution whose input is padded by a separate padding layer. The padded input is stored in memory that
+// is only allocated for this call. Returns 0, or reports an error and returns a nonzero value.
 int apply_padding_convolution(const filter_record& base, const filter_call& call) {
   const auto& filter = static_cast<const padded_convolution_filter&>(base);
   const size_t batch_size = call.batch_size, padded_stride = filter.padded_stride;
@@ -54,6 +56,9 @@ int report_backward_failure(const char* reason) {
   return report_failure("VELT Padding + Convolution Apply Backward: %s", reason);
 }
 
+// Computes the gradients of a convolution whose input is padded by a separate padding layer. First pads the input
+// again, and computes the gradients of the convolution. The gradient of the padded input is then passed to the padding
+// layer, which removes the padding from it. Returns 0, or reports an error and returns a nonzero value.
 int apply_padding_convolution_backward(const filter_record& base, const filter_call& call,
                                        const filter_gradients& gradients) {
   const auto& filter = static_cast<const padded_convolution_filter&>(base);

@@ -38,6 +38,7 @@ summary_text summarize_matmul(const void*) {
 constexpr direct_call_info matmul_call_info = {
     .name = "MatMul", .layer = "Contraction", .summarize = summarize_matmul};
 
+// Returns the parameters of a layer that computes c = alpha * a * b, with optionally transposed matrices.
 broadcast_matmul_layer_parameters make_matmul_layer(bool transpose_a, bool transpose_b, float alpha,
                                                     const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b,
                                                     const VELTNDArrayDescriptor& c) {

@@ -54,6 +54,8 @@ int VELTFilterApplyTwoInput(VELTFilter filter, const void* inA, const void* inB,
   return VELTFilterApplyTwoInputBatch(filter, batch_size, inA, unused_stride, inB, unused_stride, out, unused_stride);
 }
 
+// Computes a layer with two inputs for a batch. Only tensor contractions, such as matrix products, can have two inputs.
+// Returns 0, or -1 after an error. Strides are the distances between batch items, in elements.
 int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
                                  const void* inB, size_t inB_stride, void* out, size_t out_stride) {
   if (!filter || !out) return report_failure("VELTFilterApplyTwoInputBatch: invalid argument");
@@ -71,6 +73,9 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   return tensor_contraction_apply(contraction, batch_size, inA, inA_stride, inB, inB_stride, out, out_stride);
 }
 
+// Computes the gradients of both inputs of a tensor contraction, such as a matrix product, from the gradient of its
+// output. Null pointers stand for gradients that aren't needed. The layer has no weights and no bias, so their
+// gradients must be null. Strides are the distances between batch items, in elements.
 int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
                                          const VELTNDArrayDescriptor* inA_delta, size_t inA_delta_stride,
                                          const void* inB, size_t inB_stride, const VELTNDArrayDescriptor* inB_delta,
@@ -161,6 +166,9 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
   return arithmetic_filter_apply_batch(*layer, call);
 }
 
+// Computes the gradients of all inputs of an arithmetic layer, such as an addition, from the gradient of its output.
+// `in`, `in_stride`, `in_delta` and `in_delta_stride` have an element for each input. For an empty batch, gradients of
+// trainable inputs are 0. Strides are the distances between batch items, in elements.
 int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                            const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
@@ -188,6 +196,9 @@ bool is_normalization(const filter_record& filter) {
 
 }  // namespace
 
+// Computes a normalization for a batch. With `training`, it also updates the running statistics of the layer, and keeps
+// the intermediate results that the backward call reads. Returns 0, or -1 after an error. Strides are the distances
+// between batch items, in elements.
 int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                       size_t out_stride, bool training) {
   if (!filter) return report_failure_with_errno("VELT Normalization: Error filter is NULL");
@@ -205,6 +216,9 @@ int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, cons
   return normalization_filter_apply_batch(static_cast<normalization_filter&>(base), call, training);
 }
 
+// Computes the gradients of a normalization: `in_delta` for its input, and `beta_delta` and `gamma_delta` for its
+// parameters. `out_delta` is the gradient of its output, and `out` the output of the forward call. For an empty batch,
+// the gradients of the parameters are 0. Strides are the distances between batch items, in elements.
 int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                               const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                               const void* out, size_t out_stride,
@@ -233,7 +247,8 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
 
 // --- Permutations --------------------------------------------------------------------------------------------
 
-// The layer is a copy filter ("copysum"), since a permutation is a copy with other strides.
+// Computes the gradient of the input of a permutation, which changes the order of dimensions, from the gradient of its
+// output. The layer is a copy filter ("copysum"), since a permutation is a copy with other strides.
 int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                                         size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta,
                                         size_t out_delta_stride) {
@@ -257,6 +272,8 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 
 // --- Pools ---------------------------------------------------------------------------------------------------
 
+// Computes a pooling layer for a batch. Max pooling also writes the index of each maximum to `indices`, unless it is
+// null, and unpooling reads these indices. Strides are the distances between batch items, in elements.
 int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                   size_t out_stride, VELTDataType indices_data_type, void* indices,
                                   size_t indices_stride) {
@@ -282,6 +299,9 @@ int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void
                                        indices_stride);
 }
 
+// Computes the gradient of a pooling layer's input, and that of its bias unless `bias_delta` is null. `out_delta` is
+// the gradient of the output. `indices` has the index of each maximum, as in the forward call. For an empty batch, the
+// gradient of the bias is 0. Strides are the distances between batch items, in elements.
 int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                           const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
@@ -325,6 +345,8 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
                                                indices, indices_stride);
 }
 
+// Sets the gradient of a layer's bias to 0, which is its value for an empty batch. Callers may leave out the size of
+// the gradient, so it is taken from the layer.
 void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
   if (!filter || !gradient) return;
   VELTNDArrayDescriptor bias_gradient = *gradient;

@@ -49,6 +49,8 @@ int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
   return VELTFilterApplyBatch(filter, batch_size, in, unused_stride, out, unused_stride);
 }
 
+// Computes a layer for a batch. Returns 0, or a nonzero value after an error. Each type of layer has its own function
+// for this, which `apply_filter` calls. Strides are the distances between batch items, in elements.
 int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                          size_t out_stride) {
   const filter_record* const base = as_filter_base(filter);
@@ -66,6 +68,10 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
   return apply_filter(unwrap_filter(*base), call);
 }
 
+// Computes the gradients of a layer: `in_delta` for its input, and `weights_delta` and `bias_delta` for its parameters.
+// `out_delta` is the gradient of its output, and `out` the output of the forward call. Null pointers stand for
+// gradients that aren't needed. For an empty batch, the gradients of the parameters are 0. Strides are the distances
+// between batch items, in elements.
 int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                  size_t out_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
@@ -93,7 +99,7 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
                                       .bias_delta = bias_delta};
   log_call_if_verbose(*base, call, gradients);
   const traced_call trace("Filter", base, "BWD", batch_size);
-  const auto backward = get_filter_functions(*base).backward;
+  const auto backward = get_filter_functions(*base).backward;  // the function of this type of layers
   if (!backward) return report_failure("Invalid filter");
   return catch_exceptions([&] { return backward(*base, call, gradients); });
 }

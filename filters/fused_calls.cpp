@@ -63,8 +63,10 @@ int report_first_layer_failure(const fused_filter& filter) {
   return forward_errors.report_if_verbose(": Error first filter apply failed");
 }
 
-// Applies both layers. The output of the first one is stored in `out` if the second layer can work in place there,
-// otherwise in memory that is only allocated for this call.
+// Computes two fused layers for a batch. The output of the first one is stored in `out` if the second layer can work in
+// place there, otherwise in memory that is only allocated for this call. Returns 0, or a nonzero value after an error.
+// `training` is only for the second layer, which may be a normalization. Strides are the distances between batch items,
+// in elements.
 int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& inputs, void* out,
                        size_t out_stride, bool training) {
   if (!check_batch_size(batch_size, {out_stride})) return -1;
@@ -201,8 +203,9 @@ void zero_parameter_gradients(const filter_record& base, size_t input_count, VEL
     zero_arithmetic_gradients(base, input_count, in_delta, delta_parameters);
 }
 
-// Computes the gradients of the second layer's parameters, and writes the gradient of the intermediate tensor to the
-// buffer of `intermediate_gradient`. `call` and `gradients` are the arguments for the fused filter.
+// Computes the gradients of the second of two fused layers: those of its parameters, and that of its input. The latter
+// is the gradient of the intermediate tensor, which is the output of the first layer, and is written to the buffer of
+// `intermediate_gradient`. `call` and `gradients` are the arguments for both layers together.
 int apply_second_layer_backward(const error_reporter& reporter, const fused_filter& filter, const filter_call& call,
                                 const filter_gradients& gradients, const second_layer_deltas& deltas,
                                 const intermediate_delta& intermediate_gradient) {
@@ -219,8 +222,10 @@ int apply_second_layer_backward(const error_reporter& reporter, const fused_filt
   return 0;
 }
 
-// Computes the gradients of a layer with weights that is followed by a normalization: first those of the normalization,
-// and from the gradient of its input those of the layer with weights.
+// Computes the gradients of two fused layers: a layer with weights, and a normalization that processes its output.
+// First computes those of the normalization. The gradient of its input is that of the first layer's output, from which
+// the gradients of the first layer follow. `deltas` are the gradients of the normalization's parameters, and
+// `gradients` those of the others.
 int apply_fused_normalization_backward(const fused_filter& filter, const filter_call& call,
                                        const filter_gradients& gradients, const second_layer_deltas& deltas) {
   if (!gradients.weights_delta) return report_missing_delta(backward_errors, "Weight");
@@ -246,6 +251,9 @@ int apply_fused_normalization_backward(const fused_filter& filter, const filter_
 
 using namespace velt;
 
+// Computes two fused layers, which `filter` contains, for a batch. The second one is a normalization or a quantizer.
+// With `training`, a normalization keeps the intermediate results that the backward call reads. Returns 0, or -1 after
+// an error. Strides are the distances between batch items, in elements.
 int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                               size_t out_stride, bool training) {
   if (!filter) return forward_errors.report_error(": Error filter is NULL");
@@ -256,6 +264,7 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
       .batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = out_stride};
   log_call_if_verbose(base, call, {}, {.training = training});
   const traced_call trace("Filter", &base, "FWD", batch_size);
+  // Arithmetic layers may have several inputs, and a function that accepts them.
   if (base.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
   const fused_inputs single_input = {.count = 1, .data = &in, .strides = &in_stride};
@@ -275,6 +284,10 @@ int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, si
   return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, inputs, out, out_stride, training);
 }
 
+// Computes the gradients of two fused layers for a batch. The second one is a normalization. `out_delta` is the
+// gradient of its output, and `in_delta` that of the first layer's input. `delta_parameters` has the gradients of
+// weights, bias, beta and gamma, in this order. Quantizers have no gradient. Strides are the distances between batch
+// items, in elements.
 int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
@@ -291,6 +304,7 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   if (base.type == filter_type::fused_quantization)
     return backward_errors.report_if_verbose(": Error - fused compute and quantization gradient is not support ");
   if (base.type == filter_type::fused_arithmetic)
+    // Arithmetic layers may have several inputs, and have no weights.
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
@@ -312,7 +326,10 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   return apply_fused_normalization_backward(static_cast<const fused_filter&>(base), call, gradients, deltas);
 }
 
-// Checks the arguments, and computes the gradients of an arithmetic layer that is followed by a normalization.
+// Computes the gradients of two fused layers for a batch: an arithmetic layer with one or more inputs, and a
+// normalization that processes its output. `in`, `in_stride`, `in_delta` and `in_delta_stride` have an element for each
+// input. `delta_parameters` has the gradients of the normalization's beta and gamma. Returns 0 on success. Strides are
+// the distances between batch items, in elements.
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                                 const void** in, const size_t* in_stride,
                                                 VELTNDArrayDescriptor** in_delta, const size_t* in_delta_stride,

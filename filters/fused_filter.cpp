@@ -51,6 +51,9 @@ first_layer_properties make_convolution_info(const void* layer_params) {
                      .quantized_name = "Convolution"});
 }
 
+// Stores the properties of an arithmetic layer in `info`, which will be the first of two fused layers.
+// `arithmetic_function_fields` points to an array with an operand for each input, followed by one for the output. Logs
+// an error and returns false if the function isn't supported.
 bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_layer_properties& info) {
   const bool has_layer = layer.arithmetic_function <= VELTArithmeticErf;   // Later functions only exist in graphs.
   const size_t input_count = has_layer ? arithmetic_function_input_count(layer.arithmetic_function) : 0;
@@ -68,8 +71,9 @@ bool read_arithmetic_properties(const arithmetic_layer_parameters& layer, first_
   return true;
 }
 
-// Stores the properties of a layer in `info`. Logs an error and returns false if they are invalid. `kind` must be one
-// of those that can be the first of two fused layers.
+// Stores the properties of a layer in `info`: its output, whether it has a bias and an activation, the function that
+// creates it, and texts for error messages. The layer will be the first of two fused layers, so `kind` must be one of
+// the types that can be. Logs an error and returns false if the parameters are invalid.
 bool read_first_layer_properties(fused_layer_kind kind, const void* layer_params, first_layer_properties& info) {
   switch (kind) {
     case VELTConvolution:
@@ -98,6 +102,9 @@ bool check_normalization_input(const first_layer_properties& info, const VELTNDA
       "%s: Error %s output descriptor and normalization input descriptor must have the same sizes and strides",
       info.texts.error_prefix, info.texts.name);
 }
+// Whether a quantizer, the second of two fused layers, can read the output of the first layer. Both descriptors must
+// have the same layout, type, sizes and strides. Logs an error and returns false if they differ. `info` has the name of
+// the first layer for these messages.
 bool check_quantizer_input(const first_layer_properties& info, const VELTNDArrayDescriptor& output,
                            const VELTNDArrayDescriptor& input) {
   const auto report_mismatch = [&](const char* properties) {
@@ -171,7 +178,9 @@ static filter_type get_fused_type(fused_layer_kind first_layer_kind, fused_layer
   return filter_type::fused_normalization;
 }
 
-// Checks that the second layer can read the output of the first one. Then creates the filter, and both layers in it.
+// Creates a layer object that contains two layers, of which the second one processes the output of the first one. The
+// second layer is a normalization or a quantizer. Checks first that it can read the output of the first layer. Returns
+// null after logging an error.
 fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void* first_layer_params,
                                   fused_layer_kind second_layer_kind, const void* second_layer_params,
                                   const fused_layer_functions& second_layer_functions,
@@ -226,6 +235,9 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
 
 using namespace velt;
 
+// Creates a layer object that contains two layers, of which the second one processes the output of the first one.
+// `filter_type` has the types of both layers, and `layer_params` their parameters. Logs an error and returns null if
+// this combination isn't supported.
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
   const default_fp_environment fp_environment;

@@ -25,6 +25,9 @@ VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const f
   return layer ? create_loss_filter(*layer, parameters) : report_failure<nullptr>("Layer parameters must not be NULL");
 }
 
+// Computes the loss of a batch, by comparing `in` with `labels`. If `in_delta` isn't null, also computes the gradient
+// of the input. `weights` are optional factors for the elements or the batch items. Returns 0 on success. Strides are
+// the distances between batch items, in elements.
 int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, const void* labels,
                              size_t labels_stride, const void* weights, size_t weights_size, void* out,
                              const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride) {
@@ -43,6 +46,9 @@ int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* i
   });
 }
 
+// Computes the gradient of a loss layer's input, `in_delta`, from that of its output, `out_delta`. `labels` and
+// `weights` are the same as in the forward call. Returns 0 on success. Strides are the distances between batch items,
+// in elements.
 int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                      const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* labels,
                                      size_t labels_stride, const void* weights, size_t weights_size,

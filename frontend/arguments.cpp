@@ -49,8 +49,8 @@ VELTDataType read_compute_type(const QEF::IRValue& attribute) {
   return 0;
 }
 
-// Adds a constant with the value of a literal argument or an attribute. Returns null after reporting an error, or if
-// the value is a list.
+// Adds a constant with the value of a literal argument or an attribute of a model operation, and returns it. Returns
+// null after reporting an error, or if the value is a list.
 Tensor* add_literal_constant(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
                              const QEF::IRLocation& location) {
   const std::unique_ptr<Tensor> declared_tensor =

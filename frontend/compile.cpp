@@ -104,7 +104,8 @@ fs::path report_path_error(const GraphOptionsInternal& options, const std::strin
   return {};
 }
 
-// Returns the only .qef file in a directory. Returns an empty path after reporting an error.
+// Returns the path of the only .qef file in a directory, which is a model. Reports an error and returns an empty path
+// if there are none or several.
 fs::path find_program_in_directory(const std::string& directory, const GraphOptionsInternal& options) {
   fs::path program_path;
   for (const fs::directory_entry& entry : fs::directory_iterator(directory)) {
@@ -142,7 +143,8 @@ std::shared_ptr<QEF::QEFContext> make_qef_context(const std::string& path, const
   return context;
 }
 
-// Reads and parses a model. Reports errors.
+// Reads and parses the model at `path`, which is a file or a directory. Returns an empty result after reporting an
+// error, also if the compilation would write its output to the file of the model.
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
   const std::string file = find_program_file(path, options);
   if (file.empty()) return {};
@@ -167,9 +169,9 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
   loaded.context = nullptr;
 }
 
-// Returns the name of the function for which the graph was compiled, or null if the graph contains all functions of the
-// program. The compiled function comes first in the graph, before the functions that it calls. Returns nullopt after
-// reporting an error.
+// Returns the name of the model function for which `graph` was compiled, or null if the graph contains all functions of
+// the model. A graph for a single function also contains the functions that it calls, which come after it. Returns
+// nullopt if the graph can't belong to the model, or if its functions can't be read.
 std::optional<const char*> find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
                                                        const GraphOptionsInternal& options, const char* caller) {
   const auto& qef_functions = qef_program.GetFunctions();

@@ -36,6 +36,8 @@ void TensorNames::remove(const Tensor* tensor) {
   if (!slot.is_free()) tensors_[slot.tensor_index] = nullptr;
 }
 
+// Doubles the size of the hash table that finds tensors by name. The table stores indices in `tensors_`, in which
+// removed tensors are null. The number of slots is a power of two.
 void TensorNames::double_slot_count() {
   std::vector<Slot> old_slots(2 * slots_.size());
   old_slots.swap(slots_);

@@ -141,12 +141,14 @@ int64_t VELTGraphGetArgPosition(const void* graph, const char* argument) {
 void* VELTGraphContextCreate(const void* graph) { return VELTGraphContextMake(make_graph_handle(graph)).data; }
 void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(make_context_handle(context)); }
 
+// Returns the size in bytes of the memory that a caller must provide for a context, which executes the graph. Returns
+// -1 after logging an error.
 int64_t VELTGraphContextGetContextSize(const void* graph) {
   // The messages of this function have always named the query of the workspace size.
   const int64_t graph_size = read_graph_size(graph, "VELT GraphGetWorkspaceSize");
   if (graph_size < 0) return -1;
   const uint64_t context_byte_size = context_size(graph, static_cast<size_t>(graph_size));
-  if (context_byte_size == IR::none) return -1;
+  if (context_byte_size == IR::none) return -1;  // the graph is invalid
   GraphView graph_view;                              // already verified by `context_size`
   init_graph_sections(graph_view, graph, static_cast<size_t>(graph_size));
   // Persistent memory is aligned within the caller's buffer, which may not be aligned itself.
@@ -170,6 +172,9 @@ int VELTGraphContextGetTensorDescriptor(void* context, const char* function, con
 int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t count, velt_graph_shape_t* shapes) {
   return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), function, count, shapes);
 }
+// Sets the sizes of the inputs with dynamic shapes. This is the first version of the interface, whose callers don't
+// pass the numbers of dimensions. So this function determines them, and calls the current version. `sizes` has an
+// element for each input and output, which may be null.
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
@@ -197,6 +202,9 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
   return VELTGraphContextSetArgumentType(make_context_handle(context), type);
 }
 
+// Executes the only function of a context. This is the first version of the interface, whose callers don't pass the
+// sizes of buffers. So this function determines them, and calls the current version. `pointers` has an element for each
+// input and output, and `workspace` is memory for intermediate results, or null.
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;

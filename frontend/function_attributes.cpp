@@ -56,6 +56,8 @@ bool parse_boolean_option(const std::string& key, const std::string& value) {
   return value == "true";
 }
 
+// Sets a compile option that an attribute of the model function specifies by the name `key`. Fails if there is no such
+// option, or if the value is invalid.
 void apply_option(GraphOptionsInternal& options, const std::string& key, const std::string& value) {
   if (key == "SingleThread") {
     options.set_single_thread(parse_boolean_option(key, value));
@@ -118,6 +120,8 @@ void read_default_shape(Function& function, Tensor& input, const std::string& na
   function.default_shapes[&input].assign(sizes->begin(), sizes->end());
 }
 
+// Reads the minimum and maximum sizes of an input's dynamic dimensions from an attribute of the model function. `value`
+// is a list with a pair of integers for each dimension. Stores them in `function.range_dims`.
 void read_dimension_ranges(Function& function, Tensor& input, const std::string& name, const QEF::IRValue& value) {
   const QEF::IRListValue* range_list = value.TryAsList();
   if (!range_list) fail_flexible_shapes("expected range values to be supplied as list");
@@ -133,7 +137,8 @@ void read_dimension_ranges(Function& function, Tensor& input, const std::string&
   }
 }
 
-// Reads a tuple of an information type, such as "RangeDims", and a dictionary with an entry for each input.
+// Reads what an attribute of the model function tells about the sizes of inputs with dynamic shapes. `type_and_entries`
+// is a tuple of an information type, such as "RangeDims", and a dictionary with an entry for each input.
 void read_shape_information(Function& function, const QEF::IRFunction& qef_function,
                             const QEF::IRValue& type_and_entries) {
   const QEF::IRListValue* tuple = type_and_entries.TryAsTuple();

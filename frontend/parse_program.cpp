@@ -52,8 +52,9 @@ int read_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_o
 
 // --- Validation mode: all operations are checked; placeholders replace those that can't be read ---
 
-// Adds an operation that does nothing, but has the inputs and outputs of the model operation, so that later operations
-// can still be read. Returns -1 after reporting an error if an output has an unsupported type.
+// Adds an operation that takes the place of one that can't be read, so that the following operations can still be read
+// and validated. It computes nothing, but has the inputs and outputs of the model operation. Returns -1 after reporting
+// an error if an output has an unsupported type.
 int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
   auto placeholder = std::make_unique<op::nop>();
   size_t input_count = 0;
@@ -76,7 +77,9 @@ int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROper
   return 0;
 }
 
-// Reads an operation that has an id, and appends errors to `error_messages`. Returns 0, or -1 after an error.
+// Tries to convert an operation of the model, to find out whether the compiler supports it. Appends errors to
+// `error_messages`. Returns 0, or -1 after an error. `find_op_reader` returns the function that converts this kind of
+// operations.
 int read_validated_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                              const ParseContext& opsets, std::string& error_messages) {
   const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op));
@@ -93,6 +96,9 @@ int read_validated_operation(ParserSubgraphContext& context, const QEF::IROperat
   }
 }
 
+// Tries to convert an operation of the model, to find out whether the compiler supports it. Errors are stored under the
+// id of the operation. If it can't be converted, a placeholder takes its place, so that the operations after it can be
+// validated, too. Returns 0, or -1 if this isn't possible.
 int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   if (!has_valid_id(qef_op)) {
     if (qef_op.GetOperatorName() == "const") return read_operation(context, qef_op, opsets);
@@ -145,6 +151,8 @@ int report_function_error(const Function& function, const QEF::IRFunction& qef_f
   return -1;
 }
 
+// Finds the tensors that a model function returns, and marks them as outputs. Returns 0, or a nonzero value after
+// reporting an error if an output doesn't exist, or is also an input.
 int read_function_outputs(const ParserSubgraphContext& context, Function& function,
                           const QEF::IRFunction& qef_function) {
   for (const QEF::IRNamedValueType& output : qef_function.GetBlock().GetOutputs()) {
@@ -195,7 +203,8 @@ class ProgramReader {
     return 0;
   }
 
-  // Reads a function and, depth-first, all functions that it calls. Reports an error if a function is called twice.
+  // Reads a function of the model and, depth-first, all functions that it calls. Returns 0, or -1 after reporting an
+  // error, also if a function is called twice.
   int read_function_with_callees(const std::string& root_name) {
     std::vector<std::string> pending{root_name};
     while (!pending.empty()) {
@@ -205,6 +214,7 @@ class ProgramReader {
         return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
       if (read_function(name) != 0) return -1;
       const QEF::IRFunction& qef_function = *qef_program_.FindFunction(name);
+      // The opset defines the operators of the function.
       const ParseContext opsets(*qef_program_.GetContext()->GetOpset(qef_function.GetOpsetName()));
       std::vector<std::string> callees;
       collect_callees(qef_function.GetBlock(), opsets, callees);
@@ -236,6 +246,9 @@ void parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, cons
   }
 }
 
+// Converts a model function to the compiler's representation, and adds it to the program: first its options and inputs,
+// then its operations and outputs. An opset has the definitions of the operators that the function uses. Returns 0, or
+// a nonzero value after reporting an error.
 int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& qef_function) {
   auto function = std::make_unique<Function>(&program, std::string(qef_function.GetName()));
   ParserSubgraphContext function_context(*function);
@@ -253,6 +266,8 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
   return 0;
 }
 
+// Converts a model to the compiler's representation. Reads only `function_name` and the functions that it calls, or all
+// functions if the name is empty. Returns null after reporting an error.
 std::unique_ptr<Program> parse_program(const QEF::IRProgram& qef_program, const GraphOptionsInternal& options,
                                        const std::string& function_name) {
   auto program = std::make_unique<Program>(&options);

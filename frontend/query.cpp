@@ -70,8 +70,9 @@ bool must_deduce_sizes(GraphInternal& context, const IR::SerializedFunction& fun
   return previous_query != size_query;
 }
 
-// Calls fill_result(context, size_source), which reads either the declared sizes of the arguments or, with
-// `use_current_sizes`, their current sizes.
+// Calls fill_result(context, size_source) for a query of argument sizes, while the context is locked. `size_source`
+// tells whether to return the sizes that the model declares or, with `use_current_sizes`, those that follow from the
+// current sizes of the inputs.
 template <class FillResult>
 int fill_with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function_name,
                             bool use_current_sizes, FillResult&& fill_result) {
@@ -199,9 +200,10 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
   });
 }
 
-// For each interleaved argument, stores a pointer to its factors, and their number in `ranks`. The factor of a
-// dimension is the number of adjacent elements along it that are stored together. For other arguments, only stores a
-// null pointer.
+// Returns the interleave factors of all arguments of a function. An interleaved argument stores several adjacent
+// elements along a dimension together, and the factor of the dimension is their number. For each interleaved argument,
+// stores a pointer to its factors, and their number in `ranks`. For other arguments, only stores a null pointer.
+// `capacity` is the number of elements of both arrays.
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
   constexpr char entry_point[] = "VELTGraphGetArgumentInterleaveFactors";
@@ -218,6 +220,8 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
   });
 }
 
+// Returns the position of an argument among the outputs and inputs of a function. Returns -1 after logging an error if
+// the function or the argument doesn't exist.
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const EntryPoint entry_point =
       first_version_entry_point("VELTGraphGetArgumentPosition", "VELT GraphGetArgPosition");

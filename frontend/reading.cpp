@@ -41,6 +41,9 @@ template <class T> static void append_if_type_is(const QEF::IRTensorValue& tenso
   if (typed_values) numbers.insert(numbers.end(), typed_values->begin(), typed_values->end());
 }
 
+// Returns a constant argument with integers or booleans. Returns an empty list if the argument is missing, or only
+// known at run time. Each call of `append_if_type_is` appends the elements if they have this type, so at most one of
+// them does something.
 std::vector<int64_t> OperationParserBase::read_ints(std::string_view parameter) const {
   const QEF::IRValue* argument = find_constant_value(parameter);
   if (!argument) return {};

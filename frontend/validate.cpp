@@ -39,14 +39,15 @@ void add_validation_error(VELTValue* result, const std::string& text) {
   add_dictionary_entry(result, error_key, entry);
 }
 
-// Adds an entry to the result for each operation of the function. Returns -1 after adding an error if the function
-// can't be read.
+// Checks which operations of a model function the compiler supports on this target. Adds an entry for each operation to
+// the dictionary `result`, with its id as the key, and an error message if it isn't supported. Returns -1 after adding
+// an error if the function can't be read.
 int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& qef_program,
                                  const std::string& name, VELTValue* result) {
   GraphOptionsInternal options;
   options.target = target;
   graph_compiler::Program program(&options);
-  program.validation_mode = true;
+  program.validation_mode = true;  // operations that can't be read don't end the compilation
   add_dictionary_entry(result, "resultsVersion", VELTValueMakeNumber(version));
   const QEF::IRFunction* qef_function = qef_program.FindFunction(name);
   if (!qef_function) {
@@ -79,6 +80,8 @@ const QEF::IRProgram* get_program_pointer(const VELTValue* value) {
   return qef_program;
 }
 
+// Checks a request for the validation of a model function, which is a dictionary, and validates the function. Stores
+// the results, or an error, in `result`.
 void validate_request(int64_t version, const VELTValue* request, VELTValue* result) {
   // Callers may compare these messages, so they must not change.
   constexpr struct { const char* key; const char* missing_key_message; } required_keys[] = {
@@ -106,6 +109,9 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
 
 }  // namespace
 
+// Checks which operations of a model function the compiler supports. `request` is a dictionary with the model, the name
+// of the function and the target. Returns a dictionary with the result for each operation, or with an error. The caller
+// must release it.
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
   const default_fp_environment fp_environment;
   VELTValue* const result = VELTValueMakeDictionary();

@@ -93,8 +93,9 @@ uint64_t read_row_alignment(std::string_view name, const QEF::IRProperty& proper
   return static_cast<uint64_t>(alignment);
 }
 
-// Returns the tensor for a buffer. The model may state its strides, groups of interleaved elements, and the alignment
-// of its rows.
+// Returns the tensor for a buffer, which is an argument with an explicit memory layout. The model may state its
+// strides, groups of interleaved elements, and the alignment of its rows. Sizes and strides that are only known at run
+// time are negative.
 std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRTensorBufferType& type) {
   require_fixed_rank(name, type.GetTensorType());
   auto tensor = std::make_unique<TensorBuffer>(std::string(name));
@@ -112,7 +113,7 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
   if (type.GetRowAlignment()) {
     const size_t element_size = element_bytes(tensor->data_type);
     layout.row_alignment = read_row_alignment(name, *type.GetRowAlignment(), element_size);
-    row_alignment_elements = layout.row_alignment / element_size;
+    row_alignment_elements = layout.row_alignment / element_size;  // from bytes to elements
   }
   // An alignment overrides the strides that the model declares.
   if (strides.empty() || type.GetRowAlignment()) {

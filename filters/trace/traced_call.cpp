@@ -45,7 +45,9 @@ traced_call::traced_call(const char* interval_name, const filter_record* filter,
   platform::emit_trace_mark(platform::trace_mark_kind::begin, id_, interval_name, description.c_str());
 }
 
-// The trace mark names the function and its parameters if summaries are enabled, otherwise only the kind of layer.
+// Traces a call of a function that computes without a layer object. The constructor emits a trace mark for the
+// beginning of the call, and the destructor one for its end. If summaries are enabled, the mark names the function and
+// its parameters, otherwise only the kind of layer. `argument` points to the parameters, and also identifies the call.
 traced_call::traced_call(const direct_call_info& call_info, const void* argument) {
   if (!platform::is_tracing_enabled()) return;
   interval_name_ = "VELTDirectApply";

@@ -257,7 +257,8 @@ void free_operations_and_tensors(Program& program) {
 
 }  // namespace
 
-// Describes all functions to a builder, then writes the graph, and the weights if they are separate.
+// Writes the compiled program as a serialized graph: first describes all functions to `builder`, then writes the graph,
+// and the weights if they are separate. Returns 1, or -1 after an error.
 int generate_ir_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   IR::gen::Builder builder;

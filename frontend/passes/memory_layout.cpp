@@ -82,9 +82,9 @@ int persistent_memory_layout_pass(Program& program) {
   return 1;
 }
 
-// Plans the memory for the intermediate results of all functions (their workspaces), and stores the offsets of the
-// tensors in the serialized graph. The graph has been written, but isn't visible to other processes yet, so it can
-// still be changed.
+// Plans the memory for the intermediate results of all functions (their workspaces). Stores the offsets of the tensors
+// in the serialized graph, which has been written, but isn't visible to other processes yet, so it can still be
+// changed. Small tensors that determine shapes have a workspace of their own. Returns 1, or -1 after an error.
 int workspace_layout_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   std::byte* const graph_data = program.graph_output->data();

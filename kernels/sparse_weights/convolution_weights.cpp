@@ -123,9 +123,10 @@ bool read_list_ends(const buffer_reader& buffer, size_t output_channels, std::ve
   return true;
 }
 
-// Reads the weight lists of all output channels. For each weight, calls position_decoder.decode(code, weight), which
-// must set the input channel, the row and the column of `weight`, and returns false if the code is invalid. Before the
-// first weight of each list, calls position_decoder.start_list(). Returns false if the buffer is invalid.
+// Decodes the weights of a convolution, which are stored in a list for each output channel. Every weight has a 16-bit
+// code for its position in the kernel. position_decoder.decode(code, weight) must set the input channel, the row and
+// the column of `weight`, and return false if the code is invalid. position_decoder.start_list() is called before the
+// first weight of each list. Returns false if the buffer is invalid.
 template <class PositionDecoder>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
                 uint64_t codes_offset, weight_lists& decoded_weights, PositionDecoder position_decoder) {
@@ -245,9 +246,10 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
                     decoder);
 }
 
-// The code of a weight consists of the distance from the input channel of the previous weight (8 bits), the row and the
-// column in the kernel (4 bits each). After a weight of input channel 5, the code of a weight of channel 7 in row 1 and
-// column 2 is 0x0212.
+// Encodes the weights of a convolution, with a 16-bit code for the position of each weight in the kernel. The code
+// consists of the distance from the input channel of the previous weight (8 bits), the row and the column in the kernel
+// (4 bits each). After a weight of input channel 5, the code of a weight of channel 7 in row 1 and column 2 is 0x0212.
+// `weights` has a list for each output channel. Returns false if the weights can't be encoded.
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
   // Callers must provide twice the memory that the weights and their codes take, and once that of the list sizes.

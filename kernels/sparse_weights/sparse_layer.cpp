@@ -317,8 +317,9 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   return is_valid;
 }
 
-// Computes softmax layers. The softmax needs all outputs of a row, but `compute_rows` computes them panel by panel. So
-// for these layers, `compute_rows` only stores the sums with the bias, and the softmax is applied to whole rows here.
+// Computes a fully connected layer with a softmax for a range of input rows. The softmax needs all outputs of a row,
+// but `compute_rows` computes them in parts, which are ranges of outputs. So it only stores the sums with the bias, and
+// the softmax is applied to whole rows here. Returns false if the buffer with the weights is invalid.
 bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.size();
   std::vector<float> results(output_count * count);

@@ -20,11 +20,12 @@ constexpr const sparse_encoding* matrix_encodings[] = {
     &vxa2_12_16, &vxa2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
     &fp16_windows, &fp32_windows};
 
-// Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows.
+// Returns a view of the weights of a fully connected layer, with the inputs as dimension 0 and the outputs as dimension
+// 1. Returns nullopt if there is no data, or if the size overflows.
 //
-// stride[1] is the distance between rows, or 0 if they are packed. If it is smaller than the number of elements in a
-// row, contiguous rows (stride[0] <= 1) count as packed. With other elements, this is an error, which is logged, unless
-// there is a single row.
+// stride[1] of the descriptor is the distance between rows, or 0 if they are packed. If it is smaller than the number
+// of elements in a row, contiguous rows (stride[0] <= 1) count as packed. With other elements, this is an error, which
+// is logged, unless there is a single row.
 std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& descriptor) {
   const size_t row_length = descriptor.size[0], row_count = descriptor.size[1];
   const size_t element_stride = std::max<size_t>(descriptor.stride[0], 1);
@@ -78,8 +79,12 @@ bool encode_weights(const dense_weights& weights, const encode_request& request)
 
 }  // namespace
 
-// `out` gets one column after another. `convert_tile_to_fp32` writes them in this order if the elements of a column are
-// contiguous. Otherwise, it writes one row after another, so the result must be transposed.
+// Copies columns of a matrix to `out`, converted to fp32. Dimension 0 of the matrix is the row, and `out` gets one
+// column after another. Palettes are tables of values, whose indices the matrix stores. Writes zeros if the type can't
+// be read.
+//
+// `convert_tile_to_fp32` already writes one column after another if the elements of a column are contiguous. Otherwise,
+// it writes one row after another, so the result must be transposed.
 void read_columns(const view& matrix, range columns, float* out) {
   const size_t column_count = columns.size(), rows = matrix.size[0];
   value_table palette_codes;
@@ -156,6 +161,8 @@ const sparse_encoding* find_sparse_encoding(uint32_t id) {
   return entry == std::end(matrix_encodings) ? nullptr : *entry;
 }
 
+// Encodes the nonzero weights of the dense matrix `in`, and writes them to `out`. Returns 0, or -1 after an error, or
+// if the weights can't be encoded. For large batches, weights without any zero aren't encoded.
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!in) return report_failure("VELT Fully Connected Sparsify: in descriptor can't be NULL");
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");

@@ -125,6 +125,9 @@ bool write_dense_weights(const VELTNDArrayDescriptor& indices, const VELTNDArray
 
 }  // namespace
 
+// Returns the properties of a convolution that determine how its sparse weights are encoded. In the descriptor of the
+// weights, the sizes are the width and the height of the kernel, the input channels and the output channels. The padded
+// size is that of the input image with its pads.
 sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_parameters& layer) {
   const auto [left, right, top, bottom] = pads_of(layer);
   return {.weight_type = layer.w_desc.data_type,
@@ -151,6 +154,9 @@ int convolution_sparsify(const conv_layer_parameters* layer, const convolution_e
   }
 }
 
+// Encodes sparse weights of a convolution that are given by their coordinates: `indices` has the output channel, input
+// channel, row and column of each value. Writes the values to a dense tensor first, and encodes its nonzero weights.
+// Returns 0 on success. Returns -1 if the weights can't be encoded, also if more than half of them are nonzero.
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
@@ -161,7 +167,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (values->size[0] == 0) return report_failure("VELT Convolution Sparse: Number of nonzeros is 0");
   if (!weight_count || !is_fp32_or_fp16(layer->w_desc)) return -1;
   if (values->size[0] > *weight_count / 2) return report_failure(too_dense_message);
-  if (indices->stride[0] == 1 && get_global_config().verbose)
+  if (indices->stride[0] == 1 && get_global_config().verbose)  // each value has four indices, so the stride should be 4
     report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
     std::vector<float> dense_values(*weight_count);          // enough memory for weights of type fp32 or fp16

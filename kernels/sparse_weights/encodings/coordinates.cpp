@@ -49,8 +49,9 @@ bool store_coo_weights(const VELTNDArrayDescriptor& indices, size_t index_stride
   return true;
 }
 
-// Stores all values of a matrix with `row_count` rows. The values of row i are those from row_offsets[i] up to
-// row_offsets[i + 1] - 1. Returns false if the offsets or the columns are invalid.
+// Writes the values of a sparse matrix in compressed sparse row (CSR) format to a dense matrix. The values of row i are
+// those from row_offsets[i] up to row_offsets[i + 1] - 1, and `columns` has the column of each value. Returns false if
+// the offsets or the columns are invalid.
 bool store_csr_weights(size_t row_count, const VELTNDArrayDescriptor& columns, const VELTNDArrayDescriptor& row_offsets,
                        const VELTNDArrayDescriptor& values, weight_matrix& matrix) {
   if (!is_readable(columns) || !is_readable(row_offsets)) return false;
@@ -96,9 +97,10 @@ VELTDataType dense_type_of(const VELTNDArrayDescriptor& values) {
   return values.data_type;
 }
 
-// Stores weights in a dense matrix with the sizes of `shape`, and encodes the matrix. Calls store_weights(matrix),
-// which must store all values, and return false if the coordinates are invalid. The matrix is at the start of the
-// workspace, or in memory that is only allocated for this call.
+// Encodes sparse weights that are given by their coordinates. `store_weights` writes them to a dense matrix with the
+// sizes of `shape`, which is then encoded. This function must store all values, and return false if the coordinates are
+// invalid. The matrix is at the start of the workspace, or in memory that is only allocated for this call. Returns 0,
+// or -1 after an error.
 template <class StoreWeights>
 int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescriptor& values,
                          VELTNDArrayDescriptor& out, const sparsify_settings& request, StoreWeights store_weights) {
@@ -130,6 +132,9 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
 
 }  // namespace
 
+// Encodes the weights of a fully connected layer that are given in coordinate format (COO): `indices` has two
+// coordinates for each value. `shape` describes the dense matrix. Writes the encoded weights to `out`. Returns 0, or -1
+// after an error.
 int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");

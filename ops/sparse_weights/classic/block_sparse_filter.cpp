@@ -85,6 +85,8 @@ void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
 
 }  // namespace
 
+// Creates a fully connected layer whose weights are a sparse matrix, of which only blocks with nonzero values are
+// stored. Logs an error and returns null if the layer is invalid, or if memory is exhausted.
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_block_sparse_layer(layer)) return nullptr;
   const auto report_failed_allocation = [] {
@@ -134,7 +136,10 @@ struct task_vectors {
   }
 };
 
-// Computes the outputs of a range of block rows, for all batch items.
+// Computes the outputs that belong to a range of block rows, for all batch items. The weights are a sparse matrix, of
+// which only blocks with nonzero values are stored: 4 x 4 or 16 x 1 values. `block_cols` is the width of a block, and
+// `weights.columns` the number of inputs. Each batch item is copied to `vectors` as fp32, and so are the bias and the
+// results.
 void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filter_call& call, range row_range) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& weights = layer.weights;
@@ -176,7 +181,8 @@ size_t task_count_for(const block_sparse_filter& filter, size_t batch_size) {
   return std::min(layer_thread_count(filter.parameters), row_count);
 }
 
-// Computes the layer for a batch, with a range of block rows for each task.
+// Computes a fully connected layer with block-sparse weights for a batch. Each task computes the outputs of a range of
+// block rows, which are rows of blocks in the matrix. Returns 0, or -1 after an error.
 int apply_block_sparse_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");

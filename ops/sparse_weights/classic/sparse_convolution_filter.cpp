@@ -50,8 +50,9 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
   return parameters && parameters->flags & VELTFlagsUseClientPtr && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// Allocates a single buffer for the layer, the lists with its decoded weights, and a copy of its bias, in this order.
-// With `VELTFlagsUseClientPtr`, the caller guarantees that the original bias stays valid, so it isn't copied.
+// Allocates a layer object for a convolution with sparse weights. A single buffer contains the object, the decoded
+// weights and a copy of the bias, in this order. `output_ends` has the index after the last weight of each output
+// channel. With `VELTFlagsUseClientPtr`, the caller guarantees that the original bias stays valid, so it isn't copied.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.entries);
@@ -156,8 +157,9 @@ std::vector<float> read_bias(const sparse_convolution_filter& filter) {
   return values;
 }
 
-// Computes the layer for a batch of images. The softmax of a layer is computed afterwards, since it needs all results.
-// Returns 0, or another status after an error.
+// Computes a convolution with sparse weights for a batch of images. The images are converted to the type in which the
+// layer computes, and the results back to the type of the output. A softmax is computed afterwards, since it needs all
+// results. Returns 0, or another status after an error.
 int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const size_t threads = layer_thread_count(filter.parameters);
