@@ -98,9 +98,9 @@ velt_graph_t compile_graph_buffer(program_holder holder, const char* function_na
   return release_output_to_caller(*program->graph_output, program->graph_output->is_file());
 }
 
-// Compiles a model again, only to get new weights for `existing_graph`, which was compiled from another version of the
-// same model. Reports an error if the new graph would differ from the existing one. Returns the weights in memory.
-// Returns a null graph after an error, but also on success if the weights are written to a file.
+// Compiles a model again, only to regenerate the weights of `existing_graph`, which was compiled from the same model
+// with a separate weights file. Reports an error if the new graph would differ from the existing one. Returns the
+// weights in memory. Returns a null graph after an error, but also on success if the weights are written to a file.
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
                                     const GraphOptionsInternal& base_options, velt_graph_t existing_graph) {
   GraphOptionsInternal options = base_options;
