@@ -9,6 +9,7 @@ size_t OperandBindings::find_insertion_index(std::string_view name) const {
   return static_cast<size_t>(std::ranges::lower_bound(begin(), end(), name, is_less, &value_type::first) - begin());
 }
 
+// Returns the operand with this name, and adds an empty one if there is none. The entries are sorted by name.
 OperandBinding& OperandBindings::find_or_insert(std::string_view name) {
   // Operands are often bound in the order of their names, so compare with the last name first.
   const bool belongs_at_end = size_ == 0 || std::string_view(entries_[size_ - 1].first) < name;
@@ -37,8 +38,9 @@ void OperandBindings::remove(const value_type* entry) {
   }
 }
 
-// Extends the array in place if it is the arena's last allocation. This is the usual case, because most bindings of an
-// operation are added right after each other.
+// Makes room for `new_capacity` bindings. A binding connects an operation with one of its operands. Extends the array
+// in place if it is the last allocation of the arena, from which small objects are allocated. This is the usual case,
+// because most bindings of an operation are added right after each other.
 void OperandBindings::reserve(size_t new_capacity) {
   if (new_capacity <= capacity_) return;
   const size_t allocated_bytes = capacity_ * sizeof(value_type);

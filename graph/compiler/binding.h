@@ -94,6 +94,8 @@ class OperandBindings {
   // Returns the binding with this name, and creates it without a tensor if it doesn't exist.
   OperandBinding& find_or_insert(std::string_view name);
   void remove(const value_type* entry);
+  // Removes all entries for which `predicate` returns true, and moves the others to the front of the array. Entries
+  // can't be assigned, so they are destroyed and constructed again.
   template <class F> void remove_if(F&& predicate) {
     value_type* kept_end = entries_;
     for (value_type& entry : *this) {

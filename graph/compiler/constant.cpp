@@ -72,6 +72,9 @@ ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor descri
   return source;
 }
 
+// Creates a constant whose data is in memory, or is computed by a generator function from other constants. Equal
+// constants must have the same hash. `is_inline_` tells whether the data may be stored in the graph even if weights are
+// in a separate file. Data from the model's weight files may not, and neither may constants that are computed from it.
 ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<memory_data, generator> origin)
     : descriptor_(std::move(descriptor)), origin_(std::move(origin)), equivalence_class_(next_equivalence_class++) {
   if (const memory_data* memory = std::get_if<memory_data>(&origin_)) {
@@ -89,8 +92,10 @@ ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<memor
   }
 }
 
-// Releases the inputs, and their inputs in turn, in a loop. The chain of folded constants may be as long as the model,
-// so recursive destructors could overflow the stack.
+// Releases the inputs, the other constants from which this one is computed, and their inputs in turn. A loop does this,
+// because the chain of constants may be as long as the model, and recursive destructors could overflow the stack. Each
+// generator (a constant that is computed) counts how many others still have to read its result, so these counts are
+// reduced.
 ConstantSource::~ConstantSource() {
   std::vector<pointer> released_sources;
   const auto release_inputs = [&](ConstantSource& source) {
@@ -126,6 +131,9 @@ void ConstantSource::free_result_if_unneeded(const ConstantSource& source) {
   if (gen.pending_consumer_count == 0) std::vector<std::byte>().swap(gen.cached_result);
 }
 
+// Returns the constants whose data must be computed before this one has its data, in topological order. The last one is
+// this constant. A generator is a constant that is computed from other ones, its inputs. Generators with a cached
+// result needn't run again.
 std::vector<const ConstantSource*> ConstantSource::sort_generators_to_run() const {
   // Depth-first search with an explicit stack, since chains of folded constants may be long.
   std::vector<const ConstantSource*> sorted_generators;
@@ -160,6 +168,9 @@ bool ConstantSource::read_into(std::span<std::byte> destination) const {
   return true;
 }
 
+// Computes the data of this constant, or its first bytes if `destination` is smaller. It may depend on other constants
+// that aren't computed yet. So this function computes them first, in topological order, and caches their results until
+// nothing needs them any more. Returns false after a failure.
 bool ConstantSource::generate_into(std::span<std::byte> destination) const {
   const generator& requested_generator = std::get<generator>(origin_);
   std::vector<const ConstantSource*> generators_to_run;
@@ -181,6 +192,9 @@ bool ConstantSource::generate_into(std::span<std::byte> destination) const {
   return succeeded;
 }
 
+// Computes the data of this constant from that of its inputs, which must be available, and writes it to `result`. An
+// input is in memory, or was computed before and has a cached result. Returns false if the function that computes the
+// data fails.
 bool ConstantSource::run_generator(std::byte* result) const {
   const generator& gen = std::get<generator>(origin_);
   std::vector<ConstantDescriptor> inputs;
@@ -207,6 +221,9 @@ std::vector<std::byte> ConstantSource::materialize() const {
   return data;
 }
 
+// Whether two constants are equal, provided that their inputs are. Constants in memory are equal if they have the same
+// address, or the same position in a weight file. A generator computes its data from other constants, its inputs: two
+// of them are equal if they have the same function, parameters, and shapes.
 bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
   if (hash_ != other.hash_ || origin_.index() != other.origin_.index() || byte_size() != other.byte_size())
     return false;
@@ -225,6 +242,9 @@ bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
   return a.params && b.params && a.params->equals(*b.params);
 }
 
+// Whether two constants are known to have equal data. A constant can be computed from other ones, its inputs, which are
+// then compared, too. The comparison uses a list instead of recursion, since chains of inputs may be as long as the
+// model.
 bool ConstantSource::equals(const IR::gen::DataSource& other) const {
   std::set<source_pair> compared_pairs;
   std::vector<source_pair> pairs_to_compare;

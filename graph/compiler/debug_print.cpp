@@ -70,6 +70,8 @@ void Function::debug_print(std::FILE* file, int indent) const {
   print_contents(file, indent);
 }
 
+// Prints the tensors, operations and nested subgraphs. A nested subgraph follows the operation that executes it, with a
+// deeper indentation. Subgraphs that no operation executes follow at the end, without indentation.
 void Subgraph::print_contents(std::FILE* file, int indent) const {
   print_line(file, indent, "Tensors");
   for (const Tensor* tensor : tensors_sorted_by_id()) print_tensor(*tensor, file, indent + 1);

@@ -67,6 +67,8 @@ void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predi
   });
 }
 
+// Lets this operation run after the operations that produce `tensor`, although it doesn't read the tensor. Does nothing
+// if the operation already has this dependency.
 void Operation::add_control_dependency(Tensor* tensor) {
   throw_if_null(tensor);
   // The list of dependencies may be long, so it is searched only if it may contain the tensor. An operation is a user
@@ -221,6 +223,9 @@ IR::gen::Operation make_kernel_call_without_operands(const Operation& op, uint32
   return call;
 }
 
+// Returns a kernel call for the serialized graph. The caller sets the parameters. `outputs` and `inputs` name the
+// operands of `op` in the order that the kernel expects. A name that ends in "?" may be missing. `ir_tensors` maps the
+// compiler's tensors to those of the serialized graph.
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& ir_tensors, uint32_t kernel_id,
                                     std::initializer_list<std::string_view> outputs,
                                     std::initializer_list<std::string_view> inputs) {

@@ -88,6 +88,10 @@ struct OperationDAG::Predecessors {
   }
 };
 
+// Returns the predecessors of all operations: those that must run before them, because they produce an input or a
+// control dependency. With `dependencies_and_extra_predecessors`, also those that the compiler has set to control the
+// order. Operations are represented by their indices in the subgraph's list. The predecessors of operation k are
+// indices[offsets[k]] to indices[offsets[k + 1] - 1]. Also calls `visit_operation` for each operation.
 template <class F>
 OperationDAG::Predecessors OperationDAG::collect_predecessors(OrderConstraints constraints, F&& visit_operation) const {
   Predecessors predecessors;
@@ -121,8 +125,11 @@ struct Traversal {
   std::optional<uint32_t> operation_on_cycle;  // set if an operation depends on itself
 };
 
-// Visits the operations on the stack and all their predecessors depth-first, starting at the top of the stack.
-// `sort_siblings` may reorder the predecessors of an operation before they are visited.
+// Visits the operations on the stack and all their predecessors (operations that must run before them) depth-first,
+// starting at the top of the stack. Operations are represented by their indices. In the result, `sorted_indices` lists
+// predecessors first, and `operation_on_cycle` is set if an operation depends on itself.
+//
+// `sort_siblings` may reorder the predecessors of an operation before they are visited. The last one is visited first.
 template <class Predecessors, class SortSiblings>
 Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uint32_t> stack,
                                SortSiblings&& sort_siblings) {
@@ -160,13 +167,13 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
 }
 constexpr auto keep_sibling_order = [](std::span<uint32_t>) {};
 
-// Estimates the size of the operation's largest output: its size in bytes, or the number of elements if the shape is
-// dynamic. The scheduler computes smaller tensors first.
+// Estimates the size of the operation's largest output. The scheduler uses it to compute smaller tensors first. For a
+// static shape, this is the size in bytes, otherwise a number of elements in which each dynamic size counts as 2^64.
 //
-// A dynamic size counts as 2^64, so a tensor with two dynamic sizes is larger than a tensor with one. Thus attention
-// computes masks and values before the larger scores, and its steps stay adjacent. Tensors with one dynamic size count
-// as equal if their static sizes are small. Otherwise an unrolled recurrent layer would compute the inputs of all steps
-// before its first step, if the inputs are narrower than the state.
+// So a tensor with two dynamic sizes is larger than a tensor with one. Thus attention computes masks and values before
+// the larger scores, and its steps stay adjacent. Tensors with one dynamic size count as equal if their static sizes
+// are small. Otherwise an unrolled recurrent layer would compute the inputs of all steps before its first step, if the
+// inputs are narrower than the state.
 double estimate_max_output_size(const Operation& op) {
   constexpr double assumed_dynamic_size = 0x1p64;
   constexpr double min_static_elements = 0x1p12;
@@ -204,6 +211,8 @@ Operation* OperationDAG::get_operation(std::optional<uint32_t> index) const {
   return index ? owner_.owned_operations_[*index].get() : nullptr;
 }
 
+// Returns all operations that the outputs of the subgraph depend on, each after those that produce its inputs. The
+// order is cached until an operation or the outputs change.
 OperationDAG::Order OperationDAG::dependency_order() const {
   if (is_cached_order_valid_ && std::ranges::equal(cached_order_outputs_, owner_.outputs)) return cached_order_;
   cached_order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
@@ -229,6 +238,8 @@ std::vector<Operation*> OperationDAG::unreachable_operations() const {
   return dead_operations;
 }
 
+// Returns the operations in the order of execution. Each operation comes after those that produce its inputs, and after
+// those that the compiler has set in addition.
 std::vector<Operation*> OperationDAG::schedule_order() const {
   // If several operations can run next, the one with the smallest output runs first, or the one with the smallest id if
   // the sizes are equal.

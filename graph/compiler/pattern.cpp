@@ -38,6 +38,8 @@ static bool matches_ignoring_inputs(const Pattern& pattern, const Tensor* tensor
   }
 }
 
+// Returns false if the pattern certainly doesn't match the tensor. This is a cheap test before the actual match: it
+// only compares the kinds of the operation that produces the tensor, and of those that produce its inputs.
 bool Pattern::might_match(const Tensor* tensor) const {
   if (form != Form::operation_output) return matches_ignoring_inputs(*this, tensor);
   const Operation* producer = find_producer_of_accepted_kind(*this, tensor);
@@ -91,6 +93,8 @@ class PatternMatcher {
     matched_patterns_.resize(sizes.matched_patterns);
   }
 
+  // Matches a tensor with a pattern, which describes the operations that compute the tensor. Adds the matched
+  // operations and tensors to `match_`. If the pattern doesn't match, these lists keep their previous contents.
   bool match_tensor(const Pattern& pattern, Tensor* tensor) {
     // A pattern that occurs several times must match the same tensor each time.
     for (const auto& [matched_pattern, matched_tensor] : matched_patterns_)
@@ -112,6 +116,9 @@ class PatternMatcher {
     return !options.predicate || options.predicate(*tensor, match_);
   }
 
+  // Matches the operation that produces a tensor, and its inputs, with the pattern. A leaf of the pattern stands for an
+  // operand, a tensor that any operation may have produced. Adds the tensor and the operation to the result of the
+  // match.
   bool match_structure(const Pattern& pattern, Tensor* tensor) {
     const bool is_leaf = pattern.form != Pattern::Form::operation_output;
     if (is_leaf) {
@@ -124,6 +131,7 @@ class PatternMatcher {
     if (!do_inputs_match) return false;
     match_.operations.push_back(producer);
     if (tensor == root_) return true;
+    // The rewrite removes intermediate results, unless the pattern keeps them.
     if (pattern.options.keeps_result) match_.kept_tensors.push_back(tensor);
     else match_.internal_tensors.push_back(tensor);
     return true;
@@ -137,7 +145,8 @@ class PatternMatcher {
     return true;
   }
 
-  // Matches each pattern with the first input that matches and isn't used yet.
+  // Matches the patterns of an operation's inputs with the inputs in any order, for operations such as additions. Each
+  // pattern takes the first input that matches and isn't used yet.
   bool match_inputs_in_any_order(const Pattern& pattern, const Operation& producer) {
     std::bitset<64> used_inputs;                       // further inputs can't match
     const size_t input_count = std::min(producer.inputs().size(), used_inputs.size());
@@ -185,6 +194,9 @@ class PatternMatcher {
 
 PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher().match(*this, tensor); }
 
+// Returns a pattern that matches a tensor if it is the output of an operation. `kinds` lists the accepted kinds of
+// operations, such as "linear|matmul". `inputs` has a pattern for each input that must match, too, sorted by the names
+// of the inputs.
 PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternOptions options) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
   std::vector<std::string_view> kind_list;

@@ -55,6 +55,7 @@ std::optional<std::vector<int64_t>> read_constant_ints(const Tensor* tensor) {
   }
 }
 
+// Whether `destination` depends on `source`, directly or through operations in the subgraph of `source`.
 bool has_path(const Tensor* source, const Tensor* destination) {
   const Subgraph* subgraph = source->owner;
   std::vector<const Tensor*> tensors_to_visit{source};

@@ -74,6 +74,7 @@ Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
   return tensors.emplace_back(std::move(tensor)).get();
 }
 
+// Removes a tensor from the list of this subgraph, which is unordered, and passes its ownership to the caller.
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
   const uint32_t index = tensor->index_in_owner_;
@@ -112,6 +113,9 @@ Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_
   return owned_operations_.emplace_back(std::move(op)).get();
 }
 
+// Removes an operation from the list of this subgraph, which is unordered, and returns it. The operation stays bound to
+// its inputs and outputs, but no longer counts as their user or producer in this subgraph. Returns null if this
+// subgraph doesn't own the operation.
 std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   if (!owns(op)) return nullptr;
   dag.remove_operation(op);
@@ -173,6 +177,8 @@ void Subgraph::replace_tensor(Tensor* old, Tensor* replacement) {
   });
 }
 
+// Moves operations from the parent to this subgraph, with their results and the subgraphs that they execute. The
+// operations must belong to the parent.
 void Subgraph::move_operations(const OperationSet& ops) {
   for (Operation* op : ops) {
     // The results move, too. Outputs of the parent, and tensors that don't belong to it, are also used elsewhere, so
@@ -274,6 +280,7 @@ size_t Subgraph::total_tensor_count() const {
   return count;
 }
 
+// Whether an operation of this subgraph, or of a subgraph nested in it, has an operand with dynamic sizes.
 bool Subgraph::has_dynamic_shapes() const {
   const auto has_dynamic_operand_shape = [](const Operation* op) {
     const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
@@ -288,6 +295,8 @@ bool Subgraph::has_dynamic_shapes() const {
   return found_dynamic_shape;
 }
 
+// Returns the tensors of other subgraphs that this subgraph needs: those that its operations read, except constants,
+// and those that are its outputs. Branches and loop bodies use tensors of the enclosing subgraph in this way.
 TensorSet Subgraph::captured_tensors() const {
   TensorSet captured;
   const auto add_if_captured = [&](Tensor* tensor) {
@@ -308,6 +317,9 @@ class Subgraph::StorageCollector {
  public:
   explicit StorageCollector(Program& program) : traversal_id_(++program.last_traversal_id_) {}
 
+  // Adds the tensors that an operation uses to the summary: constants, and tensors that need memory. For a view, the
+  // tensor that owns the memory is added. Each tensor is added only once. `unit` is the processing unit for which the
+  // operation is compiled, and determines its scratch memory.
   void add_operation(const Operation& op, TargetUnit unit) {
     for (const auto& [name, tensor] : op.inputs()) {
       Tensor* const target = tensor->view_target_or_self();

@@ -177,6 +177,8 @@ MutableTensor* MutableTensor::add_version() {
 
 // --- Views ------------------------------------------------------------------------------------------
 
+// Creates a view of `target`, that is, a tensor in the memory of another one. It begins `byte_offset` bytes after the
+// target, and has the name, shape, strides and type of `prototype`.
 TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_offset)
     : Tensor(prototype.name()), target(target), byte_offset(byte_offset) {
   qef_name = prototype.qef_name;

@@ -45,7 +45,8 @@ int64_t compute_striped_byte_size(const TensorShape& shape) {
 }
 
 // Returns the number of elements from the first to the last one, including those in between that don't belong to the
-// tensor. Returns nullopt if a stride is unknown, or after an overflow. No size may be 0 or unknown.
+// tensor. Returns nullopt if a stride is unknown, or after an overflow. No size may be 0 or unknown. For example, two
+// rows of 3 elements with a row stride of 4 span 7 elements.
 std::optional<int64_t> count_spanned_elements(const TensorShape& shape) {
   // The elements of an interleaved group are contiguous. Strides are the distances between groups.
   const uint16_t* const group_sizes = shape.interleave_factors;
@@ -114,6 +115,9 @@ const char* get_tensor_debug_name(const GraphView& graph, uint64_t tensor) {
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
+// Reads the shape of a tensor from its shape block, a record whose fields depend on the tensor's layout. Fields that
+// the layout doesn't have stay null or 0. A modified version of a state has no shape in its block, only a version
+// number.
 TensorShape decode_shape_block(const std::byte* block, const IR::SerializedTensor& tensor) {
   const IR::ShapeBlockOffsets offsets = IR::shape_block_offsets(tensor.layout, tensor.rank);
   TensorShape shape{.rank = tensor.rank};
@@ -139,6 +143,9 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
   return std::any_of(shape.sizes, shape.sizes + shape.rank, [](int64_t size) { return size < 0; });
 }
 
+// Returns the number of bytes from the first to the last element of a tensor. Returns 0 if it is empty, and -1 if a
+// size or stride is unknown (negative) or the result doesn't fit into 64 bits. `strides` is null for a contiguous
+// tensor.
 int64_t compute_byte_size(const TensorShape& shape) {
   if (shape.interleave_factors || shape.stripe_width) return compute_strided_byte_size(shape);
   // Fast path for contiguous tensors.
@@ -193,6 +200,9 @@ static std::optional<uint64_t> compute_outer_stride(uint64_t stride, uint64_t co
   return *end / alignment * alignment;
 }
 
+// Computes the strides of a tensor from its sizes, in elements, for the layout that the graph declares. Declared
+// strides are kept. For dynamic ones, rows are padded to a multiple of `row_alignment` bytes. A stride is -1 if it
+// depends on an unknown size or overflows.
 void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, const int64_t* sizes,
                      int64_t* strides) {
   const uint64_t element_size = std::max<uint64_t>(element_bytes(declared_shape.data_type), 1);
@@ -229,6 +239,8 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
   compute_strides(declared_shape, row_alignment, sizes, strides);
 }
 
+// Returns a view with the current shape of a tensor, but without data. An unknown size becomes a huge one, and the
+// strides of a contiguous tensor are computed from its sizes.
 view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(graph, tensor);
   assert(shape.rank <= max_rank);
@@ -246,6 +258,8 @@ view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& 
   return result;
 }
 
+// Returns a descriptor, the form in which callers describe tensors, for a view. Its first dimension is the outermost
+// one, as in the view.
 VELTNDArrayDescriptor tensor_view_to_ndarray_descriptor(const view& tensor) {
   VELTNDArrayDescriptor result = {};
   result.layout = first_major_layout(static_cast<uint32_t>(tensor.rank));

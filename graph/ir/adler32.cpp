@@ -4,7 +4,8 @@
 
 namespace velt {
 
-// Adds bytes to the two sums of a checksum.
+// Adds bytes to the two sums of an Adler-32 checksum: `low` is the sum of all bytes, and `high` the sum of all values
+// that `low` had. Groups of 64 bytes are added at once, which the compiler can vectorize.
 static void add_bytes(std::span<const std::byte> bytes, uint32_t& low, uint32_t& high) {
   // `high` is the sum of all values that `low` had. So each byte of a group is counted once for itself, and once for
   // each byte after it.
@@ -26,6 +27,7 @@ static void add_bytes(std::span<const std::byte> bytes, uint32_t& low, uint32_t&
   }
 }
 
+// Returns the Adler-32 checksum of `data`. `initial` is the checksum of the preceding data, or that of no data.
 uint32_t compute_adler32(uint32_t initial, std::span<const std::byte> data) {
   constexpr uint32_t modulus = 65521;
   constexpr size_t max_chunk_size = 5504;       // `low` and `high` can't overflow while this many bytes are added

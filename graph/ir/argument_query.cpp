@@ -56,6 +56,9 @@ void fill_descriptor_strides(const int64_t* declared_strides, uint32_t rank, VEL
 
 }  // namespace
 
+// Fills in the descriptor of a function's argument, but not its data pointer, for a caller that is about to pass this
+// argument. `size_source` chooses between the declared and the current sizes. Unknown sizes become 0. Returns 0, or -1
+// after logging an error with the name of the entry point.
 int fill_argument_descriptor(const GraphView& graph, const char* function_name, const char* argument_name,
                              SizeSource size_source, const char* entry_point, VELTNDArrayDescriptor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function_name, argument_name, entry_point);
@@ -75,6 +78,9 @@ int fill_argument_descriptor(const GraphView& graph, const char* function_name, 
   return 0;
 }
 
+// Fills in the `VELTTensor` of a function's argument, but not its data pointer, for a caller that is about to pass this
+// argument. `size_source` chooses between the declared and the current sizes. Unknown sizes and strides become -1.
+// Returns 0, or -1 after logging an error with the name of the entry point.
 int fill_argument_tensor(const GraphView& graph, const char* function_name, const char* argument_name,
                          SizeSource size_source, const char* entry_point, VELTTensor& result) {
   const IR::SerializedTensor* tensor = find_argument(graph, function_name, argument_name, entry_point);
@@ -98,6 +104,8 @@ int fill_argument_tensor(const GraphView& graph, const char* function_name, cons
   return 0;
 }
 
+// Sets `tensor.stride` to the strides that the graph expects for the sizes in `tensor.size`, which the caller has set.
+// `entry_point` is the name of the caller's function in error messages. Returns 0, or -1 after logging an error.
 int fill_argument_strides(const GraphView& graph, const char* function_name, const char* argument_name,
                           const char* entry_point, VELTTensor& tensor) {
   const IR::SerializedTensor* argument_tensor = find_argument(graph, function_name, argument_name, entry_point);

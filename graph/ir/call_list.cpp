@@ -21,8 +21,9 @@ PartOffsets find_part_offsets(size_t operand_count) {
   return {.tensors = tensors, .operand_uses = operand_uses, .parameters = parameters};
 }
 
-// Packs the parameters of a kernel into `destination`, and leaves out all words that are 0. Returns the end of the
-// packed bytes.
+// Packs the parameters of a kernel into `destination`. The packed form is a list of parts: a header with the number of
+// zero bytes and of other bytes, then these other bytes. For example, the 8-byte words 0, 0, 5, 7 become one part with
+// 16 zero bytes and the 16 bytes of 5 and 7. Returns the end of the packed bytes.
 std::byte* pack_without_zeros(std::span<const std::byte> parameters, std::byte* destination) {
   const size_t size = parameters.size();
   const auto is_zero_word = [&](size_t offset) {
@@ -85,9 +86,14 @@ void CallList::add(const Operation& operation) {
   if (operation.shape_pass) has_shape_pass_ = true;
 }
 
+// Appends a kernel call to the list in packed form: a header, a pointer to each operand, when the memory of each
+// operand is in use, and the parameters of the kernel without words that are 0. Large programs have hundreds of
+// thousands of calls.
 void CallList::add_packed_call(const Operation& operation) {
   const size_t operand_count = operation.outputs.size() + operation.inputs.size();
   const PartOffsets offsets = find_part_offsets(operand_count);
+  // The packed parameters are at most as large as the original ones and one word, which tells how many zeros were left
+  // out.
   const size_t max_packed_size = align_up(operation.parameters.size(), word_size) + word_size;  // may add one word
   std::byte* const call_begin = allocate(offsets.parameters + max_packed_size);
 
@@ -116,6 +122,9 @@ void CallList::add_packed_call(const Operation& operation) {
   resize_last_block(blocks_.back().used_bytes);        // frees the memory that the packed parameters don't need
 }
 
+// Reads a kernel call from its packed form: a header, a pointer to each operand, when the memory of each operand is in
+// use, and the parameters of the kernel without words that are 0. `call_index` is the index of the call in the list,
+// under which its description and its name are stored, if it has any.
 CallList::Call CallList::decode_call(const std::byte* call_begin, size_t call_index) const {
   const auto& header = *reinterpret_cast<const CallHeader*>(call_begin);
   const size_t operand_count = size_t{header.output_count} + header.input_count;

@@ -27,7 +27,9 @@ class PackedParameters {
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedParameters(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls visit_range(offset, bytes) for each stored range of bytes. Ranges of zeros aren't stored.
+  // Calls visit_range(offset, bytes) for each range of parameters that is stored. Parameters are packed into parts: a
+  // header with the number of zero bytes and of stored bytes, then the stored bytes. The zeros themselves aren't
+  // stored.
   template <class F> void for_each_stored_range(F&& visit_range) const {
     const std::byte* next_part = data_;
     size_t offset = 0;

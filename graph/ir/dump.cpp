@@ -47,6 +47,7 @@ class DumpWriter {
     else print(" unknown(%u)", code);
   }
 
+  // Prints the header of a serialized graph: its version, its size, and the offsets of its sections.
   void write_header() const {
     print("*** HEADER ***\n{\n  .ir_version = %u.%u\n", header_.ir_version >> 16, header_.ir_version & 0xffff);
     print("  .total_file_size = %llu bytes\n", (llu)header_.total_file_size);
@@ -108,6 +109,8 @@ class DumpWriter {
     }
   }
 
+  // Prints an operation: its kernel, its operands, the position of its parameters, and the parameters themselves if the
+  // kernel has a function for this.
   void write_operation(const IR::SerializedOperationV3& op) const {
     const uint64_t index = get_op_index(graph_, op);
     const std::byte* output_flags = graph_.layout_info.data() + op.layout_offset;
@@ -143,6 +146,8 @@ class DumpWriter {
     print(" ]%s", end);
   }
 
+  // Prints where the data of a tensor is: its kind of storage, and the offset in the constants, in the workspace
+  // (memory for intermediate tensors) or in the target of a view.
   void write_storage(const IR::SerializedTensor& tensor) const {
     const auto offset = (llu)tensor.data_offset;
     switch (tensor.id.storage()) {
@@ -157,6 +162,7 @@ class DumpWriter {
     }
   }
 
+  // Prints a tensor: its id, where its data is, its subgraph, its shape and its name.
   void write_tensor(const IR::SerializedTensor& tensor) const {
     print("0x%llx:", (llu)tensor.id.word);
     write_storage(tensor);
@@ -171,6 +177,7 @@ class DumpWriter {
     if (!graph_.debug_tensor_names.empty()) write_text_if_any(get_tensor_debug_name(graph_, tensor.id.index()));
   }
 
+  // Prints the memory layout, the data type and the sizes of a tensor, and some properties of states and constants.
   void write_shape(const IR::SerializedTensor& tensor, const TensorShape& shape) const {
     if (shape.interleave_factors) {
       print(" interleave=[");
@@ -186,8 +193,10 @@ class DumpWriter {
       print(" stripe_width=%u stripe_align=%u", shape.stripe_width, shape.stripe_alignment);
       if (tensor.layout == Layout::striped_interleaved) print(" interleave=%u", shape.interleave);
     } else {
+      // How far each execution moves a state of a streaming function, which is a window over a signal.
       const std::optional<int64_t> advance = get_streaming_advance_bytes(graph_, tensor);
       if (advance) print(" streaming_advance_by=%llu", (llu)*advance);
+      // Whether shape deduction knows the elements of the tensor.
       if (tensor.sd_available) print(" sd_available");
     }
     print("\n");

@@ -176,6 +176,10 @@ static_assert(sizeof(SerializedDebugInfo) == 24);
 struct ShapeBlockOffsets {
   uint64_t stripe = 0, interleave = 0, sizes = 0, strides = 0, interleave_factors = 0, size = 0;
 };
+// Returns where the fields of a tensor's shape block are, the record with its data type and its shape. Each field is an
+// array of 8-byte words, except that interleave factors have 2 bytes each. An offset is 0 if the layout doesn't have
+// the field. For example, the block of a strided tensor with rank 2 has 40 bytes: the data type, two sizes and two
+// strides.
 constexpr ShapeBlockOffsets shape_block_offsets(Layout layout, uint64_t rank) {
   switch (layout) {
     case Layout::plain: return {.sizes = 8, .size = 8 + 8 * rank};

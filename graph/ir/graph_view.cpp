@@ -73,7 +73,8 @@ bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::Seri
          view.debug_tensor_names.size() / bytes_per_tensor >= header.tensor_count && is_last_text_terminated;
 }
 
-// Sets the sections of a graph. Returns false if the header is invalid.
+// Sets the sections of a graph view, which are the parts of the serialized graph. The header contains the offset of
+// each section, and a section ends where the next one begins. Returns false if the header is invalid.
 bool init_sections(GraphView& view, const std::byte* graph) {
   const auto& header = *reinterpret_cast<const IR::SerializedHeader*>(graph);
   if (!are_sections_in_order(header)) return false;
@@ -101,6 +102,7 @@ bool init_sections(GraphView& view, const std::byte* graph) {
   const uint64_t user_data_end = header.has_debug_info() ? header.debug_info_offset : header.total_file_size;
   view.user_data = get_section<const std::byte>(graph, header.user_data_offset, user_data_end);
 
+  // Sections may end with padding, so cut them off after the number of records that the header states.
   const bool has_all_records = truncate_records(view.subgraphs, header.subgraph_count) &&
                                truncate_records(view.functions, header.function_count) &&
                                truncate_records(view.operations, header.operation_count) &&
@@ -140,6 +142,9 @@ void reject_graph(GraphView& view, ViewStatus status, const char* message) {
 
 }  // namespace
 
+// Opens a serialized graph: checks its header, and lets `view` refer to its sections. Sets `view.status` to the result.
+// Until the compiler has written everything, `magic`, the first number of the graph, is inverted. Such a graph is only
+// accepted with `allow_incomplete`.
 void init_graph_sections(GraphView& view, const void* data, size_t size, bool allow_incomplete) {
   const auto* graph = static_cast<const std::byte*>(data);
   view = GraphView{};

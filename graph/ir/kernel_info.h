@@ -46,9 +46,9 @@ struct Operands {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
   }
-  // Returns the number of bytes from the first element of a tensor to the end of the tensor that owns the memory.
-  // Parameters that contain their own strides for an operand must not exceed this limit. Returns 0 if a size is
-  // unknown.
+  // Returns the number of bytes from the first element of a tensor to the end of the tensor that owns the memory. For a
+  // view, this is the last target in a chain of views, and the offsets of all views add up. Kernels with strides of
+  // their own must not access more. Returns 0 if a size is unknown.
   uint64_t bytes_to_storage_end(const IR::SerializedTensor& tensor) const {
     const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
     uint64_t offset_in_root = 0;

@@ -10,6 +10,8 @@ NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction&
   return {graph.argument_names.data() + function.argument_name_offset, function.output_count + function.input_count};
 }
 
+// Returns the function with this name, or null. If `name` is null or empty, returns the only function of the graph. If
+// there are several, logs an error and returns null.
 const IR::SerializedFunction* find_function(const GraphView& graph, const char* name) {
   const bool has_name = name && *name;
   if (!has_name) {

@@ -75,8 +75,9 @@ class memory_packer {
     place_tensor(groups_.size() - 1, 0, tensor);
   }
 
-  // Calls visit_tensor(tensor, offset) for each tensor. Returns false if `visit_tensor` returns false, or if an offset
-  // overflows.
+  // Calls visit_tensor(tensor, offset) for each tensor, with its offset in the workspace. Tensors are packed into
+  // groups of chunks: a tensor begins at the start of a chunk, and tensors that aren't in use at the same time can
+  // begin at the same one. Returns false if `visit_tensor` returns false, or if an offset overflows.
   template <class F> bool for_each_offset(F&& visit_tensor) const {
     uint64_t offset = 0;
     for (const chunk_group& group : groups_) {
@@ -126,9 +127,10 @@ class memory_packer {
       return lifetime.first >= first_free_step;
     }
 
-    // Reserves the memory for a tensor, and merges the reservation with adjacent ones. `starts_in_earlier_chunk` is
-    // true if the tensor begins in an earlier chunk of the group, and extends into this one. In `reservations_`, the
-    // key is the last step of a reservation, and the value has the first one.
+    // Reserves memory for a tensor during its lifetime, which is an interval of time steps. Merges the reservation with
+    // adjacent ones. In `reservations_`, the key is the last step of a reservation, and the value has the first one.
+    // The memory of several tensors is divided into chunks: `starts_in_earlier_chunk` is true if the tensor begins in
+    // an earlier chunk, and extends into this one.
     void add_reservation(const interval& lifetime, bool starts_in_earlier_chunk) {
       auto merged = find_next(reservations_, lifetime);
       const bool is_adjacent_to_next = merged != reservations_.end() && merged->second.first == lifetime.last + 1;
@@ -174,12 +176,14 @@ class memory_packer {
     }
   };
 
-  // Returns the first group from `start` on in which a chunk may be free during `lifetime`, or the number of groups if
-  // there is none.
+  // Returns the first group from `start` on in which some memory may be free during `lifetime`, or the number of groups
+  // if there is none. The memory consists of groups of chunks. A group is busy in a time step if all its chunks are in
+  // use.
   //
-  // `busy_interval_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all
-  // chunks below the node are in use, so that the search can skip them. Without the tree, the search would take
-  // quadratic time if many tensors are in use at the same time, as in the backward pass of a training step.
+  // `busy_interval_tree_` is a binary tree whose leaves are the groups. Node k has the children 2k and 2k + 1, and the
+  // leaves begin at `leaf_count_`. Each node contains an interval during which all groups below it are busy, so that
+  // the search can skip them. Without the tree, the search would take quadratic time if many tensors are in use at the
+  // same time, as in the backward pass of a training step.
   size_t find_partly_free_group(size_t start, const interval& lifetime) const {
     const auto is_busy = [&](size_t node) { return busy_interval_tree_[node].overlaps(lifetime); };
     // Go to the right until a node isn't busy. There is always such a node, because the leaf after the last group is
@@ -226,6 +230,9 @@ class memory_packer {
     }
   }
 
+  // Places a tensor at the beginning of a chunk. The workspace is divided into groups, and each group into chunks, so
+  // that small tensors can share the memory of a large one. Reserves all chunks that the tensor covers during its
+  // lifetime. Tensors as large as the group are recorded in the group itself.
   void place_tensor(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
     chunk_group& group = groups_[group_index];
     group.alignment = std::max(group.alignment, tensor.alignment);
@@ -336,6 +343,9 @@ class workspace_planner {
     subgraphs_.push_back({.index = subgraph, .workspace_container = nullptr, .tensors = {}});
   }
 
+  // Plans the workspace of a subgraph, the memory for its intermediate tensors, including that of branches and loop
+  // bodies inside it. Sets the offset and the number of bytes of each tensor. `planning_mode` tells whether tensors may
+  // share memory. Returns the size of the workspace in bytes, or `planning_failed`.
   uint64_t plan_workspace(uint32_t planning_mode) {
     if (!collect_nested_subgraphs()) return planning_failed;
     // Plan the innermost subgraphs first. Their workspace is in a tensor of the enclosing subgraph, whose size must be
@@ -363,9 +373,10 @@ class workspace_planner {
     return true;
   }
 
-  // Adds the subgraphs that an operation executes, such as the branches of a condition. Their workspace lies in a
-  // tensor of the operation, its container, which comes after the outputs with results. The container has no size until
-  // the nested subgraphs are planned. Returns false if the graph is invalid.
+  // Adds the subgraphs that an operation executes, such as the branches of a condition, to the list of subgraphs to
+  // plan. Their workspace, the memory for their intermediate tensors, lies in a tensor of the operation, its container.
+  // This is an output that comes after the actual results. The container has no size until the nested subgraphs are
+  // planned. Returns false if the graph is invalid.
   bool add_nested_subgraphs(const IR::SerializedOperationV3& op, std::unordered_set<uint32_t>& collected_subgraphs) {
     const auto nested_subgraphs = get_nested_subgraphs(graph_, op);
     if (!nested_subgraphs) return true;
@@ -404,8 +415,9 @@ class workspace_planner {
     alignment = std::max(alignment, subgraph.alignment);
   }
 
-  // Adds a tensor to the list of tensors that get memory. Returns false if its size overflows. A result that is elided,
-  // because its operation will be fused, only gets the memory that `elide_results` has determined.
+  // Adds a tensor to the list of tensors that get memory in the workspace of a subgraph. Returns false if its size
+  // overflows. A result that fusion needn't write only gets the memory that `elide_results` has determined. A tensor
+  // that contains the workspace of nested subgraphs gets the alignment that these need.
   bool add_tensor(planned_subgraph& subgraph, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
     const auto elided_result = elided_result_bytes_.find(index);
@@ -421,7 +433,9 @@ class workspace_planner {
     return bytes != planning_failed;
   }
 
-  // Finds the tensors of a subgraph that need memory, and their lifetimes. Returns false if a size overflows.
+  // Finds the tensors of a subgraph that need memory, and their lifetimes: the time steps in which their memory is in
+  // use. Tensors that reuse the memory of an operation's input get no memory of their own. Returns false if a size
+  // overflows.
   bool compute_lifetimes(planned_subgraph& subgraph) {
     std::vector<uint64_t> used_tensors;
     const auto ops = get_subgraph_operations(graph_, subgraph.index);
@@ -442,9 +456,10 @@ class workspace_planner {
 
   interval& lifetime_of(uint64_t tensor_index) { return lifetimes_[tensor_index - first_tensor_]; }
 
-  // Extends the lifetimes of the workspace tensors that operation `op_index` of the subgraph uses, as far as they
-  // belong to this subgraph. Adds tensors without a lifetime to `used_tensors`. Each operation has two time steps, its
-  // execution and the step after it, in which its results are in use.
+  // Extends the lifetimes of the intermediate tensors that operation `op_index` uses, if they belong to this subgraph.
+  // Adds tensors that no operation has used so far to `used_tensors`. A lifetime is an interval of time steps. Each
+  // operation has two of them, its execution and the step after it, in which its results are in use. For a view, the
+  // lifetime of the tensor that owns the memory is extended.
   void extend_operand_lifetimes(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph,
                                 std::vector<uint64_t>& used_tensors) {
     const size_t operand_count = get_op_operands(graph_, op).size();
@@ -475,9 +490,10 @@ class workspace_planner {
     return is_as_large_as_first_operand ? IR::in_use_during_operation : IR::in_use_throughout;
   }
 
-  // Saves memory for intermediate results of operations that will be fused. These operations share one buffer, which
-  // takes the place of the first result until the last operation ends. Some of the operations may only create views of
-  // other tensors, such as the values of an attention.
+  // Saves memory for intermediate results of operations that will be fused, that is, executed together. These
+  // operations share one buffer, which takes the place of the first result until the last operation ends. All other
+  // intermediate results need no memory. Some of the operations may only create views of other tensors, such as the
+  // values of an attention.
   void elide_results(uint32_t subgraph) {
     const auto ops = get_subgraph_operations(graph_, subgraph);
     size_t i = 0;
@@ -522,8 +538,10 @@ class workspace_planner {
     }
   }
 
-  // Gives the output of operation `op_index` the memory of the first input if both have the same layout, and nothing
-  // else reads the input from then on.
+  // Gives the output of operation `op_index` the memory of its first input, so that the operation works in place. This
+  // is only possible if both have the same layout, and nothing else reads the input from then on. `memory_owners_` then
+  // maps the output to the tensor that owns the memory. Lifetimes are measured in steps: each operation has one for its
+  // execution, and one after it.
   void overwrite_first_input_if_unused(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph) {
     const IR::SerializedTensor& output = get_op_tensor(graph_, op, 0);
     const IR::SerializedTensor& input = get_op_tensor(graph_, op, op.output_count);
@@ -562,7 +580,8 @@ class workspace_planner {
     return !strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides);
   }
 
-  // Assigns memory to the tensors of a subgraph. Tensors with disjoint lifetimes can share memory.
+  // Assigns memory to the tensors of a subgraph. Tensors with disjoint lifetimes can share memory. Large tensors are
+  // placed first, since small ones fit into the gaps. Returns false if an offset overflows.
   bool assign_shared_memory(planned_subgraph& subgraph) {
     const auto is_packed_before = [](const workspace_tensor& a, const workspace_tensor& b) {
       return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
@@ -584,7 +603,8 @@ class workspace_planner {
     plan_.messages.report(information, message.c_str());
   }
 
-  // Returns the maximum number of bytes that are in use at the same step.
+  // Returns the maximum number of bytes that are in use at the same time step, according to the lifetimes of the
+  // tensors. No plan can need less memory.
   static uint64_t compute_peak_bytes(const planned_subgraph& subgraph) {
     std::map<uint64_t, int64_t> usage_changes;         // for each step, how many bytes more are in use than before
     for (const workspace_tensor& tensor : subgraph.tensors) {
@@ -679,6 +699,9 @@ uint64_t plan_subgraph_workspace(const WorkspacePlan& plan, uint32_t subgraph, u
   return workspace_planner(plan, subgraph).plan_workspace(planning_mode);
 }
 
+// Plans the workspace (memory for intermediate tensors) of a loop whose variables change their shape. Such a loop has a
+// subgraph of its own, `own_subgraph`. The workspace of this subgraph has a tensor, the container, with the workspaces
+// of the condition and the body. Returns the size in bytes, or `planning_failed`.
 uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOperationV3& op, uint32_t planning_mode) {
   const auto& loop = op_params<while_params>(plan.graph, op);
   const IR::SerializedTensor& container = get_op_tensor(plan.graph, op, loop.workspace_index());
@@ -688,13 +711,16 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   // The condition and the body are never executed at the same time, so they share the container.
   workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
   const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, mode_without_sharing);
+  // So far, the tensors of the condition and the body have offsets in the container.
   rebase_subgraph_tree_workspace(plan, loop.cond_block, container.data_offset);
   rebase_subgraph_tree_workspace(plan, loop.body_block, container.data_offset);
   return size;
 }
 
-// Adds `added_offset` to the offsets of all tensors that share the subgraph's workspace. Nested subgraphs that are
-// planned when they are executed don't share it, and neither does anything nested in them.
+// Adds `added_offset` to the offsets of all tensors in the workspace of a subgraph, for example because this workspace
+// is placed inside a larger one. The branches and loop bodies in the subgraph share its workspace. Nested subgraphs
+// that are planned when they are executed don't, and neither does anything nested in them. `last_nested` is the index
+// of the last subgraph inside another one.
 void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
   const GraphView& graph = plan.graph;
   const uint32_t last_subgraph = graph.subgraphs[subgraph].last_nested;

@@ -143,6 +143,8 @@ std::unique_ptr<OutputBuffer> open_file_output(const GraphOptionsInternal& optio
   return buffer;
 }
 
+// Returns the memory or file into which the graph is written, with room for `size` bytes. Returns null after an error,
+// which is reported through the options.
 std::unique_ptr<OutputBuffer> make_graph_output(const GraphOptionsInternal& options, uint64_t size) {
   if (!options.has_output_file()) {
     auto buffer = std::make_unique<HeapBuffer>(size);
@@ -184,6 +186,9 @@ bool make_outputs_writable(OutputBuffer& graph, OutputBuffer* weights) {
 
 }  // namespace
 
+// Writes the graph to memory or to files, as set in the options, and the weights as well if they are separate.
+// Allocates enough for the largest possible size first, and then reduces the outputs to the size that was used. `graph`
+// is null in the result if an error was reported.
 Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options) {
   const auto report_failure = [&](const std::string& reason) {
     options.report(error, ("VELT Graph Compile: failed to write out file with error: " + reason).c_str());
@@ -209,6 +214,8 @@ Outputs write_outputs(gen::Builder& builder, const GraphOptionsInternal& options
   return outputs;
 }
 
+// The last step of a compilation: writes the graph and, if they are separate, its weights to disk, marks the graph as
+// complete, and replaces the old files. If this fails, the old graph usually stays. Returns false after a failure.
 bool commit_outputs(OutputBuffer& graph, OutputBuffer* weights) {
   if (weights && !weights->sync()) return false;
   // A new file only replaces the old one in `publish`, so it can be marked as complete before it is written to disk.

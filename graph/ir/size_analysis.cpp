@@ -51,6 +51,7 @@ class SizeReport {
     return header_.has_constants() ? header_.user_data_offset - header_.data_section_offset : 0;
   }
 
+  // Prints the size of each section, which is a part of the serialized graph.
   void write_sections() const {
     // Each section ends where the next one begins.
     const auto& header = header_;
@@ -106,7 +107,8 @@ class SizeReport {
     write_arguments("    Input Memory : ", function, function.output_count, argument_count);
   }
 
-  // Prints the arguments `begin` to `end - 1` of a function.
+  // Prints the sizes of a function's arguments `begin` to `end - 1`, and their sum. The outputs come first, then the
+  // inputs.
   void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
     const auto arguments = graph_.tensors.subspan(function.first_tensor, end);
     uint64_t total_bytes = 0;
@@ -142,6 +144,7 @@ class SizeReport {
     return constants;
   }
 
+  // Prints a list of all constants with their sizes in the graph, and how much of this is padding.
   void write_constants() const {
     write_text("\n== Breakdown of IR constant data section ==\n");
     uint64_t total_data = 0, total_padding = 0;

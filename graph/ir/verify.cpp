@@ -47,7 +47,8 @@ class NameCursor {
  public:
   explicit NameCursor(std::span<const std::byte> section) : remaining_(section) {}
 
-  // Returns the next entry, or nullopt if it is invalid.
+  // Returns the next entry of a section that contains names, or nullopt if it is invalid. An entry has a header with an
+  // id and the length of the name, then the name, which ends with NUL. It is padded to 8 bytes.
   std::optional<NameEntry> next() {
     constexpr size_t size_without_name = sizeof(NameEntryHeader) + 1;          // the name ends with NUL
     if (remaining_.size() < size_without_name) return std::nullopt;
@@ -183,9 +184,12 @@ class Verifier {
     return has_valid_attributes && has_valid_name_offset;
   }
 
-  // Checks the next subgraph. Subgraphs are stored in depth-first order, so the parent must be the innermost subgraph
-  // that still has nested subgraphs to come. The operations of a subgraph must follow those of the previous subgraph.
+  // Checks the next subgraph, the operations of a function, branch or loop body. Subgraphs are stored in depth-first
+  // order, and `last_nested` is the index of the last one inside a subgraph. So the parent must be the innermost
+  // subgraph that still has nested subgraphs to come. The operations of a subgraph must follow those of the previous
+  // subgraph.
   bool check_subgraph(const IR::SerializedSubgraph& subgraph, uint64_t index) {
+    // Leave the subgraphs that end before this one.
     while (enclosing_subgraph_ >= 0 && graph_.subgraphs[enclosing_subgraph_].last_nested < index) {
       enclosing_subgraph_ = graph_.subgraphs[enclosing_subgraph_].parent;
       --nesting_depth_;
@@ -251,8 +255,9 @@ class Verifier {
     return check_shape(tensor, function) && check_memory_bounds(tensor, function);
   }
 
-  // Checks the target of a view, or the first version of a modified state, which has the storage of a view, too. The
-  // target must be an earlier tensor of the same function.
+  // Checks the target of a view, the tensor whose memory the view uses. The target must be an earlier tensor of the
+  // same function, so chains of views can't be circular. A modified version of a state also has the storage of a view,
+  // and its target must be the first version. `view_infos_` stores the length of each chain and the tensor at its end.
   bool check_target(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const uint64_t index = tensor.id.index(), target_index = tensor.target().index();
     if (tensor.id.storage() != Storage::view || target_index < function.first_tensor || target_index >= index)
@@ -325,8 +330,9 @@ class Verifier {
     return storage == Storage::no_data || shape.data_type == untyped_bytes || find_element_info(shape.data_type);
   }
 
-  // Whether the data of a tensor lies inside its memory: the constants, the target of a view, or a workspace. Unknown
-  // sizes aren't checked.
+  // Whether the data of a tensor lies inside its memory: the constants, the target of a view, or a workspace (memory
+  // for intermediate tensors). Unknown sizes aren't checked. In a graph that the compiler hasn't completed yet
+  // (`is_complete_` is false), workspaces aren't planned.
   bool check_memory_bounds(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
     const Storage storage = tensor.id.storage();
     if (storage == Storage::no_data) return true;
@@ -399,6 +405,9 @@ class Verifier {
            are_offsets_inside(graph_.debug_tensor_names, graph_.tensors.size());
   }
 
+  // Checks an operation of a graph that isn't trusted: its parameters and operands must lie inside their sections, its
+  // outputs must have memory for all elements, and the kernel must accept its parameters. `scratch_size` and
+  // `persistent_offset` concern memory that operations use during the execution, and that they keep between executions.
   bool check_operation(const IR::SerializedOperationV3& op, uint32_t subgraph) {
     if (!check_section_ranges(op) || !check_operands(op, subgraph)) return false;
     const IR::SerializedFunction& function = get_subgraph_function(graph_, subgraph);
@@ -440,8 +449,9 @@ class Verifier {
     return true;
   }
 
-  // Checks that the operands belong to the function and have memory. An interleaved or striped operand isn't an error,
-  // but marks the graph as unsupported if the kernel can't read it.
+  // Checks that the operands of an operation belong to the function and have memory. An operand in an unusual memory
+  // layout, interleaved or striped, isn't an error, but marks the graph as unsupported if the kernel can't read it.
+  // Returns false if an operand is invalid.
   bool check_operands(const IR::SerializedOperationV3& op, uint32_t subgraph) {
     const IR::SerializedFunction& function = get_subgraph_function(graph_, subgraph);
     const KernelInfo* kernel = find_kernel(op.kernel_id);
@@ -504,7 +514,9 @@ class Verifier {
     return offsets;
   }
 
-  // Whether function calls stay within the limits, and no function calls itself, directly or indirectly.
+  // Whether function calls stay within the limits, and no function calls itself, directly or indirectly. `calls_` lists
+  // all calls as pairs of caller and callee. The limits concern the depth of nested subgraphs (branches and loop
+  // bodies) and calls, since each level needs stack memory, and the number of executions, which can grow exponentially.
   bool are_calls_bounded() {
     if (calls_.empty())
       return std::ranges::none_of(max_nesting_depths_, [](uint32_t depth) { return depth > max_depth; });
@@ -574,6 +586,9 @@ class Verifier {
 
 }  // namespace
 
+// Whether the size of a tensor can be computed without overflow: neither the number of elements nor the product of a
+// stride and its size may exceed 2^56. Sizes that are 0 or unknown count as 1, because kernels multiply sizes and
+// strides before they find out that a tensor is empty.
 bool has_addressable_size(const TensorShape& shape) {
   constexpr int64_t max_elements = int64_t{1} << 56;
   std::optional<int64_t> element_count = 1;

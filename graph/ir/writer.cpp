@@ -58,7 +58,8 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Returns how many elements the data of a constant has in memory, including padding.
+// Returns how many elements the data of a constant has in memory, including padding, or nullopt if the number doesn't
+// fit into 64 bits. For example, two rows of 3 elements with a row stride of 4 take 8 elements.
 std::optional<uint64_t> count_stored_elements(const Tensor& tensor) {
   const size_list& strides = tensor.strides;
   if (strides.empty()) {
@@ -93,7 +94,8 @@ class ConstantWriter {
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
       : builder_(builder), constants_(constants), weights_(weights) {}
 
-  // Returns false if the data of a constant can't be read, or a size doesn't fit into 63 bits.
+  // Writes the data of all constants, or only computes its size if `weights_` is null. `end_` is the end of the data so
+  // far. Returns false if the data of a constant can't be read, or a size doesn't fit into 63 bits.
   bool write_all_constants() {
     for (Tensor* tensor : constants_)
       if (!tensor->in_vxa_area && !write_constant(*tensor)) return false;
@@ -127,8 +129,9 @@ class ConstantWriter {
     return builder_.deduplication_mode != 0;
   }
 
-  // Writes the data of a constant after that of the previous one, or reuses equal data. Without `weights_`, only adds
-  // the size of the data. Returns false if the data can't be read, or the size is too large.
+  // Writes the data of a constant after that of the previous one, or reuses equal data. `offsets_by_source_` has the
+  // offset of the data from each source, and equal sources produce the same bytes. Without `weights_`, the memory for
+  // the data, only adds its size. Returns false if the data can't be read, or the size is too large.
   bool write_constant(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
     if (deduplicates_by_source()) {
@@ -149,8 +152,9 @@ class ConstantWriter {
     return true;
   }
 
-  // Writes the data of a constant to `range`, which ends at `end_`. If the same bytes were written before, frees the
-  // range again and uses those bytes. Returns false if the data can't be read.
+  // Writes the data of a constant to `range` in `weights_`, which ends at `end_`, the end of the data so far. If the
+  // same bytes were written before, frees the range again and uses those bytes. Returns false if the data can't be
+  // read.
   bool write_data(Tensor& tensor, const byte_range& range, uint64_t alignment) {
     const std::span<std::byte> bytes{weights_ + range.offset, range.size};
     if (!tensor.data->read_into(bytes)) return false;
@@ -172,8 +176,9 @@ class ConstantWriter {
                              reason);
   }
 
-  // Returns the offset of data that was written before, has the same bytes, and is sufficiently aligned. If there is
-  // none, records `range` for later searches and returns nullopt.
+  // Searches for data that was written before, has the same bytes as `range`, and is sufficiently aligned. Returns its
+  // offset. If there is none, records `range` for later searches and returns nullopt. Only ranges with the same
+  // checksum are compared.
   std::optional<uint64_t> find_or_record_equal_bytes(const byte_range& range, uint64_t alignment) {
     constexpr uint64_t max_checked_size = 256;         // the checksum only includes this many bytes
     const std::byte* const bytes = weights_ + range.offset;
@@ -272,6 +277,8 @@ class SectionWriter {
       }
   }
 
+  // Writes the records of the graph into its sections. If a section has no memory yet, its size is counted instead, so
+  // this function is called twice: first to find out the sizes, and then to write.
   void write_sections(Sections& sections) const {
     write_subgraphs(sections);
     write_functions(sections);
@@ -287,6 +294,9 @@ class SectionWriter {
   }
 
  private:
+  // Writes a record for each subgraph: the operations of a function, branch or loop body. The operations of all
+  // subgraphs are stored one after another, so a record contains the indices of the first and of the last one.
+  // `last_nested` is the index of the last subgraph inside this one.
   void write_subgraphs(Sections& sections) const {
     uint64_t next_operation = 0;
     uint32_t function = 0;
@@ -310,6 +320,10 @@ class SectionWriter {
     }
   }
 
+  // Writes a record for each function of the graph, with its name, its attributes, and the names of its arguments.
+  // `sections` are the parts of the serialized graph. If a section has no memory yet, nothing is written, but its size
+  // is counted. The size of a section is also the offset of the next record. The workspace size is set later, when
+  // memory is planned.
   void write_functions(Sections& sections) const {
     // The builder lists the arguments of all functions, one function after the other.
     auto next_output = builder_.outputs.begin(), next_input = builder_.inputs.begin();
@@ -364,6 +378,8 @@ class SectionWriter {
     return is_last_function ? builder_.tensors.size() : builder_.functions[function_index + 1].first_tensor;
   }
 
+  // Writes the record of a kernel call, and its parameters, operands and texts into their own sections. The record
+  // contains their offsets. `layout_flags` tell for each operand when its memory is in use.
   void write_operation(Sections& sections, const CallList::Call& call) const {
     if (call.parameter_size != 0) {
       sections.parameter_alignment = std::max(sections.parameter_alignment, call.parameter_alignment);
@@ -390,6 +406,8 @@ class SectionWriter {
     }
   }
 
+  // Writes the record of a tensor, and its shape and its name into their own sections. `extra_words` follow the shape:
+  // for example, how far each execution moves a state of a streaming function.
   void write_tensor(Sections& sections, const Tensor& tensor) const {
     const Layout layout = choose_layout(tensor);
     // An empty view may begin beyond the end of its target, so set its offset to 0.
@@ -420,6 +438,9 @@ class SectionWriter {
     }
   }
 
+  // Writes the shape block of a tensor, a record with its data type, its sizes and, depending on the layout, its
+  // strides and other parameters. A modified version of a state has the shape of the first version, so its block only
+  // contains the version number. In the block, negative sizes and strides are dynamic.
   void write_shape(Section& shape_area, const Tensor& tensor, Layout layout) const {
     if (layout == Layout::mutable_version) return shape_area.append(uint64_t{tensor.version});
     const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
@@ -442,7 +463,8 @@ class SectionWriter {
     assert(shape_area.size() - start == offsets.size);
   }
 
-  // Writes a table of all entries, then their keys, then their values.
+  // Writes the user data, texts that are stored in the graph under a key. The section has a table of all entries, then
+  // their keys, then their values. The table contains the offset and the size of each key and value.
   void write_user_data(Sections& sections) const {
     std::vector<std::pair<std::string_view, std::string_view>> entries;
     entries.insert(entries.end(), builder_.option_user_data.begin(), builder_.option_user_data.end());
@@ -469,6 +491,8 @@ class SectionWriter {
 // --- The serialized graph ---------------------------------------------------------------------------
 
 // Returns a header with the offsets of all sections before the constants. The sizes of the sections must be known.
+// `section_offset_fields` lists the sections in their order, each with the field of the header that contains its
+// offset.
 SerializedHeader make_header(const Builder& builder, const Sections& sections) {
   SerializedHeader header{};
   header.magic = ~magic;               // marks the graph as incomplete until everything is written
@@ -541,6 +565,8 @@ Layout choose_layout(const Tensor& tensor) {
   return has_packed_strides(tensor) ? Layout::plain : Layout::strided;
 }
 
+// Returns the size of a constant in bytes, or nullopt if it doesn't fit into 64 bits. Constants that were repacked into
+// stripes contain their size. For others, it follows from the shape.
 std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   const bool is_striped = tensor.stripes->width != 0;
   if (is_striped) return tensor.stripes->data_size;
