@@ -133,6 +133,9 @@ bool concat::apply_fusion() {
   return true;
 }
 
+// Computes the concatenation at compile time. All inputs are constants. Returns a map from "output" to the constant
+// that replaces it. Its elements are copied from the inputs when the compiler writes the graph, one copy for each
+// input, which begins at `out_offset` in the result.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr_replace_op() const {
   const Tensor* out = output("output");
   auto constant = std::make_unique<TensorConstant>(*out);
@@ -186,6 +189,8 @@ Operation::ShapeDeduction concat::make_shape_deduce_op() const {
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
+// Returns which units can execute the concatenation: the processor (`Default`), the matrix accelerator (VXA) or the
+// processor's matrix extension (SME). Both accelerators are only fast if long runs of contiguous elements are copied.
 SupportedUnits concat::supported_target_units() const {
   constexpr uint32_t both_accelerators = SupportedUnits::VXA | SupportedUnits::SME;
   constexpr uint64_t min_accelerator_only_bytes = 8192;    // larger runs don't need the processor as an alternative

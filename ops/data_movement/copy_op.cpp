@@ -175,7 +175,7 @@ Operation* copy::find_consumer_to_run_first() const {
 }
 
 // Returns the operation that produces "input", if it can write its result directly to "output", so that this copy can
-// be removed. Otherwise returns null.
+// be removed. Otherwise returns null. A storage root is the tensor whose memory a view refers to.
 Operation* copy::find_producer_to_redirect() const {
   Tensor *in = input("input"), *out = output("output");
   if (no_alias || owner->options()->get_predefined_optimizations() == PredefinedOptimization::WaveRNN) return nullptr;
@@ -303,6 +303,8 @@ SupportedUnits copy::supported_target_units() const {
   return {.unit_mask = accelerators, .prefers_accelerator = true};
 }
 
+// Adds the copy or cast to the serialized graph, as a call of a kernel. Its parameters have the loop nest of the copy
+// if all sizes are known. Otherwise, the kernel plans the copy at run time.
 int copy::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   const bool has_dynamic_shapes = dynamic_alias_only || has_dynamic_operand(*this);

@@ -18,6 +18,9 @@ static Operation* insert_interleaving_cast(Subgraph& subgraph, const copy_descri
   return insert_copy(subgraph, description, intermediate, output);
 }
 
+// Inserts a copy, or a cast if the types differ. A tensor can be interleaved: groups of its elements are then
+// contiguous along a dimension, such as groups of eight channels. Only the operation `copy_interleave` supports this
+// layout, and it can't convert types. So a cast of such a tensor needs two operations.
 Operation* insert_copy(Subgraph& subgraph, const copy_description& description, Tensor* input, Tensor* output) {
   const bool has_interleaved_tensor =
       op::copy_interleave::is_interleaved(*input) || op::copy_interleave::is_interleaved(*output);

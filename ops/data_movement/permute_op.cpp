@@ -50,7 +50,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> permute::constexp
   return fold_copy_to_constant(*this, plan_static_copy(view_of(*output("output")), in));
 }
 
-// Whether the VXA, a matrix accelerator, supports this permutation, and is fast enough for it.
+// Whether the VXA, a matrix accelerator, supports this permutation, and is fast enough for it. It supports any
+// permutation that keeps the last dimension. All others transpose matrices, which must have at least 512 bits, and
+// elements of at least 8 bits.
 bool permute::is_supported_by_vxa(int vxa_generation) const {
   constexpr int64_t min_matrix_bits = 512, row_alignment_bytes = 64;
   if (keeps_last_axis()) return true;
@@ -86,8 +88,10 @@ SupportedUnits permute::supported_target_units() const {
 }
 
 // Adds the permutation to the serialized graph as a transposition of many matrices. Their dimensions are the last
-// dimension of the input and the one that becomes the last dimension of the output. Returns false, and adds nothing, if
-// the other dimensions have contiguous runs, because a plain copy is faster then.
+// dimension of the input and the one that becomes the last dimension of the output. The other dimensions are loops over
+// the matrices (`batch_nest`). For example, a permutation from [N, H, C] to [N, C, H] transposes N matrices.
+//
+// Returns false, and adds nothing, if the other dimensions have contiguous runs, because a plain copy is faster then.
 bool permute::try_to_add_transpose(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
   const std::vector<uint64_t> out_axes = input_to_output_axes();
@@ -213,6 +217,7 @@ int reverse_sequence::generate_ir(IR::gen::Builder& builder, const TensorMap& ir
                           {"input", "lengths"});
 }
 
+// Adds a permutation that exchanges the last two dimensions, and keeps all others. Returns its result, a new tensor.
 Tensor* add_transpose(Subgraph& subgraph, const Operation& op, Tensor* matrices, std::string name) {
   const size_t row_axis = matrices->rank() - 2, column_axis = matrices->rank() - 1;
   auto transpose = make_internal_op<permute>("permute", op.location);

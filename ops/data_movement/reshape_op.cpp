@@ -51,6 +51,9 @@ TensorSet reshape_base::shape_input_names() const { return find_inputs(*this, {"
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
+// Returns which units can execute the reshape. Matrix accelerators need long runs of contiguous elements. If neither
+// input nor output is contiguous, the elements are copied twice: to a contiguous scratch tensor, and from there to the
+// output.
 SupportedUnits reshape_base::supported_target_units() const {
   if (has_dynamic_operand(*this)) return {.unit_mask = SupportedUnits::Default, .prefers_accelerator = true};
   const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
@@ -82,6 +85,9 @@ int reshape_base::finalize_kernel(TargetUnit) {
   return 0;
 }
 
+// Adds the reshape to the serialized graph, as a copy in row-major order. If neither input nor output is contiguous, a
+// single loop nest can't describe the copy in general. Then there are two copies: to a contiguous scratch tensor, and
+// from there to the output.
 int reshape_base::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   if (dynamic_alias_only || has_dynamic_operand(*this)) return generate_dynamic_ir(builder, ir_tensors);
   const Tensor *in = input("input"), *out = output("output"), *scratch = find_output("scratch");
@@ -157,8 +163,9 @@ fill* reshape::find_producing_fill() const {
 
 bool reshape::find_fusion() { return find_previous_reshape() || find_producing_fill(); }
 
-// Applies the fusion that `find_fusion` has found. No other operation uses the tensor before this reshape, so its
-// producer can be replaced.
+// Merges the reshape with the operation that produces its input. If this is a `fill`, it produces the new shape
+// directly. If it is another reshape, only the second one remains, and reads the input of the first one. `find_fusion`
+// has checked that no other operation uses the tensor between them.
 bool reshape::apply_fusion() {
   if (fill* producing_fill = find_producing_fill()) {
     const std::vector<int64_t> sizes = read_constant_ints(input("shape")).value();
@@ -253,6 +260,8 @@ int reshape_like::check_sizes() {
   return 0;
 }
 
+// Adds a reshape to the serialized graph whose output shape consists of sizes of reference tensors, and is only known
+// at run time. The kernel expects these tensors after the other inputs. A name that ends in "?" is an optional operand.
 int reshape_like::generate_dynamic_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors) {
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_RESHAPE_LIKE_DYNAMIC,
                                              {"output", "scratch?"}, {"input", "begins", "ends", "end_masks"});

@@ -51,6 +51,8 @@ void stack::commit_alias(Tensor* tensor, Tensor*, TensorView*) {
   if (inputs().empty()) owner->discard_operation(this);
 }
 
+// Adds the stack to the serialized graph. If all shapes are known, there is a copy for each input, to its slice of the
+// output. Otherwise, a single operation finds the slices at run time.
 int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   if (has_dynamic_operand(*this)) {
     IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_COPY_STACK_DYNAMIC);

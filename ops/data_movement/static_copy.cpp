@@ -83,6 +83,10 @@ IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& ir_tens
   return builder.add_tensor(std::move(subview));
 }
 
+// Adds an operation to the serialized graph that copies `input` to a part of the output, as `concat` does for each of
+// its inputs. The part begins at element `offset` of the output, and has the sizes and strides of `layout`. In the
+// graph, a view of the output stands for it. The copy uses a matrix accelerator (`unit`) if it is large enough, and has
+// runs of at least 128 contiguous bytes.
 void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& ir_tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset) {
   const Tensor* out = op.output("output");
@@ -115,6 +119,9 @@ struct copy_generator_params final : ComparableParams<copy_generator_params> {
   }
 };
 
+// Computes the elements of a constant by copying other constants, for example to concatenate them. The compiler calls
+// this function when it writes the graph. copies[i] describes the copy of inputs[i]: a loop nest, and the first
+// elements that it writes and reads.
 bool run_constant_copies(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                          const GeneratorParams* generator_params) {
   const auto element_address = [](const ConstantDescriptor& constant, ptrdiff_t offset) {

@@ -25,6 +25,9 @@ int sliding_windows::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::sliding_windows, sizes, axis, size, stride);
 }
 
+// Adds the operation to the serialized graph. If all shapes are known, it becomes a strided copy. The input is a view
+// in which two dimensions replace `axis`: the index of the window, and the position in the window. Both have strides in
+// the same memory, so windows may overlap.
 int sliding_windows::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   if (has_dynamic_operand(*this)) {

@@ -124,6 +124,9 @@ int fill_like::validate() {
   return check_output_has_input_shape(*this);
 }
 
+// Adds the operation to the serialized graph. The output has the shape of "input". If this shape is static, it is
+// stored in the parameters, and "input" isn't needed at run time. Without a constant value, the input "value" supplies
+// it.
 int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor* out = output("output");
   velt_graph_fill_params params{};
@@ -155,6 +158,9 @@ std::string fill_like_concatenated_shapes::to_string() const {
 
 int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
+// Adds a `fill` to the serialized graph whose sizes come from several inputs. If from_shape[i] is set, size i of the
+// output is a size of the tensor "input<i>", in the dimension that "index<i>" contains. Otherwise, it is the value of
+// "input<i>". Without a constant value, the last input supplies it.
 int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_fill_concat_params params{};
   params.value = get_value_bits();

@@ -36,6 +36,7 @@ int one_hot::validate() {
 
 TensorSet one_hot::shape_input_names() const { return find_inputs(*this, {"one_hot_vector_size"}); }
 
+// Adds the operation to the serialized graph, as a kernel call. The length of the vectors is a parameter or an input.
 int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const bool has_size_input = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;

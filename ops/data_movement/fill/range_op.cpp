@@ -71,6 +71,8 @@ TensorSet range_1d::shape_input_names() const {
   return tensors;
 }
 
+// Adds the operation to the serialized graph. Each of `start`, `end` and `step` is a constant, whose bits are stored in
+// the parameters, or an input of the same name.
 int range_1d::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const VELTDataType type = output("output")->data_type;
   const VELTDataType bound_type = is_floating(type) ? VELTDataType{VELTDataTypeFloat32} : type;

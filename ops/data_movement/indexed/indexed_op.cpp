@@ -116,6 +116,7 @@ int scatter::validate() {
 bool scatter::find_fusion() { return can_become_append_slice(*this); }
 bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
+// Adds the scatter to the serialized graph, as a kernel call. Also declares which inputs the output may overwrite.
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   velt_graph_scatter_params params{};
   params.axis = axis;

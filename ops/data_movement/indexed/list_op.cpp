@@ -97,6 +97,9 @@ int list_access::check_list_types(VELTDataType type) const {
   return 0;
 }
 
+// Adds an operation to the serialized graph that reads or writes elements of a list. A list is a tensor whose first
+// dimension is the length of the list. The inputs are the list, then the indices unless they are constants, then the
+// written value. Constant indices are stored after the parameters.
 template <class Params>
 int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& ir_tensors, uint32_t kernel,
                                   const Params& params) const {

@@ -102,6 +102,8 @@ bool pad::apply_fusion() {
 
 TensorSet pad::shape_input_names() const { return find_inputs(*this, {"pad"}); }
 
+// Adds the operation to the serialized graph, as a kernel call. The sizes of the border and the constant are
+// parameters, unless the inputs "pad" and "pad_value" supply them.
 int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   const bool is_static = !in->has_dynamic_shape() && !out->has_dynamic_shape();

@@ -55,6 +55,8 @@ velt_graph_pad_params shuffle::make_pad_params() const {
   return pad_make_params(pad_constant, zero, view_of(*padded), view_of(*in), amounts, is_static);
 }
 
+// Adds the operation to the serialized graph, as a kernel call. Operations that move pixels to or from the batch also
+// have border sizes, and a tensor for the padded images.
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   velt_graph_shuffle_params params{};

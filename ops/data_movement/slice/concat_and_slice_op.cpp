@@ -25,6 +25,10 @@ bool concatenates_rows(const concat& concat_op) {
 
 }  // namespace
 
+// Returns an operation that concatenates two tensors along the last dimension, and also returns a slice of the result.
+// It replaces `concat_op` and `slice_op`. Returns null if these don't have this form. For example, if the slice selects
+// the columns 3 to 7, and "input0" has 5 columns, it consists of the columns 3 and 4 of "input0", and 0 to 2 of
+// "input1".
 std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& concat_op, const slice& slice_op) {
   Tensor* concatenated = concat_op.output("output");
   if (!concatenates_rows(concat_op) || !is_supported_type(concatenated->data_type)) return nullptr;
@@ -66,7 +70,8 @@ int concat_and_slice::validate() {
   return 0;
 }
 
-// The members of the operation count elements, and those of its parameters count bytes.
+// Adds the operation to the serialized graph. It concatenates each row of two tensors, and copies a part of the new row
+// to another output. The members of the operation count elements, and those of its parameters count bytes.
 int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor &concatenated = *output("concat_output"), &sliced = *output("slice_output");
   const Tensor &input0 = *input("input0"), &input1 = *input("input1");

@@ -139,6 +139,9 @@ uint8_t slice_expression_base::add_bounds_input(Tensor* tensor) {
   }
 }
 
+// Adds a kernel call to the serialized graph, with the bounds of the slice as parameters. A bound is a constant, an
+// element of a tensor or a size of a tensor. These tensors are the inputs "bound0", "bound1" and so on, and follow the
+// other inputs of the kernel. `encode_kind` returns the kind of a bound and the number of its input.
 int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& ir_tensors,
                                                  uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
@@ -183,8 +186,10 @@ int slice_expression::validate() {
 
 // --- Fusion with another slice --------------------------------------------------------------------------------------
 
-// Returns the bounds of a single slice that selects the same elements as this one and the slice after it. Returns an
-// empty list if the only consumer of the result isn't a slice, or if there are no such bounds.
+// Returns the bounds of a single slice that selects the same elements as this one and the slice after it (the
+// consumer). Returns an empty list if the only consumer of the result isn't a slice, or if there are no such bounds.
+// `is_from_consumer` tells that the bounds of a dimension refer to inputs of the consumer. A squeezed dimension isn't
+// in the result of this slice, so the consumer has no bounds for it.
 std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consumer() const {
   const Tensor* out = output("output");
   const Operation* consumer = find_sole_user(out);
@@ -214,7 +219,9 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
   return fused_axes;
 }
 
-// Merges this slice with the next one, which reads its result. `find_fusion` has checked that this is possible.
+// Merges this slice with the next one, which reads its result (the consumer). `find_fusion` has checked that this is
+// possible. A bound can be a value of an input, "bound0", "bound1" and so on. If it comes from the consumer, its input
+// is added to this operation, and gets another number.
 bool slice_expression::apply_fusion() {
   const std::vector<fused_axis> fused_axes = fuse_axes_with_consumer();
   Operation* consumer = find_sole_user(output("output"));
@@ -267,7 +274,8 @@ const Operation* find_bounds_concat(const slice& op, std::string_view name) {
 }
 
 // Sets the begins or the ends of successive axes of a slice, from `first_axis` on, to the elements of `values_tensor`.
-// Bounds that aren't constant are kept: these are omitted bounds and squeezed axes.
+// They become constants if the tensor is constant. Otherwise, they refer to elements of the tensor, which becomes an
+// input of the slice. Omitted bounds and squeezed axes are kept.
 void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or_end, size_t first_axis,
                       Tensor* values_tensor) {
   const auto constant_values = read_constant_ints(values_tensor);
@@ -284,8 +292,9 @@ void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or
   }
 }
 
-// Sets the begins or the ends of a slice. The input `name` supplies them if it exists, and otherwise they are
-// `constant_bounds`.
+// Sets the begins or the ends of `expression`, which replaces the slice `op`. If `op` has an input `name`, it supplies
+// them, and otherwise they are `constant_bounds`. If the input is a concatenation, the bounds refer to the concatenated
+// tensors instead, so that the concatenation becomes dead.
 void set_bound_list(slice_expression& expression, const slice& op, std::string_view name,
                     bound axis_bounds::*begin_or_end, const slice_base::int_list& constant_bounds) {
   Tensor* bounds_tensor = op.find_input(name);
@@ -325,6 +334,8 @@ bool slice_to_expression_applies(const slice& op) {
   return find_bounds_concat(op, "begin") || find_bounds_concat(op, "end");
 }
 
+// Replaces a slice by a `slice_expression`, whose bounds can come from several tensors. Omitted and squeezed bounds are
+// set first, because `set_bound_list` keeps them, and only sets the others.
 bool slice_to_expression(slice& op) {
   auto expression = make_internal_op<slice_expression>("slice_expression", op.location);
   expression->attributes = op.attributes;

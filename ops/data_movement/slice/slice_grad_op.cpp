@@ -17,6 +17,9 @@ int slice_grad::validate() {
   return check_update_shape("dy");
 }
 
+// Adds the gradient of a slice to the serialized graph: "dy", the gradient of the slice, is copied to its place in the
+// output. If all bounds and shapes are static, the parameters have the loop nest of this copy, and the first element
+// that it writes. Otherwise, they have the bounds. A name that ends in "?" is an optional input.
 int slice_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   if (!is_dynamic()) {
     const auto [nest, layout, offset] = plan_slice();

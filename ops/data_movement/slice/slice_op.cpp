@@ -78,8 +78,8 @@ void slice_base::find_reverse_axes() {
   }
 }
 
-// Replaces static bounds by their final values. An invalid bound, and all later ones, stay as they are, so that
-// `validate` reports the error.
+// Replaces static bounds by their final values. For example, in a dimension of 10 elements, a begin of -3 becomes 7. An
+// invalid bound, and all later ones, stay as they are, so that `validate` reports the error.
 //
 // Afterwards, all strides are positive. Dimensions that had a negative one are added to `reverse_axes`, and the reader
 // of the model inserts an operation that reverses them.
@@ -170,6 +170,9 @@ SupportedUnits slice_base::supported_target_units() const {
   return accelerators_for_run(*this, plan_slice().nest.run_length);
 }
 
+// Returns the bounds as parameters for the serialized graph. Each list of bounds is constant, unless an input of the
+// same name supplies it. A slice can also be one of several equal parts of a tensor, which the `split_...` fields
+// describe.
 velt_graph_slice_by_index_params slice_base::make_by_index_params() const {
   velt_graph_slice_by_index_params params{};
   params.single_thread = has_single_thread_option(*this);
@@ -282,8 +285,9 @@ bool slice::apply_fusion() {
   return true;
 }
 
-// Merges two slices: this one then selects the elements that `consumer` selects from its result. The bounds of both
-// slices have been resolved, so they have no masks and no negative values.
+// Merges two slices: this one then selects the elements that `consumer` selects from its result. For example,
+// x[2:10][1:4] becomes x[3:6]. The bounds of both slices have been resolved, so they have no masks and no negative
+// values. A set `squeeze_mask` means that the result of a slice doesn't have this dimension.
 void slice::merge_consumer(slice* consumer) {
   size_t out_axis = 0;                           // the dimension of the intermediate result that corresponds to k
   for (size_t k = 0; k < begin.size(); ++k) {
@@ -316,11 +320,12 @@ AliasDirection slice::alias_direction() const {
   return out->has_dynamic_shape() ? no_sharing : inputs_in_output;
 }
 
-// All steps are 1, or `alias_direction` doesn't permit a view.
+// Returns a view of `target` that replaces `tensor`, so that the slice needn't be copied. `tensor` is the output of the
+// slice and `target` its input, or the reverse if the slice selects all elements. A dimension with a set `squeeze_mask`
+// is only in the input. All steps are 1, or `alias_direction` doesn't permit a view.
 std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
-  // `tensor` becomes a view of `target`. `tensor` is either the output of the slice, or its input if the slice selects
-  // all elements.
+  // Whether the output becomes a view of the input, and not the reverse.
   const bool is_output = writes(tensor);
   size_t out_axis = 0;                           // the output dimension that corresponds to dimension k of the input
   for (size_t k = 0; k < begin.size(); ++k) {

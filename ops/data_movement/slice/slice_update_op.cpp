@@ -130,6 +130,9 @@ std::vector<Operation*> slice_update::make_in_place(Tensor* previous, const CanD
 
 // --- Code generation ------------------------------------------------------------------------------------------------
 
+// Adds the operation to the serialized graph. It copies "input" to "output", and then "update" to a slice of "output".
+// If a bound of the slice or a shape is only known at run time, the parameters have the bounds. Otherwise, they have a
+// loop nest for each of the two copies.
 int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call =
