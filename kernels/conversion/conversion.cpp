@@ -59,8 +59,9 @@ void convert_then_transpose(const element_conversion& conversion, matrix_size si
   }
 }
 
-// Transposes blocks to a buffer, and then converts their rows. So whole cache lines of the source are read, and long
-// runs are written.
+// Converts and transposes a matrix, element (y, x) of the source to element (x, y) of the destination. Transposes
+// blocks to a buffer, and then converts the rows of the buffer. A block is as wide as a cache line of the source, and
+// as high as the buffer permits. So whole cache lines of the source are read, and long runs are written.
 void transpose_then_convert(const element_conversion& conversion, matrix_size size,
                             const strided_matrix<const std::byte>& source,
                             const strided_matrix<std::byte>& destination) {
@@ -93,6 +94,9 @@ int convert_elements(size_t n, VELTDataType source_type, const void* source,
   return 0;
 }
 
+// Converts the real values of n elements: dequantizes integers to fp32, and quantizes the result if the destination has
+// an integer type. Quantization parameters are a scale and a bias. Processes 512 elements at a time, whose fp32 values
+// stay in a buffer.
 int convert_values(size_t n, VELTDataType source_type, const void* source, quantization source_quantization,
                    VELTDataType destination_type, void* destination, quantization destination_quantization) {
   const element_conversion to_fp32(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
@@ -115,6 +119,8 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
   return 0;
 }
 
+// Selects the kernels for these types. `options` has a factor, and tells whether results are added to the destination.
+// If one of the types has no kernels, `convert_kernel_` stays null, and the conversion must not be used.
 element_conversion::element_conversion(VELTDataType source_type, VELTDataType destination_type,
                                        const copy_options& options)
     : source_size_(element_bytes(source_type)), destination_size_(element_bytes(destination_type)),
@@ -145,6 +151,8 @@ void element_conversion::convert(size_t n, const void* source, void* destination
   }
 }
 
+// Converts and transposes a matrix. `streaming` selects non-temporal stores, which only a transpose without conversion
+// supports. Otherwise, there are two steps, and the order depends on the shape of the matrix.
 void element_conversion::convert_transposed(matrix_size size, source_rows source, destination_rows destination,
                                             bool streaming) const {
   if (is_plain_copy())

@@ -71,6 +71,9 @@ void convert_to_floats(Destination* out, const Source* in, size_t n, quantizatio
 
 // Converts n contiguous elements, as `convert_elements` does. Integers are dequantized if the destination is a
 // floating-point type, and `source_quantization` is also applied to floats that are converted to integers.
+//
+// `transform_blocks` loads eight elements at a time, passes them to the lambda as a vector, and stores the result. The
+// vector has fp32 values or integers, which depends on the source.
 template <class Source, class Destination>
 void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
   Destination* const out = static_cast<Destination*>(destination);
@@ -143,8 +146,10 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
 
 // --- Factor and sum --------------------------------------------------------------------------------------------------
 
-// Computes out = in * factor, or out + in * factor if `accumulate` is set. In sums of fp16, the product is only rounded
-// to fp16 if `round_product` is set.
+// Computes out = in * factor, or out + in * factor if `accumulate` is set, for fp32, fp16 or bf16. Sums and products
+// are computed in fp32 vectors (`lanes`), and rounded when they are stored. For bf16, and for fp16 if `round_product`
+// is set, the product is also rounded before it is added. Without `accumulate`, `factor.addend` is added, which is -0
+// or 0: adding 0 turns -0 into 0.
 template <class Destination>
 void copy_scaled_floats(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
                         bool round_product) {

@@ -48,8 +48,11 @@ template <class F> void with_float_type(VELTDataType type, F&& function) {
   else function(std::type_identity<half>{});
 }
 
-// Converts a matrix between storage layouts, one block of columns at a time. The offsets of the columns are computed
-// once per block. A block stays in the caches while it is transposed.
+// Converts a matrix between storage layouts. A layout can split the matrix into stripes of some columns, which are
+// stored one after the other. The offset of an element is the sum of an offset for its column and one for its row.
+// `rows` and `columns` are those of the destination. If `transposed`, the source has them exchanged. Processes one
+// block of columns at a time: their offsets are computed once per block, and a block stays in the caches while it is
+// transposed.
 template <bool transposed, class Source, class Destination>
 void convert_elements_of_matrix(size_t columns, size_t rows, const std::byte* source, std::byte* destination,
                                 const StorageInfo& source_storage, const StorageInfo& destination_storage) {
@@ -110,6 +113,8 @@ uint64_t read_bits(const uint8_t* data, size_t bit_offset, unsigned width) {
   return value & mask;
 }
 
+// Writes the lowest `width` bits of `value`, beginning at bit `bit_offset` of an array. Bits are numbered from the
+// lowest bit of each byte. All other bits of the array stay unchanged.
 void write_bits(uint8_t* data, size_t bit_offset, unsigned width, uint64_t value) {
   const size_t end = bit_offset + width;
   while (bit_offset < end) {                     // writes the bits of one byte
@@ -158,6 +163,9 @@ layout_conversion choose_element_convert_copy(bool transposed, const StorageInfo
   return convert_layout<false>;
 }
 
+// Copies a matrix whose elements have any number of bits, and follow each other without padding bits. Strides are in
+// elements. Elements of 1, 2, 4 or 8 bytes whose columns are contiguous are transposed with a fast kernel, and all
+// others are copied one by one.
 void copy_bit_packed_2d(void* destination, const void* source, VELTDataType type, size_t rows, size_t columns,
                         size_t row_stride, size_t column_stride, size_t destination_stride) {
   const unsigned width = element_bits(type);

@@ -269,6 +269,10 @@ struct register_layout {
 // channels.
 template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_shuffle_masks {
   alignas(16) uint8_t mask[Channels][Channels][16];  // [target register][source register]
+  // Computes the masks that turn registers of packed pixels into a register for each channel, or back if `ToPixels`.
+  // Byte i of mask[target][source] is the index of the byte in the source register that becomes byte i of the target
+  // register. `zero_byte` stands for bytes of other source registers. All shuffled sources are combined by a bitwise
+  // OR.
   constexpr channel_shuffle_masks() : mask{} {
     constexpr uint8_t zero_byte = 0x80;          // mask byte that gives 0
     for (auto& target_register : mask)
@@ -330,7 +334,10 @@ template <size_t ElementSize, size_t Channels, bool ToPixels> struct channel_per
   }
 };
 
-// `transpose_channels` with AVX-512. `streaming` requires that each destination row begins with a cache line.
+// Converts packed pixels to one row of elements for each channel, or back if `ToPixels`. It is `transpose_channels`
+// with AVX-512. Rows are `channel_stride` bytes apart. Loads one register of 64 bytes for each channel, permutes their
+// elements, and stores as many registers. The last block of pixels may overlap the previous one. `streaming` selects
+// non-temporal stores, and requires that each destination row begins with a cache line.
 template <size_t ElementSize, size_t Channels, bool ToPixels>
 void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std::byte* destination,
                                size_t channel_stride, bool streaming) {
@@ -363,9 +370,12 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
 }
 #endif
 
-// Converts packed pixels to one row of elements for each channel, or back if `ToPixels`. Rows are `channel_stride`
-// bytes apart. A register must not have more elements than there are pixels. The last registers of a row may overlap
-// the previous ones, and write some elements twice.
+// Converts packed pixels to one row of elements for each channel, or back if `ToPixels`. For example, the pixels a0 b0
+// c0 a1 b1 c1 ... become the rows a0 a1 ..., b0 b1 ... and c0 c1 ... Rows are `channel_stride` bytes apart.
+//
+// Loads a register for each channel, shuffles their bytes, and stores as many registers. A target register is the
+// bitwise OR of all source registers, each shuffled with its own mask. A register must not have more elements than
+// there are pixels. The last registers of a row may overlap the previous ones, and write some elements twice.
 template <size_t ElementSize, size_t Channels, bool ToPixels>
 void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* destination, size_t channel_stride,
                         [[maybe_unused]] bool streaming) {
@@ -457,7 +467,10 @@ template <size_t ElementSize> bool needs_buffer(size_t width, size_t height, siz
   return rows_share_few_cache_sets || has_cache_conflicts<ElementSize>(width, destination_stride);
 }
 
-// Transposes a matrix with the fastest algorithm for its size. The strides are in elements.
+// Transposes a matrix of `height` rows and `width` columns with the fastest algorithm for its size. The strides are in
+// elements. A packed matrix with two to four columns is an image: its rows are pixels, and its columns are channels. If
+// it has two to four rows, the result is such an image. `streaming` selects non-temporal stores, for results that
+// exceed the caches.
 template <size_t ElementSize> void transpose(size_t width, size_t height, const std::byte* source, size_t source_stride,
                                              std::byte* destination, size_t destination_stride, bool streaming) {
   source_stride *= ElementSize;

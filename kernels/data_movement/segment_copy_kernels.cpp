@@ -157,7 +157,9 @@ struct segment_size_kernels {
 template <auto Copy>
 constexpr segment_size_kernels make_size_kernels = {.copy = Copy, .copy_rows = copy_each_row<Copy>};
 
-// `segment_bytes` must not be 0.
+// Returns the functions that copy many segments of the same size. A segment consists of contiguous bytes.
+// `copy_word_segments` is for a single word of 1, 2, 4 or 8 bytes, `copy_overlapping_pairs<n>` for n to 2 * n bytes,
+// and `copy_long_segments` for more than 64 bytes. `segment_bytes` must not be 0.
 const segment_size_kernels& select_kernels_for_size(size_t segment_bytes) {
   // For segments of exactly 1, 2, 4 and 8 bytes.
   static constexpr segment_size_kernels word_kernels[] = {
@@ -210,8 +212,9 @@ size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std:
 }
 #endif
 
-// Copies segments with the fastest kernel for their size. With AVX-512, most segments of narrow columns are copied by
-// `interleave_columns`, and only the last ones by the kernel.
+// Copies `segment_count` segments of `segment_bytes` contiguous bytes, with the fastest function for this size. The
+// strides are the distances in bytes between the starts of successive segments. With AVX-512, most segments of narrow
+// columns are copied by `interleave_columns`, and only the last ones by the function for their size.
 void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                    std::byte* destination, ptrdiff_t destination_stride) {
 #ifdef __AVX512BW__
@@ -291,8 +294,13 @@ byte_range span_rows(byte_range first_row, ptrdiff_t row_stride, ptrdiff_t row_c
           .end = first_row.end + std::max<ptrdiff_t>(0, last_row_offset)};
 }
 
-// Plans the shuffles for a permutation. `vector_size` is the number of bytes that a shuffle loads and stores. It is at
-// least `max_permuted_row_bytes`, so a row fits into a vector.
+// Plans the vector shuffles that permute the bytes within each of many short rows, for example to swap color channels.
+// One shuffle permutes `rows_per_shuffle` rows. For example, a vector of 16 bytes holds five pixels of 3 bytes.
+// `vector_size` is the number of bytes that a shuffle loads and stores. It is at least `max_permuted_row_bytes`, so a
+// row fits into a vector.
+//
+// Shuffles must not access memory outside the rows. So the first rows (`head_rows`) are copied without them if a load
+// would begin too early, and only `shuffle_count` shuffles follow.
 shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_size) {
   const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
   const ptrdiff_t row_count = static_cast<ptrdiff_t>(permutation.row_count);
@@ -347,8 +355,10 @@ void permute_rows_bytewise(const row_permutation& permutation, ptrdiff_t first_r
       destination[r * row_bytes + i] = source[r * permutation.source_row_stride + permutation.source_offsets[i]];
 }
 
-// Permutes rows with vector shuffles. A store may write invalid bytes after its rows, which the store for the next rows
-// overwrites. The first and the last rows are copied byte by byte if a vector would access memory outside the tensors.
+// Permutes the bytes within each row with vector shuffles, each of which permutes several rows. `plan` tells how many,
+// and for which rows a shuffle would access memory outside the tensors. These are the first and the last rows, which
+// are copied byte by byte. A store may write invalid bytes after its rows, which the store for the next rows
+// overwrites. The permutation is repeated for a batch of such groups of rows.
 template <class Shuffle>
 void permute_rows_with(const row_permutation& permutation, const std::byte* source, std::byte* destination) {
   const shuffle_plan plan = plan_shuffles(permutation, Shuffle::size);
