@@ -173,6 +173,7 @@ template <size_t N> class norm_groups {
       split.runs_per_chunk = std::max(split.runs_per_chunk, min_adjacent_elements / plan_.reduced_nest.run_length);
     }
     for_each_chunk(split, groups.run_length, threads, [&](range runs, size_t column, size_t count) {
+      // If groups are columns, this chunk has `count` groups of each run, beginning with group `column`.
       if (groups_are_columns_)
         for_each_run(groups, runs, [&](const offsets& row_offset, size_t) {
           split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, process_chunk);

@@ -466,7 +466,8 @@ template <class F> void for_each_row_block(int64_t row_count, int64_t plane_coun
   for_each_row([&](int64_t row, int64_t plane) { process_block(row, plane, 0); });
 }
 
-// Deinterleaves n vectors in place: blocks[k] gets the floats k, k + n, k + 2 * n, ...
+// Deinterleaves n vectors in place: blocks[k] gets the floats k, k + n, k + 2 * n, ... If n is even, separates the
+// floats with even and odd indices first, and then deinterleaves both halves.
 template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   if constexpr (n % 2 == 0) {
     float_vector even[n / 2], odd[n / 2];
@@ -639,8 +640,9 @@ const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32
   return offsets;
 }
 
-// Sums four blocks of windows that have elements in common. The numbers of the blocks become template arguments, so
-// that all sums stay in registers.
+// Sums four blocks of windows that have elements in common. A block has one window in each lane. Each range of the plan
+// has successive elements that belong to the blocks `first_block` to `end_block` - 1. These numbers become template
+// arguments, so that all sums stay in registers.
 void sum_overlapping_blocks(const float* in, const pool_sum_plan& plan, float_vector (&sums)[4]) {
   const int32_t* offsets = plan.tap_offsets.data();
   constexpr auto blocks = [](int first, int end) { return first * 4 + end; };
@@ -995,7 +997,9 @@ float find_divisor(const pool_scale& scale, const pool_position& output) {
   return scale.column_scales[output.x] * (depth_scale * scale.row_scales[output.y]);
 }
 
-// Adds the windows of one output position in the images `first_image` to `end_image` - 1 to a batch.
+// Adds the windows of one output position in the images `first_image` to `end_image` - 1 to a batch, which reduces up
+// to eight windows at a time. `tap_count` is the number of elements along an axis that are inside the image, and
+// `first_input_position` the first of them.
 template <class In>
 void add_windows_of_images(const pool_arguments& arguments, const pool_position& output, size_t first_image,
                            size_t end_image, window_batch<In>& batch) {

@@ -61,7 +61,9 @@ void apply_dropout(const uint32_t* random_words, size_t n, uint32_t threshold, f
   transform_blocks<f32>(x, n, scale_or_drop, contiguous_reader<raw_word>{random_words}, contiguous_reader<f32>{x});
 }
 
-// Box-Muller transform. Converts up to sixteen pairs of words to pairs of normally distributed values.
+// Box-Muller transform. Converts up to sixteen pairs of words to pairs of normally distributed values. If u and v are
+// the words of a pair, as numbers from 0 to 1, the values are sqrt(-2 * log(u)) times the cosine and the sine of
+// 2 * pi * v. They are multiplied by `deviation`, and `mean` is added.
 template <class Logarithm>
 void box_muller(const uint32_t* random_words, size_t pair_count, float mean, float deviation, float* out,
                 Logarithm logarithm) {

@@ -64,8 +64,9 @@ static void copy_partial_block(const aes128& cipher, uint64_t cipher_counter, si
   std::memcpy(out, cipher_block + offset, byte_count);
 }
 
-// Each counter is encrypted to a cipher block of 16 bytes. Callers save the position in the stream as the first counter
-// of a larger block, with `block_bytes` bytes, and the number of bytes that have been used from it.
+// Writes the next `count` random words, which are encrypted counters. Each counter becomes a cipher block of 16 bytes.
+// Callers save the position in the stream as the first counter of a larger block, with `block_bytes` bytes, and the
+// number of bytes that have been used from it.
 void keystream::draw_words(const aes128& cipher, uint32_t* words, size_t count) {
   if (count == 0) return;
   const size_t total_bytes = count * sizeof *words;

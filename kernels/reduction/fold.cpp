@@ -629,7 +629,9 @@ void group_fold::fold_short_rows(group_accumulators& accumulators, const strided
   });
 }
 
-// Folds groups with any strides, with or without weights, in tiles of a few groups and elements.
+// Folds groups with any strides, with or without weights, in tiles of up to eight groups and `max_tile_length` elements
+// of each. `element_offset` is the offset of the next elements from the beginning of their group. `args.first_index` is
+// their index in the group, for argmax and argmin.
 void group_fold::fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                             fold_args args, range element_range) const {
   for_each_inner_loop(plan_.reduced_nest, element_range, [&](operand_offsets element_offset, size_t remaining_length) {

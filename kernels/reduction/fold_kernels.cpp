@@ -439,7 +439,8 @@ template <class F> size_t find_first_match_in_short_row(size_t row_length, F com
   return static_cast<size_t>(lane_indices[0]);
 }
 
-// Returns the index of the first element that equals x. The row must contain x, and have at least eight elements.
+// Returns the index of the first element that equals `value`. The row must contain `value`, and have at least eight
+// elements.
 template <class E> size_t find_first_equal(const typename E::type* row, size_t row_length, loaded_vector<E> value) {
   const auto compare_block = [=](size_t i) { return bits_as_lanes(E::load(row + i) == value); };
   if (row_length < min_long_row) return find_first_match_in_short_row(row_length, compare_block);
@@ -467,7 +468,8 @@ template <class Op, class T> T find_best_value(T (&values)[8]) {
   return values[0];
 }
 
-// Finds the maximum or minimum of each row, and then the index of the first element that equals it.
+// Finds the maximum or minimum of each row, and then the index of the first element that equals it. Accumulators have
+// the best values of earlier calls. They and `args.indices` only change for rows with a better value.
 template <class Op, class E>
 void find_extrema_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                           const fold_args& args) {

@@ -149,6 +149,7 @@ template <class Derivative> void compute_gradients(const reduction_gradient_args
   else compute_rows<Derivative, broadcast_reader<f32>>(args);
 }
 
+// Returns the gradient kernels, one for each formula of `reduction_derivative`.
 constexpr reduction_gradient_kernels make_table() {
   reduction_gradient_kernels table{};
   const auto set_kernel = [&](reduction_derivative derivative, auto kernel) {

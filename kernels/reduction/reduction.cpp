@@ -341,8 +341,9 @@ bool supports_reduction(VELTReductionFunction function, VELTDataType input_type,
   return input_type == output_type || is_fp16_to_fp32;
 }
 
-// Classic layers, which run without a graph, add in an order that depends on the memory layout, and on whether the
-// reduced axes are adjacent.
+// Returns the order in which a classic layer adds the elements. Classic layers run without a graph. Their order depends
+// on the memory layout, and on whether the reduced axes are adjacent. `is_packed` tells whether both tensors have no
+// gaps. The output has size 1 along the reduced axes.
 summation_order classic_layer_sum_order(bool is_packed, const view& input, const view& output) {
   if (!is_packed) return summation_order::strided;
   size_t reduced_axis_count = 0, first_reduced = 0, last_reduced = 0;

@@ -32,7 +32,8 @@ template <class Op> void reduce_short_rows(float* results, const short_row_args&
     });
   });
 }
-// Finds the index of the maximum or minimum of each row.
+// Finds the index of the maximum or minimum of each row, for sixteen rows at a time. Indices are stored as fp32. x[k]
+// has element k of each row.
 template <class Op> void find_extremum_indices(float* indices, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
@@ -62,6 +63,7 @@ void transpose_short_rows(float* out, const short_row_args& args) {
   });
 }
 
+// Returns the kernels for rows of up to eight elements. Operations without such a kernel have null.
 constexpr short_row_kernels make_short_row_kernels() {
   short_row_kernels kernels{};
   const auto set_kernel = [&](reduction_op op, auto kernel) { kernels.reduce[static_cast<size_t>(op)] = kernel; };

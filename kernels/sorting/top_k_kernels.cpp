@@ -34,7 +34,8 @@ template <class T> using simd_element = std::conditional_t<std::is_same_v<T, flo
 constexpr size_t block_size = 32;
 constexpr int all_lanes = 0xff;                  // result of `mask_bits` if a condition holds in all eight lanes
 
-// Whether none of the next `block_size` elements is better than the threshold.
+// Whether none of the next `block_size` elements is better than the threshold, which is the worst of the k best
+// elements so far. False if one of them is a NaN.
 template <bool ascending, class T, class V> bool all_rank_behind_threshold(const T* elements, V threshold) {
   if constexpr (std::integral<T>) {
     int has_candidate = 0;

@@ -560,6 +560,7 @@ template <class E> float categorical_cross_entropy(const loss_item& item, range 
   return sum;
 }
 
+// Returns the kernels of all loss functions, for elements of type E.
 template <class E> constexpr loss_kernel_table make_kernel_table() {
   loss_kernel_table kernels{};
   kernels[VELTLossFunctionSoftmaxCrossEntropy] = softmax_cross_entropy<E>;
