@@ -318,6 +318,8 @@ static std::optional<std::string_view> find_user_data(std::string_view section, 
   return std::nullopt;
 }
 
+// Returns the data that the creator of the graph has stored in it under this key, or under "__default" if `key` is
+// null. Returns an empty result if there is none.
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char entry_point[] = "VELTGraphGetUserData";
   const std::string_view requested_key = key ? key : "__default";

@@ -96,15 +96,15 @@ bool has_same_element_addresses(const Function& function, const Tensor* operand,
   return true;
 }
 
-// Prepares an operation for overwriting a function input with its result: copies the operands in the memory of this
-// input whose elements may have other addresses than the elements of the result. Otherwise the operation would
-// overwrite elements before reading them.
+// Prepares an operation for overwriting a function input with its result. If the operation reads elements of the input
+// at other addresses than it writes the corresponding results, it could overwrite elements before reading them. So such
+// operands are copied first.
 void copy_operands_at_other_addresses(Function& function, Operation& op, const Tensor* input) {
   const Tensor& result = *op.output("output");
   const Operation::Bindings original_inputs = op.inputs();             // the loop changes the inputs of the operation
   for (const auto& [name, binding] : original_inputs) {
     Tensor* const operand = binding;
-    const bool reads_function_input = storage_root(operand) == storage_root(input);
+    const bool reads_function_input = storage_root(operand) == storage_root(input);  // also through views
     if (!reads_function_input || has_same_element_addresses(function, operand, result)) continue;
     Tensor* const copy = add_tensor_like(function, *operand, "copy_of(" + operand->name() + ")");
     copy->set_shape(copy->shape);                                      // makes the copy contiguous

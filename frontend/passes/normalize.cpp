@@ -59,8 +59,8 @@ bool needs_intermediate_tensor(const Function& function, const Tensor& output) {
   return output.is_buffer() && dynamic_cast<const op::call*>(producer);
 }
 
-// Handles outputs that their producer can't write directly: lets the producer write an intermediate tensor, and copies
-// it to the output. Returns whether there was such an output.
+// Finds outputs of the function that a loop or a call can't write directly, because of dynamic sizes. Lets the producer
+// write an intermediate tensor instead, and copies this tensor to the output. Returns whether there was such an output.
 bool copy_results_of_loops_and_calls(Function& function) {
   bool changed = false;
   for (Tensor* output : function.output_list) {

@@ -451,7 +451,9 @@ class precision_converter {
     }
   }
 
-  // Casts the arguments of a call to the types that the called function expects after its conversion.
+  // Casts the arguments of a call to the types that the called function expects. This function and the called one are
+  // converted to another floating-point type, but some tensors keep the old type. `find_original` returns the tensor
+  // from which another one was cast.
   void cast_call_arguments(Operation& op) const {
     const Function* callee = find_callee(op);
     if (!callee) return;

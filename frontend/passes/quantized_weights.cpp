@@ -45,7 +45,8 @@ bool can_read_transposed(const Operation& reader, const Tensor& weights) {
 }
 
 // Returns the minimum number of weights from which the matrix product `reader` is faster with transposed weights, or
-// `size_overflow` if it never is. The minimum depends on the number of rows that are multiplied by the weights:
+// `size_overflow` if it never is. `decompression` is the operation that decompresses the weights. The minimum depends
+// on the number of rows that are multiplied by the weights:
 // - For a single row, the minimum is lower than for several rows.
 // - A dynamic number of rows counts as a single row. If there are dozens of rows at run time, this costs less time than
 //   it saves for a single row.
@@ -212,10 +213,10 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
   return lookups;
 }
 
-// Returns matrix products with few rows in nested blocks, such as the loop of a text generator, that should decompress
-// the weights themselves. Decompression takes about as long as reading decompressed weights from memory. It would be
-// slower if the decompressed weights stayed in the caches, if the product read the weights by columns, or if only a few
-// adjacent elements shared a scale.
+// Returns the matrix products with few rows in nested blocks, such as the loop of a text generator, that should
+// decompress the weights themselves. `decompression` is the operation that does this so far. Decompression takes about
+// as long as reading decompressed weights from memory. It would be slower if the decompressed weights stayed in the
+// caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale.
 std::vector<Operation*> find_matvecs_in_nested_blocks(const Operation& decompression) {
   const Subgraph& block = *decompression.owner;
   const Tensor& weights = *decompression.output("output");
@@ -249,9 +250,10 @@ bool try_add_own_decompression(const Operation& decompression, Operation& reader
   return true;
 }
 
-// Gives each consumer of shared weights its own decompression, which then only decompresses the tiles that the consumer
-// needs. Otherwise all decompressed weights would have to be stored. For example, language models look up rows in an
-// embedding table, and also use this table as the weights of their last layer, in a loop.
+// Gives each consumer of shared compressed weights its own operation that decompresses them. Each consumer then
+// decompresses only the tiles that it needs. Otherwise, all decompressed weights would have to be stored. For example,
+// language models look up rows in an embedding table, and also use this table as the weights of their last layer, in a
+// loop.
 void decompress_per_reader(const Program& program) {
   struct shared_decompression { Operation* op; std::vector<Operation*> readers; };
   std::vector<shared_decompression> decompressions;

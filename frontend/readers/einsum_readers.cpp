@@ -83,9 +83,10 @@ struct product_letters {
   bool swaps_operands;                   // the second operand of the equation is the left matrix
 };
 
-// Returns the letters of a batched matrix product, or nullopt if the equation isn't one. In "bij,bjk->bik", the result
-// has a dimension that only the first operand has (i), and one that only the second operand has (k). Both operands have
-// a dimension that is summed (j). All others are batch dimensions, which must not come last.
+// Returns the letters of a batched matrix product, or nullopt if the einsum equation isn't one. Each letter is a
+// dimension. In "bij,bjk->bik", the result has a dimension that only the first operand has (i), and one that only the
+// second operand has (k). Both operands have a dimension that is summed (j). All others are batch dimensions (b), which
+// must not come last.
 std::optional<product_letters> match_matrix_product(const einsum_equation& equation) {
   const auto& [a, b, out] = equation;
   if (a.size() != out.size() || b.size() != out.size()) return std::nullopt;

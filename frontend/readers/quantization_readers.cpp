@@ -156,6 +156,8 @@ void read_group_size(QuantizeParser& parser, const Tensor& input, uint32_t eleme
   parser->block_sizes[axis] = static_cast<uint32_t>(group_size > 0 ? group_size : axis_length);
 }
 
+// Reads the argument "scheme", which tells how values are mapped to integers, for example whether the integers are
+// symmetric around 0. The case of its letters doesn't matter. Fails if the scheme is unknown.
 quantization_scheme read_scheme(const QuantizeParser& parser) {
   struct named_scheme { std::string_view name; quantization_scheme scheme; };
   static constexpr named_scheme schemes[] = {

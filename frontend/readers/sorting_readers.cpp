@@ -16,8 +16,8 @@ void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parse
   parser->has_score_threshold = parser.find_constant_value("score_threshold");
 }
 
-// Adds the outputs of a non-maximum suppression, and two scratch tensors with an element for each box: its best score,
-// and its index in the order of these scores.
+// Adds the outputs of a non-maximum suppression, which selects the best of overlapping boxes. Also adds two scratch
+// tensors with an element for each box: its best score, and its index in the order of these scores.
 void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
   const size_t count = parser.qef_op.GetOutputs().size();

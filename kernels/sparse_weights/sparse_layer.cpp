@@ -291,11 +291,13 @@ std::vector<panel_position> find_panels(const weights_reader& reader, size_t out
   return positions;
 }
 
-// Computes the outputs for a range of input rows. Returns false if the buffer with the weights is invalid.
+// Computes the outputs of a fully connected layer with sparse weights for a range of input rows. Returns false if the
+// buffer with the weights is invalid.
 //
-// The weights are split into panels of outputs, and each panel is multiplied by all input rows. Some panels have a
-// kernel for a few input rows, which reads one row after another. All other kernels read interleaved rows, which
-// `pack_panels` stores. Both layouts are needed if there are few rows, but not all panels have a kernel for them.
+// The weights are split into panels, which are ranges of adjacent outputs, and each panel is multiplied by all input
+// rows. Some panels have a kernel for a few input rows, which reads one row after another. All other kernels read
+// interleaved rows, which `pack_panels` stores. Both layouts are needed if there are few rows, but not all panels have
+// a kernel for them.
 bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   input_rows inputs(layer, rows);
   const bool has_few_rows = inputs.count() <= select_kernels_for_cpu(sparse_table).max_few_rows;
