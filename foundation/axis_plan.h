@@ -74,8 +74,9 @@ constexpr work_split split_contiguous_groups(size_t group_count, size_t group_si
   return split;
 }
 
-// Splits the groups of a plan into ranges, and calls process_groups(range) for each range, on several threads. A group
-// consists of `group_size` elements that are reduced together. The size of a range depends on the strides of operand 0:
+// Splits the groups of a reduction into ranges, and calls process_groups(range) for each range, on several threads. A
+// group consists of `group_size` elements that are reduced together, and `plan.group_nest` is the loop nest over the
+// groups. The size of a range depends on the strides of operand 0:
 // - If groups aren't contiguous, a range has about 2^12 to 2^16 elements, and a multiple of `group_count_multiple`
 //   groups.
 // - If groups are contiguous, see `split_contiguous_groups`.

@@ -198,12 +198,15 @@ constexpr float to_float(float x) { return x; }
 constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
 
-// Converts fp16 to fp32, exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps.
+// Converts fp16 to fp32, exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps. The
+// constants are bit patterns of both formats. `fp16_to_fp32_shift` is the number of bits that the longer mantissa of
+// fp32 adds, and `fp16_to_fp32_exponent` the difference of the exponent biases, shifted to the exponent.
 constexpr float to_float(half x) {
   const uint32_t sign = (x.bits & fp16_bits::sign) << 16;
   const uint32_t magnitude = x.bits & fp16_bits::magnitude_mask;
   uint32_t result;
   if (magnitude < fp16_bits::min_normal) {
+    // A denormal number is a multiple of 2^-24.
     result = std::bit_cast<uint32_t>(static_cast<float>(magnitude) * 0x1p-24f);
   } else if (magnitude >= fp16_bits::infinity) {
     const uint32_t quiet_bit = magnitude > fp16_bits::infinity ? fp16_bits::quiet_bit << fp16_to_fp32_shift : 0;

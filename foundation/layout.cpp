@@ -110,8 +110,9 @@ constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x2
                                          0x74E57760, 0x84B56FC1, 0xF28D7EEE, 0xDD778FBE, 0x9F7728B9,
                                          0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
 
-// Returns the size in bytes that is stored in the header of sparse weights. Logs an error and returns 0 if it differs
-// from the size in the descriptor, or if the header is missing or invalid.
+// Returns the size in bytes that is stored in the header of sparse weights, which only contain the elements other than
+// 0. Logs an error and returns 0 if the size differs from that in the descriptor, or if the header is missing or
+// invalid.
 uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
   // The header is an array of words. The first one is the encoding, and the last one the size.
   constexpr uint32_t max_convolution_encoding = 8;
@@ -124,6 +125,7 @@ uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
       is_convolution ? encoding <= max_convolution_encoding : is_sparse_weights_encoding(encoding);
   if (!descriptor.data || !is_known_encoding)
     return report_failure<0>("VELT: Opaque data structure has incorrect information");
+  // The descriptor of sparse weights has their size in place of a stride.
   if (size != descriptor.stride[0])
     return report_failure<0>("VELT: Opaque data structure doesn't match descriptor information");
   return size;

@@ -215,8 +215,9 @@ class alignas(64) loop_job {
     }
     helper_state_.store(0, std::memory_order_relaxed);
   }
-  // Processes items of a range in chunks. A chunk has an eighth of the remaining items, so that the last chunks are
-  // small and all threads finish at about the same time.
+  // Processes items of a range in chunks, like all threads that have no items left in their own range. `range.next` is
+  // the first item that no thread has claimed. A chunk has an eighth of the remaining items, so that the last chunks
+  // are small and all threads finish at about the same time.
   void process_range(item_range& range, unsigned worker) {
     while (true) {
       const size_t unclaimed_item = range.next.load(std::memory_order_relaxed);
@@ -385,7 +386,7 @@ constinit thread_local struct {
   }
 } thread_loop_state;
 
-// Returns the pool, which is created at first use, or null if there isn't enough memory.
+// Returns the pool of helper threads, which is created at first use, or null if there isn't enough memory.
 pool* get_pool() try {
   pool* current_pool = process_pool.load(std::memory_order_acquire);
   if (current_pool) return current_pool;
@@ -394,6 +395,7 @@ pool* get_pool() try {
   const bool was_first = process_pool.compare_exchange_strong(current_pool, new_pool.get(), std::memory_order_acq_rel);
   if (!was_first) return current_pool;
   current_pool = new_pool.release();
+  // After a fork, the child process has no helper threads, so it needs a new pool.
   if (!has_fork_handler.exchange(true)) pthread_atfork(nullptr, nullptr, [] { process_pool.store(nullptr); });
   current_pool->start_helpers();
   return current_pool;

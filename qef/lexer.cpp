@@ -87,6 +87,7 @@ bool is_identifier(std::string_view text) {
   return true;
 }
 
+// Returns the token in quotation marks, for error messages. Long tokens are cut off after 40 bytes.
 std::string token::describe() const {
   if (kind == end) return "the end of the text";
   constexpr size_t max_length = 40;
@@ -102,6 +103,8 @@ std::string token::describe() const {
   return kind == string ? '"' + shortened + '"' : quote(shortened);
 }
 
+// Returns the value of a string in the text of a program: replaces the escapes \n, \t, \" and \\ by the characters that
+// they stand for.
 std::string token::unescape() const {
   if (!has_escapes) return std::string(text);
   std::string result;
@@ -146,6 +149,9 @@ void Lexer::skip_character(std::string_view context) {
   line_start_ += length - 1;
 }
 
+// Returns the next token of a program's text: a word, a sign, a number, or a text in quotation marks or backquotes.
+// Returns a token of the kind `end` at the end of the text. Throws a ParseError if no token begins with the next
+// character.
 token Lexer::next_token() {
   skip_whitespace();
   const position pos = current_position();

@@ -145,8 +145,10 @@ std::string IRParameter::Describe() const {
   return "a list of " + types_prefix + "values";
 }
 
-// An entry of `results` such as "x" means that the result has the data type of the parameter x. An entry can also be
-// the name of a data type.
+// Creates the definition of an operator. `parameters` lists the names and kinds of its parameters. `results` lists the
+// data type of each result. An entry such as "x" means that the result has the data type of the parameter x. An entry
+// can also be the name of a data type. It ends in ? for an optional result, and in ... for one that can occur several
+// times. `infer` infers the result types of an operation.
 IROperator IROperator::Make(std::string_view parameters, std::string_view results, Infer infer, Validate validate) {
   IROperator definition;
   definition.validate_ = validate;

@@ -188,7 +188,8 @@ void Parser::add_function(position pos, std::string_view name, std::string_view 
                                arena_->copy(std::span<const IRNamedValueType>(sorted_inputs)), block);
 }
 
-// Parses a block, including its braces.
+// Parses a block of operations, including its braces: statements, then the returned values, such as `{ y = relu(x: x)
+// return y }`. `inputs` are the values that are defined at its begin.
 const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   const NestingGuard level(block_depth_, next_token_.pos, "blocks");
   const BlockScope scope = open_block(inputs);
@@ -223,7 +224,9 @@ const IRNamedValueType& Parser::check_returned_value(const Symbol& symbol, posit
   return value;
 }
 
-// Begins a block, in which its inputs can be used. `input_positions_` has the position of each input in the text.
+// Begins a block of operations (the body of a function, branch or loop), and defines its inputs, so that the operations
+// can use them. `input_positions_` has the position of each input in the text. Returns what `close_block` needs to
+// restore the state of the outer block, for example the names that this block redefines.
 Parser::BlockScope Parser::open_block(std::span<const IRNamedValueType> inputs) {
   const BlockScope scope{.block = arena_->make<IRBlock>(inputs, current_block_),
                          .first_shadowed_symbol = shadowed_symbols_.size(),
@@ -364,7 +367,9 @@ const IROperation* Parser::parse_statement() {
   return operation;
 }
 
-// Creates an operation whose arguments have been checked, infers the types of its results, and defines their names.
+// Creates an operation whose arguments have been checked: infers the types of its results, and defines their names for
+// later operations. `op` is the operator, and `pos` the position of the operation in the text. Throws a ParseError if
+// the operation is invalid.
 const IROperation* Parser::make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
                                           const Annotations& annotations,
                                           std::span<const DeclaredResult> declared_results) {
@@ -479,6 +484,8 @@ bool read_file(const std::string& path, std::string& content, std::string& error
 
 namespace Text {
 
+// Parses the text of a program, which describes a model. The path in `options` appears in messages, and determines the
+// directory of external data files. If the text is invalid, stores an error in `options` and returns null.
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
   const velt::default_fp_environment fp_environment;          // The conversion of numbers requires rounding to nearest.

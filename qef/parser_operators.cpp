@@ -10,7 +10,9 @@ bool may_have_one_element(const IRTensorValueType& type) {
   return std::ranges::all_of(type.GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
 }
 
-// Whether a parameter accepts arguments of this type. Unknown sizes are accepted.
+// Whether a parameter accepts arguments of this type. `parameter.accepts` is the kind of value that the parameter
+// takes, such as a scalar or a list, and `data_types` has a bit for each accepted data type. Unknown sizes are
+// accepted.
 bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
   using enum IRParameter::Accepts;
   const bool is_list = type.TryAsListType() != nullptr;
@@ -148,8 +150,9 @@ IRArgument Parser::parse_argument_value() {
   return IRArgument(find_value(symbol, pos));
 }
 
-// Parses the arguments of an operation, after the opening parenthesis. Returns the arguments sorted by name.
-// `arguments_` keeps them in the order of the text.
+// Parses the arguments of an operation, after the opening parenthesis, such as `x: a, values: (b, c), axis: 1)`.
+// Returns the arguments sorted by name. `arguments_` keeps them in the order of the text. `definition` is the operator,
+// or null if it is unknown.
 NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* definition) {
   arguments_.clear();
   const uint32_t name_list_id = ++last_name_list_id_;
@@ -180,7 +183,9 @@ NamedSpan<IRParameterArguments> Parser::copy_sorted_arguments() {
   return NamedSpan(arena_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
-// Checks the parsed arguments, `arguments_`, against the operator's parameters, and copies them to `operator_call_`.
+// Checks the parsed arguments, `arguments_`, against the operator's parameters, and copies them to `operator_call_`,
+// where they are indexed by parameter. Some parameters take their value from an attribute of the operation. Throws a
+// ParseError if an argument is unknown, has a wrong type, or is missing.
 void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes) {
   const std::span<const IRParameter> parameters = op.definition->GetParameters();
   operator_call_.reset(*storage_, *op.definition);
@@ -212,7 +217,8 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
   }
 }
 
-// Returns the results of an operation with their declared types, because the operator's definition is unknown.
+// Returns the results of an operation with the types that the program declares, because the operator's definition is
+// unknown, so nothing can be inferred. Throws a ParseError if a type isn't declared.
 std::span<const IRNamedValueType> Parser::copy_declared_results(const OperatorReference& op,
                                                                 std::span<const DeclaredResult> declared_results) {
   inferred_outputs_.clear();
@@ -229,7 +235,9 @@ std::span<const IRNamedValueType> Parser::copy_declared_results(const OperatorRe
   return arena_->copy(std::span<const IRNamedValueType>(inferred_outputs_));
 }
 
-// Infers the types of an operation's results, and checks the declared types against them.
+// Infers the types of an operation's results, and checks the declared types against them. Each operator has a function
+// that does this. It reads the arguments from `operator_call_`, and writes the results into it. Throws a ParseError if
+// the operation is invalid.
 std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference& op,
                                                         std::span<const DeclaredResult> declared_results) {
   if (!op.definition) return copy_declared_results(op, declared_results);
@@ -260,7 +268,9 @@ void Parser::check_declared_type(const DeclaredResult& result, const IRValueType
                                         result.type->ToString());
 }
 
-// Returns the type of result i, which the operator's definition has inferred as a type or as a shape.
+// Returns the type of result i of the current operation. The function of the operator has stored what it could infer in
+// `operator_call_`: the whole type (`inferred.type`), or only the shape. In the second case, the data type is the
+// declared one, the inferred one, or that of an argument. Throws a ParseError if the declared type doesn't match.
 const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
                                              const DeclaredResult& declared_result) {
   const OperatorCall::InferredResult& inferred = operator_call_.results[i];

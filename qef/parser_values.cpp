@@ -18,8 +18,8 @@ constexpr size_t max_repeated_value_bytes = size_t{64} << 20;
 // Returns the number of bytes that contain so many bits.
 constexpr uint64_t bits_to_bytes(uint64_t bits) { return (bits + 7) / 8; }
 
-// Returns the number of elements of a tensor. Unknown sizes count as 1. Returns nullopt if the tensor, with elements of
-// `element_bits` bits, would exceed the maximum size.
+// Returns the number of elements of a tensor. Unknown sizes, which are negative, count as 1. Returns nullopt if the
+// tensor, with elements of `element_bits` bits, would exceed the maximum size.
 std::optional<uint64_t> count_elements(const shape& sizes, unsigned element_bits) {
   // Sizes of 0 count as 1 in `total_bits`. It is therefore at least `count`, which can't overflow.
   uint64_t total_bits = std::max(element_bits, 1u);
@@ -442,8 +442,8 @@ const IRValue& Parser::parse_untyped_list() {
   return make_constant(intern_type({elements_.type->type, {length}}));
 }
 
-// Returns the data type of a list that begins with the next token: that of the first element, or fp32 if any number is
-// no integer. Reads ahead, and then returns to the first element.
+// Returns the data type of a list without a declared type, such as `[1, 2.5]`: that of the first element, or fp32 if
+// any number is no integer. The next token is the first element. Reads ahead, and then returns to this element.
 IRDataType Parser::find_untyped_list_type() {
   const Lexer lexer_at_start = lexer_;
   const token first_token = next_token_;

@@ -124,6 +124,8 @@ void Printer::print_buffer_type(const IRTensorBufferType& type) {
   text_ += ')';
 }
 
+// Prints a type as it is written in the text of a program, such as `fp32[2, ?]`, `list(fp32[2], 4)` or
+// `state(fp32[4])`.
 void Printer::print_type(const IRValueType& type) {
   if (const IRTensorValueType* tensor = type.TryAsTensorType()) return print_tensor_type(*tensor);
   if (const IRListValueType* list = type.TryAsListType()) {
@@ -212,6 +214,7 @@ unsigned read_sub_byte_element(const std::byte* packed_elements, size_t i, unsig
   return value;
 }
 
+// Prints element i of a constant. Elements of less than 8 bits are packed, so they are extracted from their byte.
 void Printer::print_element(const IRTensorValue& tensor, size_t i) {
   const auto print_sub_byte_element = [&](const auto& view, unsigned element_bits) {
     print_int(read_sub_byte_element(view.data(), i, element_bits));
@@ -287,6 +290,7 @@ void Printer::print_tensor(const IRTensorValue& tensor) {
   text_ += '}';
 }
 
+// Prints a constant as it is written in the text of a program: a tensor, `dict(1: 2)`, `list(1, 2)` or `tuple(1, 2)`.
 void Printer::print_literal(const IRValue& value) {
   if (const IRTensorValue* tensor = value.TryAsTensor()) return print_tensor(*tensor);
   if (const IRDictionaryValue* dictionary = value.TryAsDictionary()) {
@@ -316,6 +320,8 @@ void Printer::print_typed_names(std::span<const IRNamedValueType> values) {
   });
 }
 
+// Prints the attributes and the location of an object, if it has any, such as ` with (name: 1) loc "layer 3"`. Leaves
+// out the attribute `excluded_attribute`.
 void Printer::print_annotations(const IRObject& object, std::string_view excluded_attribute) {
   bool is_first = true;
   for (const IRAttribute& attribute : object.GetAttributes()) {
@@ -394,7 +400,7 @@ void Printer::print_operation(const IROperation& operation) {
   for (const IRBlock* block : operation.GetBlocks()) print_operation_block(*block);
 }
 
-// Prints a block of an operation, on lines of its own.
+// Prints a block of an operation, such as a loop body, on lines of its own, and in brief texts only `do {...}`.
 void Printer::print_operation_block(const IRBlock& block) {
   if (is_brief_) {
     text_ += " do {...}";
@@ -431,6 +437,8 @@ void Printer::print_block(const IRBlock& block, size_t indent) {
   indent_ = outer_indent;
 }
 
+// Prints a function as it is written in the text of a program. An opset is the version of the set of operators that the
+// function uses.
 void Printer::print_function(const IRFunction& function) {
   text_ += "\nfunction ";
   print_name(function.GetName());

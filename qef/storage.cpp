@@ -15,8 +15,9 @@ using velt::platform::large_page_size, velt::platform::map_memory, velt::platfor
 // Blocks up to this size are allocated on the heap, which reuses freed memory. Small programs have no larger blocks.
 constexpr size_t max_heap_block = size_t{1} << 17;
 
-// Allocates a new block of memory for the arena, and returns its first aligned address. Each block is twice as large as
-// the previous one, up to the size of a large page. An object that needs more gets a block of its own size.
+// Allocates a new block of memory for the arena, which places objects one after another, and returns its first address
+// with the requested alignment. Each block is twice as large as the previous one, up to the size of a large page. An
+// object that needs more gets a block of its own size.
 std::byte* Arena::start_new_block(size_t size, size_t alignment) {
   constexpr size_t first_block_size = 1024;
   size_t block_size = blocks_.empty() ? first_block_size : std::min(2 * blocks_.back().size, large_page_size);

@@ -25,6 +25,7 @@ void print_sizes(std::FILE* file, const char* title, const std::vector<int64_t>&
   }
 }
 
+// Prints a tensor on one line: its address, name, type, sizes and strides, and the name that it has in the model.
 void print_tensor(const Tensor& tensor, std::FILE* file, int indent) {
   print_indent(file, indent);
   std::fprintf(file, "tensor %p '%s' %s", static_cast<const void*>(&tensor), tensor.name().c_str(),

@@ -157,11 +157,12 @@ class Subgraph : public arena_allocated {
   std::vector<std::unique_ptr<Operation>> owned_operations_;  // the operations of this subgraph, unordered
 };
 
-// Call `visit_subgraph` for `root` and all subgraphs nested in it:
+// Call `visit_subgraph` for `root` and all subgraphs nested in it, such as branches and loop bodies:
 // - `visit_subgraphs_post_order` visits nested subgraphs first. Stops if `visit_subgraph` returns false.
 // - `visit_subgraphs_pre_order` visits nested subgraphs last. Skips them if `visit_subgraph` returns false.
 //
-// Both use an explicit stack, since deeply nested subgraphs would let a recursion overflow the stack.
+// Both use an explicit stack, since deeply nested subgraphs would let a recursion overflow the stack. An entry of the
+// stack is a subgraph and the index of the next one to visit in it.
 template <class Root, class F> void visit_subgraphs_post_order(Root& root, F&& visit_subgraph) {
   using SubgraphType = std::conditional_t<std::is_const_v<Root>, const Subgraph, Subgraph>;
   struct frame { SubgraphType* subgraph; size_t next_child = 0; };

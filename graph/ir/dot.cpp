@@ -93,8 +93,9 @@ class DotWriter {
     for (const IR::TensorId input : get_op_inputs(graph_, op)) write_input_edges(node, input);
   }
 
-  // Writes an edge to an operation from each operation that produces the input, or from a new node if the input is an
-  // argument or a constant.
+  // Writes an edge of a diagram in the DOT language for an input of the operation `op_node`. The edge begins at the
+  // operation that produces the input, or at a new node if the input is an argument or a constant. If several
+  // operations write the input, each of them gets an edge.
   void write_input_edges(const std::string& op_node, IR::TensorId input) const {
     const IR::TensorId id = resolve_views(input);
     const std::string id_text = std::to_string(id.word);

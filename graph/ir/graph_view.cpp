@@ -48,7 +48,9 @@ template <class T> bool truncate_records(std::span<T>& records, uint64_t count) 
   return true;
 }
 
-// Sets the sections of the debug information, if the graph has any. Returns false if they are invalid.
+// Sets the sections of the debug information, if the graph has any: the offsets of each operation's description and
+// name, the offset of each tensor's name, and all these texts. Returns false if a section is too small or lies outside
+// the graph.
 bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::SerializedHeader& header) {
   if (!header.has_debug_info()) return true;
   const uint64_t graph_size = header.total_file_size;
@@ -114,8 +116,8 @@ bool init_sections(GraphView& view, const std::byte* graph) {
   return true;
 }
 
-// Reads what hardware and features the functions require. This library supports neither Arm processors nor the VXA, a
-// matrix accelerator.
+// Reads what hardware and features the functions require, and sets the flags of the graph. This library supports
+// neither Arm processors nor the VXA, a matrix accelerator.
 void read_function_attributes(GraphView& view) {
   using enum IR::FunctionAttribute;
   for (const IR::SerializedFunction& function : view.functions)

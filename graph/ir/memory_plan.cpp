@@ -295,8 +295,9 @@ uint64_t current_tensor_bytes(const GraphView& graph, const IR::SerializedTensor
 // The tensor that owns the memory of an operand, and whether an output may reuse this memory.
 struct memory_owner_info { const IR::SerializedTensor* tensor; bool is_reusable; };
 
-// Follows a chain of views to the tensor that owns the memory. An output may only reuse the memory if all these tensors
-// begin at its first byte. The views must be contiguous or broadcast, and the owner contiguous.
+// Follows a chain of views to the tensor that owns the memory. Also returns whether an output may reuse this memory
+// when the operand isn't needed any more. This requires that all these tensors begin at the first byte of the memory,
+// that the views are contiguous or broadcast, and that the owner is contiguous.
 memory_owner_info find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
   const IR::SerializedTensor* tensor = &operand;
   bool is_reusable = true;

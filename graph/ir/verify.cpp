@@ -142,7 +142,8 @@ class Verifier {
     return std::nullopt;
   }
 
-  // Whether the sum of all memory sizes is small enough that no size computed from them can overflow.
+  // Whether the sum of all memory sizes in the graph is small enough that no size computed from them can overflow. A
+  // workspace (memory for intermediate tensors) may only lack a size if the function has dynamic sizes.
   bool are_memory_sizes_bounded() const {
     constexpr uint64_t max_total_bytes = INT64_MAX / 2;
     uint64_t total_bytes = 0;                          // stays at `max_total_bytes` once it is reached
@@ -541,8 +542,9 @@ class Verifier {
     return true;
   }
 
-  // Returns the functions in an order in which each function comes after all functions that it calls. Leaves out
-  // functions that are part of a recursion, and those that call them.
+  // Sorts the functions so that each one comes after all functions that it calls. Leaves out functions that are part of
+  // a recursion, and those that call them. Begins with the functions that call no others. Each sorted function reduces
+  // the number of unresolved calls of its callers, and a caller follows when it has none left.
   std::vector<uint32_t> sort_callees_first() const {
     std::vector<uint32_t> unresolved_call_counts(graph_.functions.size());     // calls of functions not sorted yet
     for (const FunctionCall& call : calls_) ++unresolved_call_counts[call.caller];

@@ -13,9 +13,10 @@ namespace {
 
 // --- Shapes -----------------------------------------------------------------------------------------
 
-// Whether the tensor is contiguous, so that its strides needn't be stored: each stride must be the product of the inner
-// sizes. Strides of dimensions of size 1 don't matter. Returns false if an inner size is dynamic, because the product
-// is unknown then. The strides of views with dynamic sizes are always stored.
+// Whether the strides of a tensor needn't be stored, because it is contiguous: each stride must be the product of the
+// inner sizes. For example, the sizes [2, 3, 4] have the strides [12, 4, 1]. Strides of dimensions of size 1 don't
+// matter. Returns false if an inner size is dynamic (negative), because the product is unknown then. The strides of
+// views with dynamic sizes are always stored.
 bool has_packed_strides(const Tensor& tensor) {
   const size_list& sizes = tensor.sizes;
   const size_list& strides = tensor.strides;

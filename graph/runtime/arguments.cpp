@@ -400,9 +400,10 @@ class ArgumentBinder {
     return 0;
   }
 
-  // Stores the caller's size of dimension k if the dimension is dynamic. If the dimension is static, the sizes must be
-  // equal. A negative `user_size` means that the caller hasn't set the size. Then a dynamic dimension keeps the size of
-  // the last call.
+  // Stores the caller's size of dimension k as the current one if the declared size is dynamic (negative). If it is
+  // static, both sizes must be equal. A negative `user_size` means that the caller hasn't set the size. Then a dynamic
+  // dimension keeps the size of the last call. `index` is the number of the argument. Returns 0, or -1 after an error
+  // was logged.
   int update_size(const TensorShape& declared, const WritableShape& current, int64_t user_size, uint64_t index,
                   size_t k) {
     if (user_size < 0) {
@@ -420,8 +421,9 @@ class ArgumentBinder {
     return 0;
   }
 
-  // Stores the caller's stride of dimension k if the stride is dynamic. Callers must set dynamic strides. If the stride
-  // is static, the strides must be equal.
+  // Stores the caller's stride of dimension k as the current one if the declared stride is dynamic (negative). Callers
+  // must set dynamic strides. If the stride is static, both must be equal. `index` is the number of the argument.
+  // Returns 0, or -1 after an error was logged.
   int update_stride(const TensorShape& declared, const WritableShape& current, std::optional<int64_t> user_stride,
                     uint64_t index, size_t k) {
     const bool is_static = declared.strides[k] >= 0;

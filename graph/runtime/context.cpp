@@ -112,7 +112,8 @@ uint64_t context_block_size(const GraphView& graph) {
   return lay_out_context(measured, nullptr);
 }
 
-// Initializes the persistent memory of all operations that keep a state between executions.
+// Initializes the memory in which operations keep a state between executions. `persistent_offset` is `none` for all
+// other operations. Returns 0, or a nonzero value if this fails for an operation.
 int init_persistent_memory(GraphInternal& context) {
   for (const IR::SerializedOperationV3& op : context.operations) {
     if (op.persistent_offset == IR::none) continue;

@@ -219,9 +219,9 @@ bool have_compatible_output_sizes(const GraphView& graph, const Calls& calls, si
   return true;
 }
 
-// Whether `replacement`, a function of `other_graph`, can replace `function`. If the graph calls `function`, both must
-// store the elements of their arguments in the same order. Then `replacement` must also not write inputs that
-// `function` only reads, since a call may pass constants.
+// Whether `replacement`, a function of another graph, can replace `function`: both need the same arguments. If this
+// graph contains calls of `function`, both must also store the elements of their arguments in the same order. Then
+// `replacement` must not write inputs (`user_in_out`) that `function` only reads, since a call may pass constants.
 bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunction& function,
                                 const GraphView& other_graph, const IR::SerializedFunction& replacement) {
   if (function.output_count != replacement.output_count || function.input_count != replacement.input_count)

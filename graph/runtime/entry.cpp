@@ -40,6 +40,9 @@ GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_
   return static_cast<GraphInternal*>(handle.data);
 }
 
+// Locks a context, so that no other caller can use it, and the contexts that are linked to it: functions of a context
+// can be replaced by functions of others. If one of them is in use, logs an error and unlocks all of them.
+//
 // Delegates to the default constructor, so that the object counts as constructed. Then the destructor runs even if an
 // allocation fails in this constructor, and unlocks the contexts that were locked so far.
 ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock() {

@@ -186,12 +186,14 @@ uint32_t choose_combination(uint32_t k, uint32_t combination_count) {
   return k * assumptions_0_and_2 % combination_count;
 }
 
-// Raises the sizes in `reported_shapes` to upper bounds for any execution.
+// Raises the sizes in `reported_shapes`, the output sizes that a caller has asked for, to upper bounds for any
+// execution.
 //
-// If a dimension can have several sizes, shape deduction has assumed the largest one, and `reported_shapes` has the
-// output sizes that follow from this. But some outputs grow when other tensors shrink. So this function deduces the
-// shapes again for each combination of smaller and larger sizes, and keeps the largest output sizes. Shape deduction
-// reads the combination from `assumptions`, and counts there how many assumptions it makes.
+// If a dimension can have several sizes, for example because two branches return different ones, shape deduction has
+// assumed the largest one. `reported_shapes` has the output sizes that follow from this. But some outputs grow when
+// other tensors shrink. So this function deduces the shapes again for each combination of smaller and larger sizes, and
+// keeps the largest output sizes. Shape deduction reads the combination from `assumptions`, and counts there how many
+// assumptions it makes.
 void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::SerializedFunction& function,
                                           std::span<velt_graph_shape_t> reported_shapes, SizeAssumptions& assumptions) {
   const std::vector<std::byte> largest_shape_area(context.writable_shape_area.begin(),
