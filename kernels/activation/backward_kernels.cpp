@@ -269,8 +269,8 @@ void store_softmax_gradient(float* dx, const float* softmax, const float* out_de
 
 // Computes the softmax gradients of several vectors of n elements, which are `rows.count` rows. `first_row_operands`
 // has the operands of the first row, and `rows` the strides from row to row. The gradients are computed from the
-// softmax, which is the forward output, or is computed here from the forward input. in_delta may alias all operands,
-// because no result of a vector is written before the sum over this vector is complete.
+// softmax. This is the forward output or, for log-softmax or without an output, is computed here. in_delta may alias
+// all operands, because no result of a vector is written before the sum over this vector is complete.
 template <bool is_log_softmax>
 bool compute_softmax_gradients(const activation_backward_operands& first_row_operands,
                                const softmax_backward_rows& rows, size_t n, float* scratch) {

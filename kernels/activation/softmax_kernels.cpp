@@ -389,11 +389,11 @@ bool softmax_of_packed_elements(softmax_kind kind, const strided_rows<typename E
   return are_sums_nonzero;
 }
 
-// Computes a separate softmax for each row of strided elements, in a lane. Element i of row r is data[r * row_stride +
-// i * stride]. Loading one element of several rows at once requires that the first elements of the rows are adjacent in
-// memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last rows % 8 rows are transposed,
-// which don't fill a vector. Otherwise, all rows are transposed. Returns false if the sum of the exponentials of a row
-// is 0.
+// Computes a separate softmax for each row of strided elements, in a lane. Element i of row r is
+// data[r * row_stride + i * stride]. Loading one element of several rows at once requires that the first elements of
+// the rows are adjacent in memory, then the second ones, and so on. If they are (`row_stride` is 1), only the last
+// rows % 8 rows are transposed, which don't fill a vector. Otherwise, all rows are transposed. Returns false if the sum
+// of the exponentials of a row is 0.
 template <class E>
 bool softmax_of_strided_elements(softmax_kind kind, const strided_rows<typename E::type>& out,
                                  const strided_rows<const typename E::type>& in, size_t rows, size_t row_length) {

@@ -90,7 +90,7 @@ unsigned compute_block_from_products(const product_distance_args& args, size_t f
 }
 
 // Computes those distances between x and n vectors whose bits are set in `mask`, from the elements of the vectors. `y`
-// is the first of the vectors. Short vectors are all computed at once, which is faster than selecting some of them.
+// is the first of the vectors. For short vectors, computes all n distances, and copies the selected ones.
 void compute_marked_distances(const product_distance_args& args, const float* y, size_t n, unsigned mask, float* out) {
   const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
   float short_distances[distances_per_block];

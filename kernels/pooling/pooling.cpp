@@ -491,7 +491,7 @@ static window_axis& find_axis_with_least_overlap(pool_axes& axes) {
 bool pooling_plan::try_plan_packed() {
   if (is_unpacked_sum_fast(pool_)) return false;
   constexpr int64_t max_images_per_tile = 1 << 10;
-  // The proportion of elements along an axis that two tiles may both read
+  // Two tiles may both read up to this proportion of the elements along an axis.
   constexpr double max_overlap = 0.25;
   tile_axes_ = {.z_axis = pool_.z_axis, .y_axis = pool_.y_axis, .x_axis = pool_.x_axis};
   if (is_2d_) tile_axes_.z_axis = {.in_size = max_images_per_tile, .out_size = max_images_per_tile};

@@ -235,7 +235,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto& [z_axis, y_axis, x_axis] = axes;
   const int64_t height = y_axis.in_size;
   const int64_t first_input_column = outputs.first_column * window_step - x_axis.padding_before;
-  // The end of the image, counted from the first column of the first window
+  // This is the end of the image, counted from the first column of the first window.
   const int64_t end_column = x_axis.in_size - first_input_column;
   const int64_t block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset;
   // The last block of a row can have fewer outputs than the vector has lanes.

@@ -547,7 +547,7 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
         for (size_t i = 0; i < element_offset.size(); ++i) element_offset[i] += element_stride(i);
       }
       kernel(accumulators.values, products, columns, rows, static_cast<ptrdiff_t>(columns), args);
-      // The index of the next element in its group, for argmax and argmin
+      // This is the index of the next element in its group, for argmax and argmin.
       args.first_index += rows;
       remaining_rows -= rows;
     }

@@ -105,8 +105,8 @@ axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64
 }
 
 // Returns which input element each output copies when an axis is resized without interpolation. With `unaligned`, this
-// is the element whose centre is the nearest to that of the output. Otherwise, output i copies the element at i *
-// in_size / out_size, rounded down. Positions are computed in the type `Real`.
+// is the element whose centre is the nearest to that of the output. Otherwise, output i copies the element at
+// i * in_size / out_size, rounded down. Positions are computed in the type `Real`.
 template <class Real>
 axis_taps make_nearest_taps_as(resize_alignment alignment, int64_t in_size, int64_t out_size) {
   constexpr Real half = 0.5f;

@@ -231,7 +231,7 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 // Adds the gradient of an output row of a resized image to the two input rows from which it was interpolated. For each
 // input element, `args.taps` lists the outputs that were computed from it, with their weights. These are its taps. The
 // list has first the first tap of all elements, in blocks of sixteen, then the second one, and so on. `upper_weight`
-// and `lower_weight` are the weights of the two input rows. At the edge of the image, both can be the same row.
+// and `lower_weight` are the weights of the two input rows, which can be the same row.
 void add_row_gradient(const row_gradient& args) {
   using float_vector = twice<lanes>;
   const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;

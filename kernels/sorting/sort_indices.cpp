@@ -56,8 +56,8 @@ template <unsigned Bits, unsigned Passes>
   }
 }
 
-// Writes the positions of n elements to `out`, in the order of the elements. Sorts entries that consist of a key, which
-// is an unsigned integer with the rank of the element, and the position. Returns false if an allocation fails.
+// Writes the positions of n elements to `out`, in the order of the elements. Sorts entries that consist of a key and a
+// position. The key is an unsigned integer that sorts like the element. Returns false if an allocation fails.
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
   entry short_row_entries[max_short_row];

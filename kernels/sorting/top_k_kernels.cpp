@@ -165,8 +165,8 @@ template <class T, class V> unsigned find_candidate_columns(const T* row, const 
   }
 }
 
-// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. A buffer holds 2
-// * k candidates. When it is full, the smaller half is removed, and the smallest of the others becomes the threshold:
+// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. A buffer holds
+// 2 * k candidates. When it is full, the smaller half is removed, and the smallest of the others becomes the threshold:
 // only larger elements are added from then on. Returns false if a column contains a NaN.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
   constexpr bool ascending = false;

@@ -379,10 +379,10 @@ template <class E, class_amount amount> class softmax_row {
     return {exp_sums, label_sums};
   }
 
-  // Returns the sum of the losses of these classes, and stores their gradients. The loss of a class is -label * weight
-  // * log(probability), so the products are subtracted. `single_position` has the values that all classes share, such
-  // as the sum of exponentials. `fill_tail` sets the products after the last class to 0. The sum is an array of one
-  // element, because `sum_over_blocks` supports several sums.
+  // Returns the sum of the losses of these classes, and stores their gradients. The loss of a class is
+  // -label * weight * log(probability), so the products are subtracted. `single_position` has the values that all
+  // classes share, such as the sum of exponentials. `fill_tail` sets the products after the last class to 0. The sum is
+  // an array of one element, because `sum_over_blocks` supports several sums.
   std::array<lanes, 1> compute_class_losses(range classes, float maximum,
                                             const softmax_position<lanes>& single_position) const {
     lanes losses(0.0f);
