@@ -267,6 +267,8 @@ PatternPointer make_block_pattern(bool has_gate) {
 
 // --- The operation -----------------------------------------------------------------------------------
 
+// Returns a new constant with the parameters of the fused operation. Its kernel reads them as an operand, because it
+// has no parameters in the serialized graph. A gate row of -1 means that the block has no gates.
 Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBlock& block) {
   attention_params params{};
   if (block.queries.rotation) params.flags |= attention_params::rotate_query;

@@ -39,6 +39,8 @@ void rotate_rows(const std::array<view, 4>& operands, Rotate rotate_run) {
 
 }  // namespace
 
+// Applies a rotary embedding to the input. The operands are the output, the input, and the tables of cosines and sines.
+// All of them must be packed.
 int execute_rotation_op(const OpCall& call) {
   std::array<view, 4> operands;
   if (!load_operand_views(call, operands)) return -1;

@@ -64,6 +64,7 @@ std::string sdpa::to_string() const {
          ", value=" + input("value")->name() + ")";
 }
 
+// Checks the types of the operands. Returns 0, or -1 after logging an error.
 int sdpa::validate() {
   const Tensor *query = input("query"), *key = input("key"), *mask = find_input("attention_mask");
   const VELTDataType type = output("output")->data_type;
@@ -90,6 +91,9 @@ bool sdpa::has_vxa_kernel() const {
          get_target_hardware(target_of(*this)).vxa_generation >= 3;
 }
 
+// Replaces this operation by separate ones: softmax(query * transposed key * scale + mask) * value, with the scale 1 /
+// sqrt(length of a query). `expansion.add_operation` adds an operation and returns its result, which has the type and
+// shape of `score_prototype`. The last argument is the name of this result.
 bool sdpa::apply_fusion() {
   const sdpa_expansion expansion(*this);
   const Tensor& score_prototype = *find_output("gemm_intermediate");

@@ -139,6 +139,9 @@ bool has_bounded_cost(const contraction_params& params, const view& a, const vie
   return !pair_count || *term_count <= *pair_count;
 }
 
+// Computes an einsum with one or two inputs. A single input is multiplied by the constant 1, so that both cases are
+// contractions of two operands. `plan_einsum` converts the subscripts to loops. `has_bounded_cost` rejects sums that
+// would take years for a few bytes of data.
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
   static constexpr float one = 1;
@@ -167,6 +170,8 @@ int deduce_einsum_shape(const ShapeCall& call) {
 
 // --- Dot product ---
 
+// Computes the dot product of two vectors. Vectors with gaps between their elements are computed by the general
+// function for contractions, with a single loop over the summed dimension.
 int execute_dot_product_op(const OpCall& call) {
   view out, x, y;
   if (!load_operands(call, {&out, &x, &y})) return -1;

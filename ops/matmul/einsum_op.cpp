@@ -22,6 +22,8 @@ std::string einsum::to_string() const {
   return output("output")->name() + " = einsum(values=[" + input_names + "], equation=" + equation + ")";
 }
 
+// Checks the types, the characters of the equation, and the shape of the output. Returns 0, or another value after
+// logging an error.
 int einsum::validate() {
   const Tensor& out = *output("output");
   if (out.data_type != VELTDataTypeFloat16 && out.data_type != VELTDataTypeFloat32)
@@ -49,6 +51,8 @@ std::pair<std::string_view, std::string_view> split_at(std::string_view text, st
 
 }  // namespace
 
+// Adds the kernel call to the serialized graph. Its parameters have the subscripts of an equation such as "ij,jk->ik"
+// as separate texts. With a single input, `subscript1` is empty.
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const auto [input_subscripts, output_subscript] = split_at(equation, "->");
   const auto [subscript0, subscript1] = split_at(input_subscripts, ",");
@@ -72,6 +76,8 @@ std::string dot_product::to_string() const {
   return output("output")->name() + " = dot_product(" + input("input0")->name() + ", " + input("input1")->name() + ")";
 }
 
+// Checks that the inputs are vectors of the same length, and the output a single value. Negative sizes are only known
+// at run time. Returns 0, or another value after logging an error.
 int dot_product::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   // bf16 occurs if a graph is converted to compute in bf16. For bf16 models, the reader creates a matmul instead.

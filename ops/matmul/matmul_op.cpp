@@ -39,6 +39,8 @@ std::string matmul::to_string() const {
   return text + ")";
 }
 
+// Checks the shapes, strides and types of the operands. The shape rule returns an error text, which is empty if the
+// matrices can be multiplied. Returns 0, or another value after logging an error.
 int matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   const Tensor* const bias = find_input("bias");

@@ -10,6 +10,7 @@ std::string strided_matmul::to_string() const {
          ", y=" + input("input1")->name() + ")";
 }
 
+// Checks the ranks, strides and types of the operands. Returns 0, or another value after logging an error.
 int strided_matmul::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   if (out.rank() != x.rank() || out.rank() != y.rank())

@@ -24,6 +24,8 @@ std::string matvec::to_string() const {
   return text + ")";
 }
 
+// Checks the shapes, strides and types of the operands. Negative sizes are only known at run time, and match any size.
+// Returns 0, or another value after logging an error.
 int matvec::validate() {
   const Tensor &w = *input("matrix"), &x = *input("vector"), &out = *output("output");
   const auto fail = [&](uint32_t level, const char* text) { return reject(*this, level, text); };

@@ -216,6 +216,8 @@ std::string lstm_elementwise::to_string() const {
          ", hh=" + input("hh")->name() + ", initial_c=" + input("initial_c")->name() + ", bias=" + bias_name + ")";
 }
 
+// Adds the kernel call for a single step of an LSTM. Its inputs "ih" and "hh" are the products of the input and of the
+// hidden state with their weights, which other operations compute.
 int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const lstm_params params = {.layer = {.has_bias = find_input("bias") != nullptr,
                                         .single_thread = has_single_thread_option(*this),

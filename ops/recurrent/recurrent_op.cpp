@@ -44,6 +44,8 @@ void append_parameter(std::string& text, std::string_view name, std::string_view
 recurrent::recurrent(const std::string& name)
     : cell_type(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
 
+// Returns a text like "y, h, c= lstm(x=..., initial_h=..., ...)". Inputs with the suffix "back" belong to the reverse
+// direction.
 std::string recurrent::to_string() const {
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
   const bool is_lstm = cell_type == cell::lstm;
@@ -198,6 +200,8 @@ void recurrent::add_reverse_operands(IR::gen::Operation& call, const TensorMap& 
   if (find_input("bias")) call.inputs.push_back(ir_tensors.at(input("bias_back")));
 }
 
+// Sets the serialized parameters of the kernel call. Those of GRUs and LSTMs begin with the ones that all kinds of
+// layers have.
 void recurrent::set_parameters(IR::gen::Operation& call) const {
   const rnn_params layer = {.has_bias = find_input("bias") != nullptr,
                             .single_thread = has_single_thread_option(*this),

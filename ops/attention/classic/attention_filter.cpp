@@ -67,6 +67,8 @@ bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
   return log_error("VELT Multihead Attention Create: a tensor has no elements");
 }
 
+// Converts the descriptors of the inputs, the output and all weights to views, and checks their numbers of dimensions.
+// `target_desc` describes the input of a projection, but for the output projection its result.
 bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   const auto load_projection = [](const multihead_attention_projection& projection, view& target, view& weights) {
     return load_view(projection.target_desc, target) && load_view(projection.weights, weights);
@@ -83,6 +85,9 @@ bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_a
          check_rank("layer_params->value.weights", filter.value.weights, 3);
 }
 
+// Whether the tensors have matching sizes. `d_model` is the number of columns of the query input and of the layer's
+// output. `k_dim` and `v_dim` are those of the key and value inputs. Each head has keys with `d_key` columns, and
+// values with `d_value` columns. Logs the first error.
 bool check_shapes(const multihead_attention_filter& filter) {
   const size_t d_model = filter.query.input.size[1], heads = filter.heads;
   const size_t k_dim = filter.key.input.size[1], d_key = filter.key.columns();
@@ -238,6 +243,8 @@ const multihead_attention_filter& as_attention(const filter_record& record) {
   return static_cast<const multihead_attention_filter&>(record);
 }
 
+// Returns a descriptor of the layer's dropout rate, through which callers can change it. The rate belongs to the
+// dropout layer that this layer contains. Returns an empty descriptor after logging an error if there is none.
 VELTNDArrayDescriptor get_dropout_rate_pointer(filter_record& record, VELTPointerTarget target) {
   const multihead_attention_filter& filter = as_attention(record);
   if (target != VELTPointerTargetDropoutRate) {

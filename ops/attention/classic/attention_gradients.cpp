@@ -50,6 +50,8 @@ bool load_head_projection_gradients(const multihead_attention_projection* descri
 
 }  // namespace
 
+// Converts the descriptors of all gradients to views, and checks that each gradient has the shape of its tensor. The
+// output projection has a bias with a value for each column of the output, and `output_bias` only describes this shape.
 bool load_gradients(const multihead_attention_filter& filter, const attention_gradients& descriptors,
                     all_gradients& gradients) {
   view output_bias;
@@ -71,6 +73,8 @@ void zero_unless_accumulating(const view& gradient, const VELTNDArrayDescriptor*
   if (gradient.data && !is_accumulated_gradient(descriptor)) canonical_zero_fill(gradient, gradient.data);
 }
 
+// Stores the gradients for an empty batch. The gradients of weights, biases and additional keys and values are sums
+// over the batch, so they are 0. If the caller accumulates gradients, the old values stay.
 void zero_gradients(const attention_gradients& descriptors, const all_gradients& gradients) {
   const auto zero_projection = [](const multihead_attention_projection* projection,
                                   const projection_gradients& projection_gradients) {

@@ -19,6 +19,8 @@ int apply_contraction_filter(const filter_record& filter, const filter_call& cal
                                   call.out, call.out_stride);
 }
 
+// Computes the gradients of a contraction that is called like any other layer, with a single input. So its operand b
+// must be a weight or the same tensor as a. `beta` is 1 if the caller wants to add a gradient to the old values.
 int backpropagate_contraction_filter(const filter_record& filter, const filter_call& call,
                                      const filter_gradients& gradients) {
   const tensor_contraction_filter& contraction = as_contraction(filter);

@@ -90,6 +90,8 @@ bool check_wildcards(const char* operation, const contraction_operands& operands
   return true;
 }
 
+// Whether the expression has an index for each dimension of each operand. A scalar output needs none. Logs the first
+// error.
 bool check_index_counts(const char* operation, const contraction_operands& operands) {
   constexpr bool may_be_scalar = false;                  // inputs need an index for each dimension
   return check_index_count(

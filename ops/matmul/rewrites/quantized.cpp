@@ -63,6 +63,8 @@ bool do_skip_widening(matmul& op) {
 
 // --- 8-bit weights with a scale for each row -------------------------------------------------------------------------
 
+// Whether the weights are int8 values that the model dequantizes for this product only, and the target should
+// dequantize and transpose them in one operation at run time. This keeps the graph small.
 bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);

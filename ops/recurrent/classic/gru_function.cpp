@@ -53,6 +53,9 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
   });
 }
 
+// Whether the operands match for several sequences. The new and old states, `out` and `hidden`, are [units, batch]. The
+// input and recurrent parts of the gates, `in` and `recurrent`, are [units, gates, batch]. A stride of 0 stands for the
+// default. Logs the first error.
 bool check_batch_sizes(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden,
                        const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], batch = out.size[1];
@@ -85,6 +88,8 @@ struct gate_strides {
 
 }  // namespace
 
+// Computes the new states of a GRU cell, one sequence after another. `input` and `recurrent` have the weighted sums of
+// the three gates, [units, gates, batch]. `hidden` has the old states. A single sequence may lack the batch dimension.
 int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
                              const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent) {
   constexpr gru_pass pass = gru_pass::forward;

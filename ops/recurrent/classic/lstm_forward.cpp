@@ -221,6 +221,9 @@ int execute_forward(lstm_call& call, time_loop_partition& partition, void* train
 
 }  // namespace
 
+// Checks the arguments, and computes all layers. `capacity` is the size of the training cache in bytes. Does nothing if
+// there is neither a cache nor an output to write. Dropout needs a cache, because the backward pass must drop the same
+// values.
 int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const filter_parameters* parameters,
                                        void* training_cache, size_t capacity) {
   lstm_layer_parameters completed_layer = layer;

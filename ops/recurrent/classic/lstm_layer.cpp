@@ -209,6 +209,8 @@ int complete_gates(lstm_layer_parameters& layer, const expected_sizes& sizes) {
 
 }  // namespace
 
+// Checks the description of a layer, and sets missing defaults, sizes and strides. `sizes` are the expected sizes of
+// all tensors. Returns 0, or -1 after logging an error.
 int lstm_init(lstm_layer_parameters& layer) {
   if (complete_options(layer) != 0) return -1;
   const expected_sizes sizes = {.inputs = layer.input_size,
