@@ -151,8 +151,8 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
 // sums. A lane is an output of the layer. V is a vector of 16 lanes. It may have only eight lanes if VectorCount is 1.
 //
 // The weights are stored in steps. In each step, all lanes share a window of adjacent inputs, which begins at
-// `*window_start`. Every lane has a weight, and a code that selects the input of the window that is multiplied by it.
-// Sums are rounded to type E after each step.
+// `*window_start`. Every lane has a weight, and a code that selects the input of the window that is multiplied by it,
+// or none. Sums are rounded to type E after each step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
 void multiply_lane_range(const interleaved_weights& weight_matrix, size_t first_lane, const float* x,
                          size_t x_row_stride, float* sums, size_t sums_row_stride) {

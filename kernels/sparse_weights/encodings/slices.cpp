@@ -194,8 +194,8 @@ class reader : public weights_reader {
   }
 
   // Passes the shared slices of a group of outputs to `visitor`. A slice consists of the weights that the group has for
-  // one input. Slices with few nonzero weights share slots, each of which stores up to 16 weights for one input, or for
-  // two. Returns false if the buffer is invalid, or if the visitor returns false.
+  // one input. Slices with few nonzero weights share slots. A slot has one or two sections of 16 weights, and each
+  // section is for another input. Returns false if the buffer is invalid, or if the visitor returns false.
   //
   // The slices are stored in entries. An entry has the slices of one or two inputs, whose weights are in the same slot.
   // It consists of:

@@ -276,7 +276,7 @@ class reader : public weights_reader {
   // Calls process_row(group_start) for each row of weights in a span, which is a range of outputs. A row has an fp16
   // weight and a 4-bit code for each output of the span. It belongs to a group of 16 inputs, and `group_start` is the
   // first of them. There are two streams of rows, which process different groups. Their rows alternate until one of the
-  // streams reaches the end of the inputs.
+  // streams reaches the end of the inputs. Then only the rows of the other one follow.
   //
   // `cursor` has the number of outputs in the span, and the offsets of its weights and codes in the buffer. Moves these
   // offsets to the end of the span. Returns false if the buffer is invalid.

@@ -25,8 +25,9 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
 // the index of the input, multiplied by `offset_scale`, which is the distance of successive inputs in elements.
 //
 // Each step has two blocks of 4 outputs x 4 inputs: one for outputs 0 to 3, and one for outputs 4 to 7. `window_starts`
-// has the first inputs of both blocks. The blocks are stored column by column, with 8 weights for each pair of columns.
-// Each output gets four lists of taps, one for each column of its blocks, so that it has four partial sums.
+// has the first inputs of both blocks. The weights are stored column by column: first the 8 weights of column 0 of both
+// blocks, then those of column 1, and so on. Each output gets four lists of taps, one for each column of its blocks, so
+// that it has four partial sums.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
   constexpr size_t block_columns = 4, block_rows = 4, lane_count = 2 * block_rows;
   const interleaved_weights& blocks = panel.interleaved_matrix;
