@@ -44,9 +44,9 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
   else if (is_subbyte_integer(tensor.data_type)) list_integers(tensor, is_unscaled);
 }
 
-// Reads a palette of 2^bits entries into `values`. By default, entries are multiplied by the tensor's scale, and its
-// bias is added. If `is_unscaled` is set, the palette has integers, which are read as they are. If the palette is
-// missing or has an unsupported type, `bits` stays 0, which means that the tensor can't be read.
+// Reads a palette of 2^bits entries into `values`. By default, integers in the palette are dequantized with the
+// tensor's scale and bias. If `is_unscaled` is set, they are read as they are. If the palette is missing or has an
+// unsupported type, `bits` stays 0, which means that the tensor can't be read.
 void value_table::read_palette(const view& tensor, bool is_unscaled) {
   const bool is_type_supported = dispatch_by_type(tensor.table_data_type, [](auto) {});
   if (!tensor.table_data || !is_type_supported) return;

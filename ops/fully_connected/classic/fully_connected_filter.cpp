@@ -534,8 +534,8 @@ void flatten_bias(descriptor& bias) {
 }
 
 // Returns a view of the input or output of a layer, with the dimensions (elements of a row, rows). `stride` is the
-// distance between rows in elements. The value of an element, or of its entry in the table if elements are palette
-// indices, is multiplied by `data_scale`, and `data_bias` is added.
+// distance between rows in elements. An integer stands for data_scale * integer + data_bias. If elements are palette
+// indices, `table_data` is the palette.
 view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
   view v;
   v.rank = 2;
