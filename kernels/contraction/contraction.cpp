@@ -321,7 +321,9 @@ class tile_computation {
     packed_panels
   };
 
-  // Returns how to add the terms. `terms` are those of the innermost loop, and all terms of a sum if `has_single_loop`.
+  // Returns how to add the terms, which are the products that make up each sum. `row_dot_products` computes one sum
+  // after another, and the others compute many at a time: from operands that are read in place, or from copies in
+  // `packed_panels`. `terms` are those of the innermost loop, and all terms of a sum if `has_single_loop`.
   strategy choose_strategy(const term_range& terms, bool has_single_loop) const {
     const dimension& row_dim = plan_.row_dim;
     if (plan_.is_matrix_product) {
@@ -531,7 +533,8 @@ class tile_computation {
                        .out_micropanel_stride = out_micropanel_stride});
   }
 
-  // Multiplies contiguous rows of a by a single column of b. Reads the rows in place.
+  // For each term, multiplies contiguous elements of a, one for each row of the tile, by a single element of b, and
+  // adds the products to the sums. Reads a in place, and packs the elements of b.
   void add_outer_products(const term_range& terms) {
     for (size_t first_term = 0; first_term < terms.count; first_term += max_panel_terms) {
       const term_range part = terms.subrange(first_term, std::min(terms.count - first_term, max_panel_terms));
@@ -550,7 +553,8 @@ class tile_computation {
     }
   }
 
-  // Multiplies contiguous rows of both operands, element by element. Reads them in place.
+  // For each term, multiplies a contiguous row of a by one of b, element by element, and adds the products to the sums.
+  // Both are read in place. Element i of the rows belongs to sum i.
   void add_unpacked_rows(const term_range& terms) {
     const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
     const auto* const a = reinterpret_cast<const float*>(element_ptr(a_, terms.a_offset + first_row));
@@ -771,7 +775,9 @@ void remove_all_terms(contraction_params& params) {
 
 }  // namespace
 
-// Computes one sum over all positions of `sum_nest` for each position of `output_nest`, whose operand 0 is the output.
+// Computes a contraction: out = sum of a * b, with one sum for each position of `output_nest`, over all positions of
+// `sum_nest`. If the output has stride 0 in a dimension, the results along it are added to the same elements.
+// `merge_accumulation_into_sums` turns such dimensions into summed ones if this is more exact or faster.
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;

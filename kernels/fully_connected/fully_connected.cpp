@@ -118,7 +118,9 @@ bool suits_outer_products(const layer_args& layer) {
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
 
-// Whether `dot_products` supports the layer, and is faster than `outer_products` and `packed_panels`.
+// Whether the algorithm `dot_products` supports the layer, and is faster than `outer_products` and `packed_panels`. It
+// reads the weights of each neuron in place, and is for few rows of input. All algorithms are described in `enum class
+// algorithm`.
 bool suits_dot_products(const layer_args& layer) {
   if (!layer.is_row_major() || !layer.can_buffer_inputs()) return false;
   const bool fills_register = layer.input_count >= 8 || layer.is_integer();      // float kernels always load 8 inputs
@@ -138,9 +140,10 @@ bool suits_dot_products(const layer_args& layer) {
   return layer.input_rows <= max_rows && (layer.can_read_in_place(layer.w) || can_buffer_weights);
 }
 
-// Returns whether `neuron_lanes` is the best algorithm. This is the case for small layers, and for layers with few
-// inputs, whose sums are short. These are split into tiles of some neurons. Among other layers, it is best if there are
-// few rows and the weights of each input are contiguous.
+// Returns whether `neuron_lanes` is the best algorithm. It computes several neurons in a register, and reads the
+// weights again for each row of input. It is the best one for small layers, and for layers with few inputs, whose sums
+// are short. These are split into tiles of some neurons. Among other layers, it is best if there are few rows and the
+// weights of each input are contiguous.
 bool suits_neuron_lanes(const layer_args& layer) {
   if (layer.is_integer()) return false;
   const size_t weight_count = layer.input_count * layer.neurons;
@@ -698,8 +701,9 @@ size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
   return std::min(max_unpacked_neurons, max_sums / layer.input_rows / 16 * 16);
 }
 
-// Returns the maximum size of a tile that `neuron_lanes` computes. Its sums and converted inputs fit into the buffers.
-// If sums are short, because there are few inputs, its weights also fit into L1: they are read again for each row.
+// Returns the maximum size of a tile for the algorithm `neuron_lanes`, which reads the weights again for each row of
+// input. The sums and converted inputs of a tile fit into the buffers. If sums are short, because there are few inputs,
+// its weights also fit into L1.
 tile_size max_neuron_lanes_tile(const layer_args& layer) {
   size_t max_neurons = max_unpacked_neurons;
   if (layer.has_short_sums()) {

@@ -196,9 +196,9 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   return reduce_partial_sums(partial_sums);
 }
 
-// Computes all neurons for a single row of input, if the weights are in a cache. Eight neurons are computed at a time,
-// one from each eighth of the layer. Each stream then continues at the address where its last neuron ended. If the
-// number of neurons isn't a multiple of 8, the last eighths overlap.
+// Computes all neurons for a single row of input, if the weights are in a cache. The layer is split into eight streams
+// of successive neurons, and one neuron of each stream is computed at a time. Each stream then continues at the address
+// where its last neuron ended. If the number of neurons isn't a multiple of 8, the last streams overlap.
 template <class Element> void compute_single_row(const unpacked_layer& args) {
   static constexpr float lane_indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
   // Selects the first input_count % 8 products, which don't fill a group of eight.

@@ -65,7 +65,8 @@ void packed_matrix::accumulate_product(range rows, const packed_columns& b, size
   else accumulate_packed_product(rows, b, b_column_count, c, ldc);
 }
 
-// Multiplies one block of k after another, for as many rows at a time as a panel has. Packed rows are padded to a
+// Multiplies some packed rows of the matrix by columns of b, and adds the products to c. Processes one block of up to
+// 128 columns of the matrix after another, and as many rows at a time as a panel has. Packed rows are padded to a
 // multiple of 16.
 void packed_matrix::accumulate_packed_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                               size_t ldc) const {
@@ -100,8 +101,9 @@ void copy_sums(const sum_layout& from, const sum_layout& to, size_t row_count, s
 
 }  // namespace
 
-// Reads the matrix in place. The kernel expects the sums in groups of 16 rows, each with all columns of b. So the
-// columns of c are copied to this layout and back. b has at most `max_outer_product_columns` columns.
+// Multiplies some rows of the matrix, which is read in place, by columns of b, and adds the products to c. The kernel
+// expects the sums in groups of 16 rows, each with all columns of b. So the columns of c are copied to this layout and
+// back. b has at most `max_outer_product_columns` columns.
 void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns& b, size_t b_column_count, float* c,
                                                 size_t ldc) const {
   constexpr size_t max_sums = 1 << 13;

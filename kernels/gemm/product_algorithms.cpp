@@ -211,7 +211,8 @@ class blocked_product {
     return gemm_.n < 8 ? gemm_panel_rows : max_l1_rows;
   }
 
-  // Multiplies some rows of A by all columns of B.
+  // Multiplies some rows of A by all columns of B, one block of k after another. `row_strategy` tells whether the rows
+  // of A are packed, or read in place: as columns for outer products, or as rows for dot products.
   void multiply_rows(range rows, strategy row_strategy) {
     const size_t max_rows = rows_at_once(row_strategy);
     // Dot products split k into blocks themselves. With this limit, a part of the few columns of B still stays in L2.

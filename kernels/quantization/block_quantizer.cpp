@@ -231,7 +231,8 @@ void add_outer_loops(const block_quantizer& args, block_nest& loops) {
   }
 }
 
-// Quantizes a tensor whose last dimension is split into scale blocks.
+// Quantizes a tensor whose last dimension is split into scale blocks. First quantizes all full blocks, and then the
+// last block of each row if it is shorter.
 void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
   const size_t row_length = args.in.size[args.axis];
   const size_t full_block_count = row_length / block_size, partial_block_length = row_length % block_size;
@@ -259,7 +260,8 @@ void quantize_rows_of_blocks(const block_quantizer& args, size_t block_size) {
 
 // Quantizes a tensor in which another dimension than the last one is split into scale blocks. It is quantized as
 // matrices of the dimensions `args.axis` and the last one, for each position in all other dimensions. Adjacent columns
-// belong to different blocks.
+// belong to different blocks. For example, a tensor of 64 x 100 elements with blocks of 32 elements along the first
+// dimension has 2 x 100 blocks. Each call of `quantize_columns` quantizes 100 of them.
 void quantize_columns_of_blocks(const block_quantizer& args, size_t block_size) {
   const size_t column_length = args.in.size[args.axis], column_count = args.in.size[args.in.rank - 1];
   block_encoder encoder(args);

@@ -54,6 +54,8 @@ template <size_t N> struct blocked_loop_nest {
   }
 
   // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
+  // `element_offsets` has the offsets of the output and the input, and `entry_offsets` those of the entries, such as
+  // scales, for the scale block with which the run begins.
   template <class F> void for_each_innermost_run(F&& process_run) const {
     if (rank == 1) return process_run(first_element_offsets, first_entry_offsets, dimensions[0]);
     // The entries of an iteration depend on its index in each loop. To get these indices, `outer_nest` has an

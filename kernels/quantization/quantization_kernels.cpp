@@ -403,7 +403,8 @@ template <class T, class In> void dequantize_elements(void* out, const void* in,
 }
 
 // Dequantizes 4-bit codes that were unpacked to one byte each. `values` has the values that the 16 codes represent. For
-// each scale block, computes the results of all 16 codes, and then looks up the results.
+// each scale block, computes the results of all 16 codes, and then looks up the results. apply_scale(value, scale,
+// zero_point) returns a result.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values,
                          F apply_scale) {
@@ -498,6 +499,8 @@ size_t count_codes_to_unpack(size_t i, size_t block_length, size_t max_count) {
 }
 
 // Dequantizes n packed 4-bit codes, from code `first_code` on. `values` has the values that the 16 codes represent.
+// Groups of 32 codes have a faster function, which needs AVX-512. apply_scale(value, scale, zero_point) returns a
+// result.
 template <class T, class F>
 void dequantize_packed(T* out, const uint8_t* codes, size_t first_code, size_t n, const block_scales& params,
                        const float* values, F apply_scale) {
@@ -562,7 +565,8 @@ template <class T, class In> void quantize(void* out, const void* in, size_t n, 
                                              contiguous_reader<element_policy<In>>{static_cast<const In*>(in)});
 }
 
-// Converts integer sums, which are stored as floats, to T (int8 or uint8). The integer operations wrap around, as
+// Converts integer sums, which are stored as floats, to T (int8 or uint8): (sum * factor + offset) >> shift, clamped to
+// the range of T. If `addends` isn't null, addends[i] is first added to sum i. The integer operations wrap around, as
 // `requantization_params` specifies.
 template <class T>
 void requantize(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params& params) {

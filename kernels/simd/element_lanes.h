@@ -80,6 +80,8 @@ template <class T> struct partial_block {
       }
     }
   }
+  // Copies the first n elements to p.
+  //
   // Copies with constant sizes, which the compiler inlines. For a few bytes, a call of memcpy would take longer than
   // the rest of the kernel.
   void copy_to(T* p, size_t n) const {

@@ -156,6 +156,7 @@ template <class F>
   size_t row = 0;
   const bool is_contiguous = row_stride == static_cast<ptrdiff_t>(row_length);
   if (row_length <= max_short_row_length && is_contiguous)
+    // `length` is the row length as a compile-time constant, which `for_each_sixteen_rows` needs.
     with_static_length(row_length, [&](auto length) {
       row = rows / 16 * 16;                        // only full groups, so the number of rows in a group is ignored
       for_each_sixteen_rows<length>(x, row, [=](size_t first_row, auto& columns, size_t) {

@@ -81,6 +81,9 @@ int affine_dequantize_weights_repack::generate_ir(IR::gen::Builder& builder, con
   return add_affine_call(builder, *this, ir_tensors, kernel, params);
 }
 
+// Replaces the constant weights by weights that are repacked for a convolution. These have `channels` output channels,
+// of which some may be padding.
+//
 // `generate` computes the repacked weights, with the parameters in `record`, when the compiler writes the graph. Their
 // elements are in the order of `format`, which no shape describes, so the output is a vector.
 void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, int64_t channels, VELTDataType type,

@@ -225,7 +225,8 @@ bool compute_columns(const Product& product, const compressed_weights& weights, 
 }
 
 // Computes all columns of a matrix product on several threads. Returns false if this isn't supported or fails. In this
-// case, some columns may already be written.
+// case, some columns may already be written. Each column of the result needs one row of the weights. So each thread
+// only has a buffer for the rows of a chunk, which it reuses for the next one.
 template <class Product>
 bool compute_columns_in_chunks(const Product& product, const compressed_weights& compressed, size_t max_threads) {
   const view& weights = compressed.decompressed;

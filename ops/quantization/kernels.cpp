@@ -143,6 +143,8 @@ int execute_quantize(const OpCall& call) {
   return quantize(args, find_max_threads<kbit_quantize_params>(call));
 }
 
+// Quantizes floats to 4-bit codes, and computes the scale of each block from its values.
+//
 // The outputs are codes, scales and, without a table, zero points. The inputs are the values and the optional table.
 template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
   const auto& params = op_params<kbit_quantize_params>(call);
@@ -199,7 +201,8 @@ template <class Params> int execute_affine_dequantize(const OpCall& call) {
   return dequantize(make_affine_dequantizer(call, axis), find_max_threads<Params>(call));
 }
 
-// Returns how many output channels are interleaved in weights that were repacked for a convolution.
+// Returns how many output channels are interleaved in weights that were repacked for a convolution, or 1 if they aren't
+// interleaved. The names of most formats contain this number.
 constexpr size_t channels_per_group(weight_format format, size_t channel_count) {
   using enum weight_format;
   if (format == fp16_paired32) return 32;

@@ -74,6 +74,9 @@ void dequantize_bytes(size_t n, VELTDataType type, const std::byte* in, half* ou
 
 using namespace velt;
 
+// Dequantizes `count` packed values of 1, 2, 4 or 8 bits to fp16: value * scale + bias. 8-bit integers are computed
+// without a table. For all other types, `table` has the result for each possible value. Looking up these results is the
+// same as replacing palette indices by palette entries, so `depalettize` does it.
 int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_type, const void* lut,
                    const void* input, void* output, float scale, float bias) {
   const default_fp_environment fp_environment;
