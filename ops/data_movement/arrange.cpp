@@ -35,6 +35,9 @@ size_t skip_unit_dimensions(const view& tensor, size_t axis) {
 
 }  // namespace
 
+// Restricts each dimension to the elements that slices[k] selects. For example, the elements 1, 3 and 5 of a dimension
+// with stride 1 become a dimension with size 3 and stride 2, and the offset 1. A squeezed dimension has a single
+// selected element, and is removed. Returns the offset of the first selected element.
 ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
   size_t offset = 0;             // of the first selected element; unsigned, since it wraps like `wrapping_multiply`
   size_t new_rank = 0;
@@ -93,6 +96,8 @@ void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step) 
 
 void advance_data(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
 
+// Pairs the dimensions of both tensors in order, and skips those of size 1. For example, a copy from [2, 1, 3] to [2,
+// 3] has two axes. Returns nullopt if the sizes of a pair differ, or if dimensions are left.
 std::optional<loop_nest<2>> plan_copy(const view& out, const view& in) {
   std::array<copy_axis, max_rank> axes;
   size_t axis_count = 0;

@@ -67,6 +67,8 @@ size_t concat::input_index(std::string_view name) {
 
 std::string concat::to_string() const { return describe_concatenation(*this, "concat", axis); }
 
+// Checks that all inputs have the output's type, and equal sizes in all dimensions except `axis`. With `interleave`,
+// their shapes must be equal. Returns 0, or logs an error and returns 1.
 int concat::validate() {
   const Tensor* out = output("output");
   if (!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))

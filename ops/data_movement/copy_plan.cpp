@@ -138,7 +138,8 @@ struct tile_transposer {
   bool uses_streaming;
   size_t rows_per_pass;                          // how many rows of all matrices are written before the next rows
 
-  // Transposes all matrices on several threads. Each task of a thread is a tile, for some matrices of the batch.
+  // Transposes all matrices of the batch on several threads. A tile consists of some rows and columns of a matrix. Each
+  // task transposes the same tile of `batches_per_block` successive matrices.
   void transpose_in_parallel(const tile_split& split, size_t threads) const {
     const size_t batch_count = batch_nest.run_count();
     const size_t row_tiles = ceil_div(matrix.rows, split.tile_rows);

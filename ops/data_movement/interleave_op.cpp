@@ -32,6 +32,9 @@ std::string copy_interleave::to_string() const {
          ", output_interleave=" + format_list(interleave_factors(*out)) + ")";
 }
 
+// Checks a copy from or to an interleaved layout, in which groups of elements are contiguous along a dimension. Both
+// tensors must have the same type and shape, and at most one interleaved dimension each. Returns 0, or logs an error
+// and returns 1.
 int copy_interleave::validate() {
   const Tensor *in = input("input"), *out = output("output");
   const bool is_supported_type = is_floating(out->data_type) ||

@@ -353,7 +353,8 @@ void reverse_packed_sequence(const sequence_layout& layout, std::byte* out, cons
   reverse_words<Word, block_words>(out + (length - block_words) * word_size, in);
 }
 
-// Reverses the first `length` steps of a sequence, and copies the remaining steps. Steps may have any size and stride.
+// Reverses the first `length` steps of a sequence, and copies the remaining steps. For example, a b c d e becomes c b a
+// d e if the length is 3. Steps may have any size and stride. A negative stride reads the first steps backwards.
 void reverse_strided_sequence(const sequence_layout& layout, std::byte* out, const std::byte* in, size_t length) {
   const auto signed_length = static_cast<ptrdiff_t>(length);
   if (length != 0) {

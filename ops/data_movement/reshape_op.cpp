@@ -240,6 +240,9 @@ reshape_base::type_messages reshape_like::type_error_messages() const {
           "reshape_like requires input and output types to match"};
 }
 
+// Checks the sizes of a reshape whose output shape consists of sizes of reference tensors: those of the dimensions
+// begins[i] to ends[i] - 1 of tensor i. If all shapes are static, only the number of elements has to match. Returns 0,
+// or logs an error and returns 1.
 int reshape_like::check_sizes() {
   if (!has_dynamic_operand(*this)) {
     // The shape rule checks that `result_shape` has as many elements as the input, and doesn't change it.

@@ -10,6 +10,8 @@ namespace velt::graph_compiler::op {
 
 std::string stack::to_string() const { return describe_concatenation(*this, "stack", axis); }
 
+// Checks that all inputs have the output's type and equal shapes, and that the output has one more dimension, `axis`.
+// Returns 0, or logs an error and returns 1.
 int stack::validate() {
   const Tensor* out = output("output");
   if (!is_floating(out->data_type) && !is_one_of(out->data_type, {VELTDataTypeInt32, VELTDataTypeBoolean}))

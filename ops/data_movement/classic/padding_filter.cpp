@@ -109,6 +109,8 @@ bool check_padding_layer(const padding_layer_parameters& layer) {
 
 }  // namespace
 
+// Checks the parameters of the layer, allocates it with the caller's allocator, and stores the sizes and strides of its
+// input and output.
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   if (!check_padding_layer(*layer)) return nullptr;

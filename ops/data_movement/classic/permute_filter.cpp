@@ -26,6 +26,8 @@ bool check_permutation(const uint64_t* permutation, size_t rank) {
   return true;
 }
 
+// Checks the descriptors of input and output, and the permutation of their dimensions. Logs an error and returns false
+// if they are invalid.
 bool check_permute_layer(const permute_layer_parameters* layer) {
   if (!layer) return log_error("VELT Permute Filter: layer_params is NULL");
   if (validate_ndarray_descriptor(layer->i_desc) != 0)

@@ -35,6 +35,8 @@ std::string fill::to_string() const {
   return format_call("fill", "shape=" + (shape_input ? std::string(shape_input->name()) : format_list(shape)));
 }
 
+// Checks the shape and the type of the output. The shape is `shape`, or the values of an input, which aren't known yet.
+// Returns 0, or logs an error and returns 1.
 int fill::validate() {
   const Tensor *out = output("output"), *shape_input = find_input("shape");
   if (out->rank() > max_rank || shape.size() > max_rank)

@@ -5,6 +5,8 @@
 
 namespace velt::graph_compiler {
 
+// Finds out if `value` is a size of a tensor, which the model computes as gather(shape(tensor), index). Returns the
+// tensor and the index, or nullopt for other values.
 std::optional<shape_element> find_shape_element(const Subgraph& block, const Tensor* value) {
   if (storage_root(value)->is_function_input) return std::nullopt;
   const auto* gather_op = dynamic_cast<const op::gather*>(block.find_sole_producer(value));

@@ -18,6 +18,8 @@ std::string one_hot::to_string() const {
          ", on_value=" + on_value.to_string() + ", off_value=" + off_value.to_string() + ")";
 }
 
+// Checks an operation that expands each index to a vector along the new dimension `axis`. The length of the vectors is
+// a constant or an input. Returns 0, or logs an error and returns 1.
 int one_hot::validate() {
   const Tensor *indices = input("indices"), *out = output("output");
   const bool has_size_input = find_input("one_hot_vector_size");

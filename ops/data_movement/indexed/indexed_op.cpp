@@ -58,6 +58,8 @@ std::string gather::to_string() const {
          input("input")->name() + " , " + input("indices")->name() + ")";
 }
 
+// Checks types, and that the output has the shape of the gathered elements. Returns 0, or logs an error and returns 1.
+// `form` tells what an index selects: a slice, a single element, or a position in several dimensions.
 int gather::validate() {
   const Tensor *in = input("input"), *indices = input("indices"), *out = output("output");
   if (in->data_type != out->data_type)
@@ -91,6 +93,8 @@ std::string scatter::to_string() const {
          input("input")->name() + " , " + input("indices")->name() + " , " + input("updates")->name() + ")";
 }
 
+// Checks types, and that the updates have the shape that the indices require. Returns 0, or logs an error and returns
+// 1. `form` tells what an index selects: a slice, a single element, or a position in several dimensions.
 int scatter::validate() {
   const Tensor *in = input("input"), *indices = input("indices"), *updates = input("updates"),
                *out = output("output");

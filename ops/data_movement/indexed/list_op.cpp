@@ -32,6 +32,8 @@ std::string make_list::to_string() const {
          ")";
 }
 
+// Checks an operation that creates a list of tensors. The length of the list and the shape of its elements are
+// constants or inputs. Only constants are checked here. Returns 0, or logs an error and returns 1.
 int make_list::validate() {
   const Tensor* shape_input = find_input("elem_shape");
   const Tensor* out = output("output");
@@ -49,6 +51,8 @@ int make_list::validate() {
   return check_static_element_shape();
 }
 
+// Checks the shape of a list, which is a tensor whose first dimension is the length. The other dimensions must be those
+// of `elem_shape`. Returns 0, or logs an error and returns 1.
 int make_list::check_static_element_shape() const {
   const Tensor* out = output("output");
   if (elem_shape.size() + 1 != out->rank())

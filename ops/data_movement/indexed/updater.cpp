@@ -69,6 +69,9 @@ element_updater get_arithmetic_updater(VELTDataType type, VELTScatterMode mode) 
 
 }  // namespace
 
+// Returns the function for a scatter that combines updates with old elements, for example adds them. Small integers
+// have functions of their own, and all other types use the kernels for arithmetic operations. The result is empty if
+// the type or the mode isn't supported.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
   switch (type) {
     case VELTDataTypeFloat32:

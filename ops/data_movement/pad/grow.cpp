@@ -231,9 +231,10 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
 
 struct axis_split { size_t axis, chunk_count; };
 
-// Chooses a dimension without border, along which a large output is split into chunks of about 512 KB. A chunk stays in
-// the cache until its border has been copied, too. Returns nullopt if the output is small, or if its outermost
-// dimension has a border.
+// Chooses a dimension along which a large output is padded in chunks of about 512 KB. A chunk stays in the cache until
+// its border has been copied, too. This is the outermost dimension with more than one element. `amounts` has the border
+// of each dimension. Returns nullopt if the output is small, or if the chosen dimension or one outside of it has a
+// border.
 std::optional<axis_split> choose_split(const view& out, std::span<const pad_amount> amounts) {
   constexpr size_t max_cached_bytes = size_t{1} << 19;
   const size_t out_bytes = element_count(out) * element_bytes(out.data_type);

@@ -48,7 +48,8 @@ int pad::validate() {
   return infer_and_check_shape(*this, *out, QEF::shape_rules::pad, sizes, pads);
 }
 
-// Checks a border that mirrors or repeats elements.
+// Checks a border that mirrors or repeats elements. `pads` has the sizes of the border before and after each dimension,
+// which must be long enough for the border. Returns 0, or logs an error and returns 1.
 int pad::check_copied_border() {
   const Tensor *in = input("input"), *out = output("output");
   const std::string mode_name = mode == pad_reflect ? "reflect" : "replicate";
@@ -131,6 +132,9 @@ std::string tile::to_string() const {
   return output("output")->name() + " = tile(" + input("input")->name() + ", reps=" + format_list(reps) + ")";
 }
 
+// Checks the operation, which repeats the input reps[k] times along dimension k. Returns 0, or logs an error and
+// returns 1. If an input supplies the repetitions, they are checked at run time. Negative sizes are dynamic, and match
+// any size.
 int tile::validate() {
   const Tensor *in = input("input"), *out = output("output");
   if (in->rank() != out->rank()) return reject(*this, error, "tile requires input and output ranks to match");

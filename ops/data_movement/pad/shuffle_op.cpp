@@ -27,6 +27,8 @@ std::string shuffle::to_string() const {
   return output("output")->name() + " = shuffle(" + input("input")->name() + ")";
 }
 
+// Checks an operation that moves elements of images between channels and pixels, or between the batch and pixels.
+// `mode` is a value of `shuffle_kind`. Returns 0, or logs an error and returns 1.
 int shuffle::validate() {
   const Tensor *in = input("input"), *out = output("output");
   const size_t rank = in->rank();

@@ -15,6 +15,8 @@ using bound_kind = slice_bound_kind;
 using bound = slice_expression_base::bound;
 using axis_bounds = slice_expression_base::axis_bounds;
 
+// Returns a bound of a slice as text: a number, `default_text` if the bound is omitted, an element like t[2], or a size
+// like t.shape[2].
 std::string format_bound(const Operation& op, const bound& bound, const char* default_text) {
   const auto tensor_name = [&] {
     return std::string(op.input(slice_expression::bounds_input_name(bound.input_index))->name());

@@ -143,6 +143,8 @@ static bool is_integer_bound_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeInt16 || type == VELTDataTypeInt8;
 }
 
+// Checks the types of all operands. Also checks that no stride is negative if all bounds and shapes are static, because
+// `normalize_bounds` has replaced such strides. Returns 0, or logs an error and returns 1.
 int slice_base::validate() {
   const Tensor *in = input("input"), *out = output("output");
   if (!supports_data_movement(out->data_type))
@@ -232,6 +234,8 @@ std::string slice_base::format_bounds() const {
 
 // --- slice ---------------------------------------------------------------------------------------------------------
 
+// Returns the operation as text, for dumps of the graph. A bound that is ignored is printed as "-", because its mask is
+// set or the dimension is squeezed. A list that an input supplies is printed as "<dynamic>".
 std::string slice::to_string() const {
   // Omits the bounds that have no effect.
   const auto format_masked_list = [&](const int_list& values, const int_list& mask) {

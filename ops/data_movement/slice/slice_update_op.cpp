@@ -66,10 +66,10 @@ std::optional<size_t> find_updated_axis(const Tensor& state, const Tensor& updat
 
 }  // namespace
 
-// Detects states that are streamed, and sets by how many bytes their start advances after each execution. A state is
-// streamed if each execution of the graph reads all of the state, replaces a slice of it, and writes the result back.
-// The start advances by the size of the slice. This is only called if the options request streaming, so a state with an
-// unsupported slice is an error.
+// Detects states that are streamed, and sets by how many bytes their start advances after each execution. A state is a
+// tensor that keeps its value between executions. It is streamed if each execution of the graph reads all of the state,
+// replaces a slice of it, and writes the result back. The start advances by the size of the slice. This is only called
+// if the options request streaming, so a state with an unsupported slice is an error.
 //
 // Each write to a state creates a new version of its tensor.
 int slice_update::detect_streaming() {
@@ -98,9 +98,9 @@ int slice_update::detect_streaming() {
   return 0;
 }
 
-// Makes this operation write the slice directly to the memory of the state, which already holds the previous values.
-// All other elements then needn't be copied. If possible, the operation that computes "update" writes its result to the
-// slice directly, and this operation is removed.
+// Makes this operation write the slice directly to the memory of a state, a tensor that keeps its value between
+// executions. The memory already holds the previous values. All other elements then needn't be copied. If possible, the
+// operation that computes "update" writes its result to the slice directly, and this operation is removed.
 //
 // Returns the operation that writes to the state from now on: this one or the producer of "update". It must run after
 // all operations that read the previous values, and `can_delay` tells if an operation can. Returns an empty list if
