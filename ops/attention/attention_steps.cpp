@@ -52,8 +52,10 @@ class attention_matcher {
                     bool is_planning)
       : context_(context), operations_(operations), has_data_(!is_planning) {}
 
-  // Matches the steps one after another. Each step up to the softmax adds the storage of its result to
-  // `result_storages_`, so the first element is that of the scores, and the last one that of the softmax.
+  // Whether the operations are the steps of an attention, and sets `attention`. Matches them one after another: scores
+  // = queries * keys, an optional scale and masks, the softmax, and its product with the values. Each step up to the
+  // softmax adds the storage of its result to `result_storages_`, so the first element is that of the scores, and the
+  // last one that of the softmax.
   bool match(attention_operations& attention) {
     if (!match_score_matmul(attention)) return false;
     advance_to_next_step();

@@ -130,9 +130,10 @@ const op::slice* find_gate_slice(const Tensor* gate, const BlockSizes& sizes) {
   return producer_of<op::slice>(unshaped_gates ? unshaped_gates : gates);
 }
 
-// Finds the slices of the product that contain the queries, keys and values, and the gates. Returns the product, or
-// null if they don't have the expected form. A column of the product is computed from the row of the weights with the
-// same index, so the ranges of columns are also ranges of rows in the weights.
+// Finds the slices of the product that contain the queries, keys and values, and the gates. `stacked_heads` has the
+// queries, keys and values as [items, rows, 3, heads, head size]. Returns the product, or null if they don't have the
+// expected form. A column of the product is computed from the row of the weights with the same index, so the ranges of
+// columns are also ranges of rows in the weights.
 Tensor* match_gated_projection(AttentionBlock& block, const Tensor& stacked_heads, const Tensor* gate) {
   const Tensor* qkv_columns = find_input_if_kind(&stacked_heads, "reshape");
   if (!qkv_columns) return nullptr;

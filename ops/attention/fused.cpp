@@ -590,7 +590,8 @@ bool has_enough_keys(const attention_operations& attention) {
 
 }  // namespace
 
-// Plans the memory for a later call of `run_fused_attention`. Heads that are too small for this memory, or too many to
+// Plans the memory for a later call of `run_fused_attention`, if the operations are an attention: returns their number
+// and the size of the memory that the fused operation needs. Heads that are too small for this memory, or too many to
 // list, get none. The fusion may still run for small heads, if the memory for their scores happens to be sufficient.
 FusedMemory plan_fused_attention(const GraphInternal& context,
                                  std::span<const IR::SerializedOperationV3> operations) {

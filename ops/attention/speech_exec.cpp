@@ -151,8 +151,9 @@ bool have_valid_shapes(const view& out, const view& queries, const view& keys, c
 
 struct head_sizes { size_t count, columns; };
 
-// Returns the number of heads and the size of their rows, or nullopt if all heads together don't have the row length of
-// the output.
+// Returns the number of heads and the size of their rows. A cache has a separate matrix for each head, so its shape
+// tells both. Otherwise, all heads are side by side in each row, and an operand has their number. Returns nullopt if
+// all heads together don't have the row length of the output.
 std::optional<head_sizes> get_head_sizes(const OpCall& call, const view& keys, size_t row_length,
                                          const attention_variant& variant) {
   if (variant.has_cache()) {

@@ -113,7 +113,9 @@ struct product_plan {
 // The order in which the products of a sum are added: that of `gemm`, or that of a fully connected layer.
 enum class sum_order { gemm, fully_connected };
 
-// Executes a matrix product. The context keeps the operands' shapes and the parameters for the next execution.
+// Executes a matrix product out = left * right + bias. `Record` is the type of its serialized parameters, and `order`
+// the order in which the products of a sum are added. The context keeps the operands' shapes and the parameters for the
+// next execution, but their data may be elsewhere each time.
 template <class Record, sum_order order> int execute_matmul_op(const OpCall& call) {
   const CachedPlan<product_plan> plan(call, [&](product_plan& new_plan) {
     if (!new_plan.operands.load(call)) return false;

@@ -61,8 +61,10 @@ class gate_matrices {
     for (size_t j = 0; j < column_count; ++j)
       std::copy_n(initial_values, units.size(), sums + j * column_stride);
   }
-  // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
-  // row for each gate, with the number of units rounded up to 16.
+  // Calls `accumulate_gate` for all gates: multiplies their weights by `columns`, which has the inputs or states of one
+  // sequence in each column, and adds the products to `sums`. The sums of two gates are `gate_stride` floats apart, and
+  // those of two sequences `column_stride`. If `initial_values` isn't null, the sums begin with these values, which
+  // have a row for each gate, with the number of units rounded up to 16.
   //
   // If the rows of all gates are merged, and their sums contiguous, a single product computes them. Then `units` are
   // all units: threads that share them have sums for fewer units, and a smaller `gate_stride`. The rows of

@@ -30,8 +30,9 @@ template <gru_pass pass> bool has_matching_tensors(const Tensor& root, PatternMa
   return std::ranges::all_of(outputs, matches_root) && std::ranges::all_of(inputs, matches_root);
 }
 
-// Replaces the matched operations. Intermediate results that other operations read become outputs of the fused
-// operation.
+// Replaces the matched operations by a single one. `match` has the tensors that the pattern has found, under the names
+// of the fused operation's inputs and outputs. The main output is `match.root`. Intermediate results that other
+// operations read become further outputs.
 template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& match) {
   constexpr std::string_view kinds[] = {"grufused", "grufused_train", "gru_fused_update_gate_backward",
                                         "gru_fused_reset_gate_backward"};
@@ -52,8 +53,10 @@ template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& m
   return true;
 }
 
-// Matches the new state of a GRU cell, (1 - z) * tanh(r * recurrent + input) + z * state, with the gates r and z. In
-// training, other operations may also read the gates.
+// Matches the new state of a GRU cell, (1 - z) * tanh(r * recurrent + input) + z * state, with the reset gate r and the
+// update gate z. Each gate is the sigmoid of the sum of an input part and a recurrent part. Names that end in _r, _u
+// and _e belong to the reset gate, the update gate and the candidate, which is the result of tanh. In training, other
+// operations may also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
   constexpr bool keeps_gates = pass == gru_pass::training;
   const auto make_binary_pattern = [](std::string_view kind, PatternPointer a, PatternPointer b) {

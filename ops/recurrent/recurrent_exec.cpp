@@ -139,8 +139,10 @@ bool read_merged_weights(operand_reader& reader, const layer_sizes& sizes, size_
   return true;
 }
 
-// Reads the biases of one direction: `bias`, and for some GRUs the bias of the inputs. Returns false if their types or
-// sizes don't match.
+// Reads the biases of one direction: `bias`, and for some GRUs the bias of the inputs. A bias has a value for each unit
+// of each gate. If the compiler has merged the two biases of a GRU, `bias` has the sums of both. The recurrent bias of
+// the candidate gate can't be added, so it follows them, and `bias` has one more value for each unit. Returns false if
+// types or sizes don't match.
 template <class Cell>
 bool read_biases(operand_reader& reader, const layer_params& params, size_t units, direction_weights& weights) {
   const size_t bias_length = Cell::gates * units;
@@ -285,8 +287,10 @@ void add_gate_biases(const void* biases, const element_conversion& to_fp32, size
   });
 }
 
-// Stores the sum of the input bias and the recurrent bias for each gate. With `reset_after`, the recurrent bias of a
-// gate whose input and recurrent parts aren't added is stored separately, in the row after those of all gates.
+// Stores the sum of the input bias and the recurrent bias for each gate, as fp32. In a GRU with `reset_after`, the
+// reset gate multiplies the recurrent part of the candidate together with its bias. This bias is stored separately, in
+// the row after those of all gates. `Cell::separate_sum_gate` is the index of the candidate gate, or the number of
+// gates for other cells.
 template <class Cell>
 void load_biases(const direction_weights& weights, VELTDataType type, bool reset_after, const layer_sizes& sizes,
                  float* bias_sums) {
@@ -441,8 +445,9 @@ void load_weights_and_biases(const layer_operands& operands, const layer_params&
   loader.finish_loading();
 }
 
-// Computes a recurrent layer. Its buffers are created twice: first to count their size, and then in the allocated
-// memory.
+// Computes a recurrent layer, which has one or both directions. A time loop computes all steps of one direction for
+// some sequences of the batch (`rows`), and several loops may run in parallel. The buffers are created twice: first to
+// count their size, and then in the allocated memory.
 template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, const layer_params& params) {
   layer_operands operands;
   if (!read_layer_operands<Cell>(call, params, operands)) return -1;

@@ -161,8 +161,9 @@ static bool can_accumulate_in_place(const view& tensor, bool is_read_later) {
   return !is_read_later && tensor.data_type == fp32 && has_contiguous_dimension;
 }
 
-// If the gradient can't be accumulated in place, `tensor_` becomes a packed fp32 matrix with the same sizes, in memory
-// of its own.
+// `descriptor` and `tensor` describe the caller's gradient, and `name` is only used in messages. If the gradient can't
+// be accumulated in place, `tensor_` becomes a packed fp32 matrix with the same sizes, in memory of its own.
+// `has_partial_sum_` tells whether the next product must be added to values that are already there.
 gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& descriptor, const view& tensor,
                            const filter_parameters& parameters, const batch_options& batch)
     : name_(name), descriptor_(descriptor), batch_size_(batch.batch_size), descriptor_stride_(batch.item_stride),

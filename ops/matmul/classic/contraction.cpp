@@ -196,8 +196,9 @@ struct split_side {
   }
 };
 
-// Splits an m x n result into at most one tile for each thread. Adds tiles one by one, if possible along the side whose
-// tiles are longer.
+// Splits an m x n result into at most one tile for each thread. Adds rows or columns of tiles one by one, if possible
+// along the side whose tiles are longer. `add_tile` splits a side into one more tile, and returns false if tiles would
+// become too small or too many.
 tiling choose_tiles_for_threads(size_t m, size_t n, size_t threads) {
   split_side m_side{.size = m}, n_side{.size = n};
   bool has_new_tile = true;

@@ -120,9 +120,10 @@ uint64_t block_stripe_width(uint64_t elements, VELTDataType packed_type) {
   return align_up(elements * get_data_size(packed_type), uint64_t{128});
 }
 
-// Returns the stripe widths for the first and the third generation of the VXA. Constants (`keep_a`, `keep_b`) are
-// packed when the model is compiled, in stripes as wide as a tile. Other operands are packed at run time, in the
-// stripes that the device's kernels expect:
+// Returns the stripe widths for the first and the third generation of the VXA, a matrix accelerator. Packed operands
+// are split into stripes: ranges of adjacent columns that are stored one after the other. Constants (`keep_a`,
+// `keep_b`) are packed when the model is compiled, in stripes as wide as a tile. Other operands are packed at run time,
+// in the stripes that the device's kernels expect:
 //
 //   operands that must be transposed   as wide as a tile for fp32, and as a block for 16-bit types
 //   other operands                     as wide as a tile if they are too large to be read in place, otherwise as a

@@ -557,7 +557,8 @@ int recompute_cache(const lstm_layer_parameters& layer, const filter_parameters*
   return status;
 }
 
-// Computes all gradients from a training cache. Returns 0, or -1 after an error.
+// Computes all gradients from a training cache, which has the intermediate values of the forward pass. The buffers are
+// created twice: first to count their size, and then in the allocated memory. Returns 0, or -1 after an error.
 int execute_backward(lstm_call& call, const lstm_layer_parameters& gradients, void* training_cache) {
   constexpr const char* out_of_memory_text = "VELT LSTM Direct Apply Backward: failed to allocate scratch buffer";
   const time_loop_partition partition = partition_time_loops(call);

@@ -189,8 +189,9 @@ bool protect_unread_inputs(const lstm_call& call, time_loop_partition& partition
   return can_overwrite_inputs(call, input, output);
 }
 
-// Computes all layers, and stores the intermediate values in `training_cache` unless it is null. The caller has checked
-// that there is a training cache if the layer has dropout. Returns 0, or -1 after logging an error.
+// Computes all layers, and stores the intermediate values in `training_cache` unless it is null. The buffers are
+// created twice: first to count their size, and then in the allocated memory. The caller has checked that there is a
+// training cache if the layer has dropout. Returns 0, or -1 after logging an error.
 int execute_forward(lstm_call& call, time_loop_partition& partition, void* training_cache) {
   constexpr const char* out_of_memory_text = "VELT LSTM Direct Apply: failed to allocate scratch buffer";
   const bool has_cache = training_cache != nullptr;
