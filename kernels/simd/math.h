@@ -195,8 +195,9 @@ inline lane_pair lookup(const float (&table)[8], lane_pair i) {
 // Returns log2(x). Powers of two have exact results, including subnormal ones.
 template <class V> inline V log2(V x) {
   // x is significand * 2^n, with a significand from 1 to 2. Divides the significand by the nearest of nine centers, and
-  // adds the logarithms of the center and of the quotient to n. Center i is close to 1 + i / 8, at a value whose inverse
-  // is nearly exact in fp32. Center 8 is 2. It is replaced by center 0, with half the significand and the next exponent.
+  // adds the logarithms of the center and of the quotient to n. Center i is close to 1 + i / 8, at a value whose
+  // inverse is nearly exact in fp32. Center 8 is 2. It is replaced by center 0, with half the significand and the next
+  // exponent.
   static constexpr float centers[8] = {1,          1.1218983f, 1.2475212f, 1.3722541f,
                                        1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
