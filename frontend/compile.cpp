@@ -170,8 +170,9 @@ void release_qef_context(LoadedProgram& loaded, const std::string& path, const G
 }
 
 // Returns the name of the model function for which `graph` was compiled, or null if the graph contains all functions of
-// the model. A graph for a single function also contains the functions that it calls, which come after it. Returns
-// nullopt if the graph can't belong to the model, or if its functions can't be read.
+// the model. A graph for a single function also contains the functions that it calls, which come after it. Also returns
+// null if the graph was compiled from another model, which later checks detect. Returns nullopt after reporting an
+// error.
 std::optional<const char*> find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
                                                        const GraphOptionsInternal& options, const char* caller) {
   const auto& qef_functions = qef_program.GetFunctions();

@@ -76,8 +76,8 @@ class precision_converter {
     unconverted_tensors_.collect_unconverted_tensors();
     if (returns_own_input()) return 0;                 // such functions aren't converted
 
+    // Some constants, such as an epsilon in a denominator, must not become 0 in fp16.
     if (conversion_.new_type == VELTDataTypeFloat16)
-      // Some constants, such as an epsilon in a denominator, must not become 0 in fp16.
       for_each_operation(function_, [&](Operation& op) { raise_tiny_constants(op); });
     for_each_operation(function_, [&](Operation& op) { convert_operation(op); });
     convert_or_cast_arguments();

@@ -38,10 +38,10 @@ struct unit_choice {
   bool prefers(TargetUnit other_unit) const { return prefers_accelerator == (other_unit != TargetUnit::Default); }
 };
 
-// Returns the index of the first operation that should be executed by `next_unit`. Each operation from `begin` to `end`
-// - 1 can be executed by both processing units, but may prefer one of them. The first ones use `unit`, and the others
-// `next_unit`, so that as few operations as possible use a unit that they don't prefer. The last operation always uses
-// `next_unit`.
+// Returns the index of the first operation that should be executed by `next_unit`. The operations from `begin` up to
+// `end`, which isn't included, can be executed by both processing units, but may prefer one of them. The first ones use
+// `unit`, and the others `next_unit`, so that as few operations as possible use a unit that they don't prefer. The last
+// operation always uses `next_unit`.
 size_t find_switch_index(const std::vector<unit_choice>& choices, size_t begin, size_t end, TargetUnit unit,
                          TargetUnit next_unit) {
   if (unit == next_unit) return begin;

@@ -151,7 +151,7 @@ void read_concat(OperationParser<op::concat>& parser) {
 
 }  // namespace
 
-// Returns the functions that convert operators that copy, concatenate or permute tensors of the model to the compiler's
+// Returns the functions that convert operators of the model that copy, concatenate or permute tensors to the compiler's
 // operations. Each entry lists the names of operators, the class of the operation that is created, and the steps that
 // initialize it. For example, store_input("input", "x") binds argument "x" of the operator to the input "input" of the
 // operation, and `store_output` creates its output.

@@ -152,7 +152,7 @@ void read_shuffle(OperationParser<op::shuffle>& parser) {
 
 }  // namespace
 
-// Returns the functions that convert operators that pad, tile or shuffle tensors of the model to the compiler's
+// Returns the functions that convert operators of the model that pad, tile or shuffle tensors to the compiler's
 // operations. Each entry lists the names of operators, the class of the operation that is created, and the steps that
 // initialize it. For example, store_constant(&op::band_part::lower, "lower", -1) stores the constant argument "lower"
 // in a member of the operation, or -1 if the argument is missing.

@@ -209,8 +209,8 @@ void read_kbit_dequantize(QuantizeParser& parser) {
 using DepalettizeParser = OperationParser<op::block_depalettize>;
 
 // Determines how many indices share a lookup table along each dimension. `table` has several lookup tables: its first
-// dimensions are those of the indices, and its last two those of a single table. With indices [8, 6] and tables [2, 6,
-// 16, 1], blocks of 4 x 1 indices share a table of 16 entries.
+// dimensions are those of the indices, and its last two those of a single table. For example, with indices [8, 6] and
+// tables [2, 6, 16, 1], blocks of 4 x 1 indices share a table of 16 entries.
 void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, const Tensor& table) {
   if (table.rank() != indices.rank() + 2)
     fail_reading("rank of lut (rank=" + std::to_string(table.rank()) +
@@ -231,8 +231,8 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
 // last dimension of its result is split into indices and vectors, the vectors are moved behind their axis, and both are
 // merged.
 //
-// For example, if the indices are [A, B] and vectors of length V lie along axis 0, the shapes are [A, B * V] -> [A, B,
-// V] -> [A, V, B] -> [A * V, B].
+// For example, if the indices are [A, B] and vectors of length V lie along axis 0, the shapes are:
+//   [A, B * V] -> [A, B, V] -> [A, V, B] -> [A * V, B]
 void permute_vectors_to_axis(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
   const size_t rank = indices.rank();
   const int64_t last_axis = static_cast<int64_t>(rank) - 1;

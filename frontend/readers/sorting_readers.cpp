@@ -41,7 +41,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
 
 }  // namespace
 
-// Returns the functions that convert operators that sort elements or select boxes of the model to the compiler's
+// Returns the functions that convert operators of the model that sort elements or select boxes to the compiler's
 // operations. Each entry lists the names of operators, the class of the operation that is created, and the steps that
 // initialize it. For example, store_constant(&topk::k, "k", 1) stores the constant argument "k" in a member of the
 // operation, or 1 if the argument is missing.

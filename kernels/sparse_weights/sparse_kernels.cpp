@@ -211,9 +211,9 @@ void multiply_rows(const interleaved_weights& weight_matrix, const float* x, siz
     multiply_lane_range<Codes, E, Rows, lanes_16, 2>(weight_matrix, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
-// Multiplies a few input rows by sparse weights. Stores the result of row r and output l in sums[r * sums_row_stride +
-// l]. Each weight has a code that selects its input. Codes are only decoded once for all rows that are processed
-// together, so these are as many as fit into the registers. Sums are rounded to type E.
+// Multiplies a few input rows by sparse weights. The result of row r and output l is sums[r * sums_row_stride + l].
+// Each weight has a code that selects its input. Codes are only decoded once for all rows that are processed together,
+// so these are as many as fit into the registers. Sums are rounded to type E.
 template <class Codes, class E>
 void multiply_few_rows(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride, size_t rows,
                        float* sums, size_t sums_row_stride) {
