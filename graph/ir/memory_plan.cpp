@@ -132,6 +132,7 @@ class memory_packer {
     // The memory of several tensors is divided into chunks: `starts_in_earlier_chunk` is true if the tensor begins in
     // an earlier chunk, and extends into this one.
     void add_reservation(const interval& lifetime, bool starts_in_earlier_chunk) {
+      // The first reservation that ends after the lifetime has begun.
       auto merged = find_next(reservations_, lifetime);
       const bool is_adjacent_to_next = merged != reservations_.end() && merged->second.first == lifetime.last + 1;
       if (is_adjacent_to_next) {
@@ -305,6 +306,7 @@ memory_owner_info find_memory_owner(const GraphView& graph, const IR::Serialized
     const TensorShape shape = get_tensor_shape(graph, *tensor);
     const bool is_strided = tensor->layout == IR::Layout::strided || tensor->layout == IR::Layout::strided_dynamic;
     const bool is_contiguous = resolve_mutable_version(graph, *tensor).layout == IR::Layout::plain;
+    // Whether the view repeats its elements along the outermost dimension.
     const bool is_broadcast =
         is_strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
     if (tensor->data_offset != 0 || !(is_contiguous || is_broadcast)) is_reusable = false;
@@ -449,6 +451,7 @@ class workspace_planner {
       interval lifetime = std::exchange(lifetime_of(index), unused_lifetime);
       const bool reuses_input_memory = memory_owners_.contains(index);
       if (reuses_input_memory) continue;
+      // If the graph marks no time step of a tensor as in use, its last step comes before the first one.
       lifetime.last = std::max(lifetime.first, lifetime.last);
       if (!add_tensor(subgraph, graph_.tensors[index], lifetime)) return false;
     }
@@ -472,6 +475,7 @@ class workspace_planner {
       interval& lifetime = lifetime_of(index);
       if (lifetime == unused_lifetime) used_tensors.push_back(index);
 
+      // The operation uses this memory during its execution, after it, or both.
       const uint8_t use = get_memory_use(op, k, memory);
       const uint64_t first_step = use & IR::in_use_during_operation ? execution_step(op_index) : step_after(op_index);
       const uint64_t last_step = use & IR::in_use_after_operation ? step_after(op_index) : execution_step(op_index);

@@ -165,7 +165,9 @@ class Verifier {
     return total_bytes < max_total_bytes;
   }
 
-  // Checks the next function. Its tensors must follow those of the previous function, and begin with its arguments.
+  // Checks the record of the next function. Its tensors must follow those of the previous function, which end at
+  // `expected_first_tensor_`, and begin with its arguments. The attributes and the names of the arguments must lie
+  // inside their sections of the graph.
   bool check_function(const IR::SerializedFunction& function, uint64_t index) {
     if (function.index != index || function.top_subgraph >= graph_.subgraphs.size()) return false;
     if (function.first_tensor != expected_first_tensor_ || function.tensor_end < function.first_tensor ||
@@ -423,6 +425,7 @@ class Verifier {
     if (op.output_count < kernel->operand_limits.min_outputs || op.input_count < kernel->operand_limits.min_inputs)
       return false;
     if (!kernel->verify) return true;
+    // `verify` also records which functions and subgraphs the operation executes, for later checks.
     return kernel->verify({.graph = graph_, .op = op, .subgraph = subgraph, .calls = &calls_,
                            .executed_subgraphs = &executed_subgraphs_});
   }

@@ -286,6 +286,7 @@ class SectionWriter {
     for (const Subgraph* subgraph : subgraphs_)
       subgraph->operations.for_each([&](const CallList::Call& call) { write_operation(sections, call); });
     for (const auto& tensor : builder_.tensors) write_tensor(sections, *tensor);
+    // Shape hints are default sizes, or ranges of sizes, for dynamic dimensions.
     for (const Hint& hint : builder_.shape_hints) {
       sections.shape_hints.append(SerializedShapeHint{
           .kind = hint.kind, .padding = 0, .tensor = hint.tensor->id, .values_offset = sections.shape_area.size()});

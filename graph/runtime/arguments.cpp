@@ -429,6 +429,7 @@ class ArgumentBinder {
     const bool is_static = declared.strides[k] >= 0;
     if (is_static) {
       int64_t expected_stride = declared.strides[k];
+      // A declared stride of 0 stands for that of a contiguous tensor.
       if (expected_stride == 0) expected_stride = contiguous_stride(current, k);
       const bool is_equal = !user_stride || *user_stride == 0 || *user_stride == expected_stride;
       return is_equal ? 0 : reject_stride(index, k);
@@ -594,6 +595,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
     if (binder.has_changed_shapes) reset_shapes(context, function);
     return binding_result;
   }
+  // Remember where the current sizes come from.
   if (!binder.has_all_sizes) shape_source = shapes_missing;
   else if (binder.supplies_dynamic_sizes) shape_source = shapes_from_arguments;
   else if (shape_source == shapes_missing) shape_source = shapes_set;

@@ -263,8 +263,9 @@ int initialize_context(void* block, const void* graph, size_t size) {
   return catch_exceptions(initialize);
 }
 
-// Allocates the context with mmap, because it may have large arrays of which only a part is ever written. Pages that
-// are never written use no physical memory.
+// Allocates and initializes a context for a graph, and sets `*size` to its size in bytes. Returns null if there isn't
+// enough memory. The memory comes from mmap, because a context may have large arrays of which only a part is ever
+// written. Pages that are never written use no physical memory.
 GraphInternal* allocate_context(const GraphView& graph, uint64_t* size) {
   *size = context_block_size(graph);
   constexpr uint64_t max_bytes = uint64_t{UINT32_MAX} * page_size;        // `mapped_pages` has 32 bits

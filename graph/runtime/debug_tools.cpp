@@ -338,9 +338,9 @@ struct ContiguousRuns {
   size_t run_length;
 };
 
-// Divides a tensor into runs of contiguous elements. In a
-// dimension with interleave factor f, groups of f successive elements are contiguous. Without interleaving, each
-// element counts as a group. In `runs`, each element stands for a whole run of `run_length` elements.
+// Divides a tensor into runs of contiguous elements. In a dimension with interleave factor f, groups of f successive
+// elements are contiguous. Without interleaving, each element counts as a group. In `runs`, each element stands for a
+// whole run of `run_length` elements.
 static ContiguousRuns find_contiguous_runs(const TracedTensor& tensor) {
   ContiguousRuns result = {.runs = tensor, .run_length = 1};
   view& runs = result.runs;

@@ -60,9 +60,9 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 // - `before_execution`, or `on_skipped` if shape deduction has already executed the operation,
 // - `after_operation`.
 //
-// There are two shortcuts, unless `Hooks::wants_every_operation` is set or shapes are still deduced. An operation can be fused with the following
-// ones, and executed together with them. In a loop, an operation can have a cached call, a function call that does the
-// same as executing the operation again.
+// There are two shortcuts, unless `Hooks::wants_every_operation` is set or shapes are still deduced. An operation can
+// be fused with the following ones, and executed together with them. In a loop, an operation can have a cached call, a
+// function call that does the same as executing the operation again.
 //
 // The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
 // loops in memory instead of registers.
@@ -86,6 +86,7 @@ template <class Hooks>
   const bool uses_cached_calls = !executes_one_by_one && !context.state->call_cache.empty();
   const CachedCall* const cached_calls = uses_cached_calls ? context.state->call_cache.data() : nullptr;
   for (uint64_t i = begin; i < end; ++i) {
+    // A cached call is current if no address and no size has changed since it was stored.
     if (cached_calls && context.state->is_current(cached_calls[i])) {
       cached_calls[i].repeat();
       continue;
@@ -94,6 +95,7 @@ template <class Hooks>
     const OpCall call{.context = context, .op = op, .scratch = scratch};
     const KernelInfo* const kernel = find_kernel(op.kernel_id);
     if (!executes_one_by_one && kernel && kernel->run_fused) {
+      // Try to execute this operation together with the following ones.
       const auto next_operations = context.operations.subspan(i + 1, end - i - 1);
       const size_t fused_count = kernel->run_fused(call, next_operations);
       if (fused_count != 0) {

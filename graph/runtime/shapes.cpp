@@ -425,6 +425,7 @@ static uint64_t plan_function_workspace(GraphInternal& context, const IR::Serial
 // Keeps the last plan if everything still fits. Returns 0 if the shapes are final, a positive value if some are only
 // known during the execution, and a negative value on failure.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+  // Operations and called functions must not use the shapes of the last call any more.
   invalidate_plans(context);
   reset_callee_shapes(context, function);
   const uint64_t previous_message_count = logged_message_count();
@@ -586,6 +587,7 @@ static bool computes_with_unknown_elements(const GraphInternal& context, const I
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
                                     bool reads_estimates, bool is_speculative) {
   SizeAssumptions* const assumptions = context.state->size_assumptions;
+  // Remember that a value depends on sizes that were only assumed.
   if (assumptions && is_speculative) assumptions->affect_computed_values = true;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const bool has_unknown_operands = has_unknown_outputs(context, op) ||

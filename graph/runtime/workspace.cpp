@@ -129,7 +129,8 @@ uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFu
 }
 
 // Deduces the shapes of a function again to determine the size of its workspace, the memory for intermediate tensors.
-// The last execution may have found the actual sizes of outputs, for which shape deduction only has estimates. These sizes are kept. Returns a negative value on failure.
+// The last execution may have found the actual sizes of outputs, for which shape deduction only has estimates. These
+// sizes are kept. Returns a negative value on failure.
 int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool was_executed = context.function_workspace_sizes[function.index] != IR::none;
   const auto outputs = context.tensors.subspan(function.first_tensor, was_executed ? function.output_count : 0);
@@ -213,6 +214,7 @@ class WorkspaceDivider {
     const IR::SerializedFunction& function = *visited.callee.function;
     const uint64_t needed_bytes = initial_workspace_bytes(visited);
     if (needed_bytes == IR::none) return -1;
+    // The number of bytes up to the next page.
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address_) % page_size;
     const bool is_too_small = remaining_bytes_ < needed_bytes + padding;
     if (!next_address_ || (is_too_small && may_exceed_reported_size(context, function)))
@@ -400,6 +402,7 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
   // would treat the pointer as an offset, and add the address of the workspace.
   const bool is_planned = capacity != IR::none;
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || !is_planned) return -1;
+  // Let all tensors of the function store pointers instead of offsets in the workspace, since this one will.
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
 
   const bool keeps_content = old_content == OldContent::keep;
