@@ -264,7 +264,7 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
       .batch_size = batch_size, .in = in, .in_stride = in_stride, .out = out, .out_stride = out_stride};
   log_call_if_verbose(base, call, {}, {.training = training});
   const traced_call trace("Filter", &base, "FWD", batch_size);
-  // Arithmetic layers may have several inputs, and a function that accepts them.
+  // Arithmetic layers are computed by the function for several inputs, also if they have a single one.
   if (base.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
   const fused_inputs single_input = {.count = 1, .data = &in, .strides = &in_stride};
@@ -303,8 +303,9 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
   if (!delta_parameters) return backward_errors.report_error(": Error delta_parameters is NULL");
   if (base.type == filter_type::fused_quantization)
     return backward_errors.report_if_verbose(": Error - fused compute and quantization gradient is not support ");
+  // Arithmetic layers are handled by the function for several inputs. They have no weights, so `delta_parameters` only
+  // has the gradients of beta and gamma.
   if (base.type == filter_type::fused_arithmetic)
-    // Arithmetic layers may have several inputs, and have no weights.
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
