@@ -28,7 +28,12 @@ template <size_t ElementSize> __m128i interleave_high(__m128i a, __m128i b) {
 
 // Transposes a block of elements whose rows each fill a register. Each iteration interleaves row i with row i +
 // BlockSize / 2, which moves one bit of each element's row index to its column index. After log2(BlockSize) iterations,
-// row and column indices are exchanged.
+// row and column indices are exchanged. For example, a block of 4 x 4 elements takes two iterations:
+//
+//   a0 a1 a2 a3      a0 c0 a1 c1      a0 b0 c0 d0
+//   b0 b1 b2 b3  ->  a2 c2 a3 c3  ->  a1 b1 c1 d1
+//   c0 c1 c2 c3      b0 d0 b1 d1      a2 b2 c2 d2
+//   d0 d1 d2 d3      b2 d2 b3 d3      a3 b3 c3 d3
 template <size_t ElementSize>
 void transpose_register_block(const std::byte* source, size_t source_stride, std::byte* destination,
                               size_t destination_stride) {
@@ -343,6 +348,7 @@ void transpose_channels_avx512(size_t pixel_count, const std::byte* source, std:
                                size_t channel_stride, bool streaming) {
   static constexpr channel_permutation<ElementSize, Channels, ToPixels> permutation;
   constexpr size_t block_length = permutation.block_length;
+  // The distances in bytes between pixels, and between the registers of a block of pixels.
   constexpr register_layout pixels = {.pixel_stride = Channels * ElementSize, .register_stride = cache_line};
   const register_layout channels = {.pixel_stride = ElementSize, .register_stride = channel_stride};
   const register_layout source_layout = ToPixels ? channels : pixels;
@@ -391,6 +397,7 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
 #endif
   static constexpr channel_shuffle_masks<ElementSize, Channels, ToPixels> masks;
   constexpr size_t register_bytes = 16, block_length = register_bytes / ElementSize;
+  // The distances in bytes between pixels, and between the registers of a block of pixels.
   constexpr register_layout pixels = {.pixel_stride = Channels * ElementSize, .register_stride = register_bytes};
   const register_layout channels = {.pixel_stride = ElementSize, .register_stride = channel_stride};
   const register_layout source_layout = ToPixels ? channels : pixels;

@@ -122,8 +122,8 @@ bool copy::is_fp16_bf16_cast() const {
 }
 
 // Checks types, memory layouts and shapes. Returns 0, or logs an error and returns 1. Elements of less than 8 bits,
-// whose size in bytes is 0, can only be copied between contiguous tensors, and not be cast. The shapes may differ by
-// dimensions of size 1.
+// whose size in bytes is 0, can only be copied between contiguous tensors, and not be cast. A cast between fp16 and
+// bf16 has to be two casts, through fp32. The shapes may differ by dimensions of size 1.
 int copy::validate() {
   const Tensor *in = input("input"), *out = output("output");
   const bool is_sub_byte = element_bytes(in->data_type) == 0 || element_bytes(out->data_type) == 0;

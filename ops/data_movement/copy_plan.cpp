@@ -624,6 +624,7 @@ void copy_long_runs(const loop_nest<2>& nest, const work_split& split, size_t th
     if (uses_streaming) stream_run(n, run_out, run_in, conversion);
     else conversion.convert(n, run_in, run_out);
   };
+  // The input isn't broadcast: it has an element for each element of a run.
   parallel_runs(nest_plan<2>{.nest = nest, .is_broadcast = {}, .split = split}, copy_run, threads);
 }
 

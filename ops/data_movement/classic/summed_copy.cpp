@@ -228,7 +228,8 @@ class row_accumulator {
     }
   }
 
-  // Adds equally spaced terms to a sum, and returns the new sum.
+  // Adds equally spaced terms to a sum, and returns the new sum. Converts up to `capacity` terms to fp32 at a time. If
+  // they aren't contiguous, copies them to a buffer first.
   float add_terms_to_sum(float sum, size_t term_count, const std::byte* terms, ptrdiff_t term_stride) const {
     const size_t element_size = term_conversion_.source_size();
     const auto packed_stride = static_cast<ptrdiff_t>(element_size);
@@ -341,7 +342,9 @@ output_rows plan_output_rows(const loop_nest<2>& output_nest, const loop_nest<1>
 }
 
 // Splits the sums of `term_count` terms each into about 64 chunks for threads, if there are at least 2^17 terms in
-// total. For fewer terms, threads wouldn't save time. If there are fewer than 64 rows, divides the rows.
+// total. For fewer terms, threads wouldn't save time. If there are fewer than 64 rows, divides the rows. A chunk has
+// `runs_per_chunk` successive rows, and `run_chunk_length` elements of each. `runs_per_output` rows add to the same
+// output elements.
 work_split split_sums(const output_rows& rows, size_t term_count, bool single_thread) {
   constexpr size_t chunk_count = 64, min_parallel_terms = size_t{1} << 17;
   const size_t row_count = rows.row_nest.run_count();
@@ -370,6 +373,8 @@ work_split split_sums(const output_rows& rows, size_t term_count, bool single_th
 // `output_nest` visits the output elements, and `sum_nest` the terms of each of them. For example, to compute the sum
 // of each row of a matrix, `output_nest` is a loop over the rows, and `sum_nest` a loop over the elements of a row. If
 // an axis of `output_nest` has an output stride of 0, several sums are added to the same output element.
+// `copy_settings` has the factor for the sums, and tells if they are added to the old output. `fp16_sums` permits sums
+// in fp16 or bf16.
 //
 // The output elements along one axis of `output_nest` are computed together, as a row. Each thread computes some rows,
 // or some columns of long rows.

@@ -15,8 +15,9 @@ namespace {
 // floating-point types, the mask excludes the sign bit, so -0 counts as 0. NaN doesn't count as 0.
 template <class Word> struct raw_elements { const Word* data; Word nonzero_mask; };
 
-// Calls execute(elements) with the elements of `tensor`, read as unsigned integers. Returns false if the tensor's type
-// isn't supported.
+// Calls execute(elements) with the elements of `tensor`, read as unsigned integers. An element counts as 0 if it has no
+// bit of the mask. The masks for floating-point types exclude the sign bit, so -0 counts as 0. Returns false if the
+// tensor's type isn't supported.
 bool with_raw_elements(const view& tensor, auto&& execute) {
   const auto execute_with_mask = [&]<class Word>(Word nonzero_mask) {
     execute(raw_elements<Word>{.data = static_cast<const Word*>(tensor.data), .nonzero_mask = nonzero_mask});
@@ -59,7 +60,7 @@ size_t find_non_zero_columns(const Word* row, ptrdiff_t stride, Word nonzero_mas
 
 // Finds the non-zero elements, block by block in row-major order, and calls process_block(row, columns) for each block
 // that may have some. `columns` are the indices of the non-zero elements in the last dimension. `row` is the index of
-// the row, if all other dimensions are merged.
+// the row, if all other dimensions are merged. An element counts as 0 if it has no bit of `nonzero_mask`.
 template <class Word>
 void for_each_block_of_non_zeros(const view& tensor, const raw_elements<Word>& elements, auto&& process_block) {
   const size_t last_axis = tensor.rank - 1;

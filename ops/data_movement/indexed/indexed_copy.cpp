@@ -172,7 +172,8 @@ template <std::integral Index> class slice_finder {
  private:
   // Visits the slices that a range of successive index tuples selects. A tuple has one index for each dimension in
   // which it selects a position. `start_offsets` has the offsets of tuple 0 and its slice in all operands. If an index
-  // is rejected, only visits the slices before it, and returns false.
+  // is rejected, only visits the slices before it, and returns false. The same tuples may apply to several rows, as in
+  // a gather of some columns of a matrix.
   //
   // The offset of a slice in `indexed` is the sum of start_offsets[indexed_side] and an element of `offsets_`, to which
   // `store_start_offsets` and `add_tuple_offsets` contribute.

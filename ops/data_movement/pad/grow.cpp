@@ -99,7 +99,8 @@ int pad_with_copied_border(const view& out, const view& in, std::span<const pad_
 class packed_padder {
  public:
   // `row_nest` is the loop nest over the rows of contiguous input elements, with strides in the output and in the
-  // input. `inner_start` is the first output element inside the border, and `value` the constant.
+  // input. `inner_start` is the first output element inside the border, and `value` the constant. A gap is the border
+  // between two successive rows of the innermost loop. Short gaps are copied from `gap_`, which is filled here.
   packed_padder(const loop_nest<2>& row_nest, const view& out, std::byte* inner_start, const view& in,
                 const void* value)
       : element_size_(element_bytes(out.data_type)),
@@ -148,7 +149,8 @@ class packed_padder {
   // Writes a range of rows, and the border from the first of them to the next row after the range. The rows are the
   // runs of contiguous input elements in `row_nest_`, in the order of the output's memory. The first and the last range
   // include the border before and after all rows. Without `copies_rows`, only writes the border. `written_end` is the
-  // end of the elements that have been written.
+  // end of the elements that have been written. `fill_gaps` writes the border between successive rows of the innermost
+  // loop.
   void pad_rows(range rows, bool copies_rows) const {
     const bool is_last_range = rows.end == row_nest_.run_count();
     std::byte* written_end = rows.begin == 0 ? out_begin_ : find_row(rows.begin);
