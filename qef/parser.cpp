@@ -259,10 +259,10 @@ void Parser::restore_shadowed_symbols(size_t first_shadowed_symbol) {
   }
 }
 
-// Parses the optional end of a statement: attributes such as `with (name: 1, other: "text")`, then a location in the
-// source of the model, such as `loc "layer 3"`. `first_attribute`, if any, is added before the attributes.
-// `last_name_list_id_` numbers the lists of names. Each symbol stores the number of the last list that contained it,
-// which detects names that occur twice.
+// Parses the optional end of a statement: attributes such as `with (name: 1, other: "text")`, then a location such as
+// `loc "layer 3"`, which error messages show instead of the file and line. `first_attribute`, if any, is added before
+// the attributes. `last_name_list_id_` numbers the lists of names. Each symbol stores the number of the last list that
+// contained it, which detects names that occur twice.
 Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_attribute) {
   std::vector<IRAttribute> attributes;
   if (first_attribute) attributes.push_back(*first_attribute);
