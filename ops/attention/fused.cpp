@@ -251,8 +251,8 @@ class fused_attention {
                              !may_overlap(out, attention_.values);
   }
 
-  // Returns a part of `buffer` that doesn't overlap any tensor, or null. The output may already use a part of the
-  // memory for scores, and operands a part of the memory for the softmax.
+  // Returns a part of `buffer` with `size` bytes that doesn't overlap any operand of the attention, or null. The output
+  // may already use a part of the memory for scores, and operands a part of the memory for the softmax.
   void* find_unused_memory(std::span<std::byte> buffer, size_t size) const {
     for (size_t offset = 0; offset + size <= buffer.size(); offset += size) {
       const view part{.rank = 1,
@@ -607,9 +607,10 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   return {attention.operation_count, fused_attention(attention, std::move(heads)).max_workspace_size()};
 }
 
-// `call.op` is an element of the graph's array of operations, and `following_ops` are the elements after it. Returns
-// the number of operations that were computed. Returns 0 if the separate operations must run: if they aren't an
-// attention, if they are faster, or if there is too little memory.
+// Computes the operations of an attention at once, if `call.op` is the first of them. `call.op` is an element of the
+// graph's array of operations, and `following_ops` are the elements after it. Returns the number of operations that
+// were computed. Returns 0 if the separate operations must run: if they aren't an attention, if they are faster, or if
+// there is too little memory.
 size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> following_ops) {
   const std::span operations(&call.op, following_ops.size() + 1);
   if (!may_be_attention(operations)) return 0;

@@ -8,8 +8,8 @@
 
 namespace velt {
 
-// The function of each back end stores the size in `*args.workspace_size` if this pointer isn't null, and doesn't
-// compute the product then.
+// Returns the size in bytes of the workspace for a matrix product. The function of each back end stores this size in
+// `*args.workspace_size` if this pointer isn't null, and doesn't compute the product then.
 uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
   uint64_t bytes = 0;
   args.workspace_size = &bytes;
@@ -26,7 +26,7 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
   return bytes;
 }
 
-// Describes the product for the function of the back end, which returns the size. `right` and `left` are the types and
+// Returns the size in bytes of the workspace for a matrix product on a back end. `right` and `left` are the types and
 // layouts of the matrices. The row strides in `params`, unless they are 0, take precedence over theirs.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types) {

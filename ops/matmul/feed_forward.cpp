@@ -34,8 +34,9 @@ template <class T> struct row_block {
 
 struct dense_layer { const half *weights, *bias; size_t input_size, output_size; };
 
-// Computes out = in x weights + bias, for one block of 32 columns after another. The products of a sum are added in the
-// order of k, and the sum is rounded once.
+// Computes out = in x weights + bias, for one block of 32 columns after another. The weights are stored in such blocks,
+// too, [columns / 32, input size, 32], so a block of weights is a contiguous matrix. The products of a sum are added in
+// the order of k, and the sum is rounded once.
 int multiply_and_add_bias(row_block<half> out, row_block<const half> in, size_t row_count, const dense_layer& layer) {
   for (size_t i = 0; i < row_count; ++i) std::copy_n(layer.bias, layer.output_size, out.rows_from(i).data);
   contraction_params params;

@@ -91,9 +91,9 @@ bool has_static_unshared_inputs(const Operation& op, std::string_view shared_inp
   });
 }
 
-// Two products with the same operand x, x * A and x * B, become a single one, x * [A B]. The result has the columns of
-// both, and slice operations copy them to the two original outputs. `axis` is the dimension of the weights that belongs
-// to the columns of the result.
+// Makes `op` compute the columns of `other`, too, and removes `other`. Both are products with the same operand x: x * A
+// and x * B become x * [A B]. Slice operations copy the columns of the result to the two original outputs. `axis` is
+// the dimension of the weights that belongs to these columns.
 void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_names& names) {
   const auto make_tensor_name = [&](const char* operand_label, const Tensor* a, const Tensor* b) {
     return names.family + "_concat_" + operand_label + "(" + a->name() + ", " + b->name() + ")";

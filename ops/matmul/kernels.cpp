@@ -273,8 +273,9 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
 
 }  // namespace
 
-// With static sizes, the operation contains the parameters of the product already. With dynamic sizes, `resolve_params`
-// computes them from the current shapes of the operands, and fails if these don't match.
+// Returns the parameters of a matrix product for the current sizes of its operands. If batch items share the right
+// matrix, they are merged into the rows. With static sizes, the operation contains the parameters already. With dynamic
+// sizes, `resolve_params` computes them. Returns nullopt for other operations, and if the sizes don't match.
 std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& context,
                                                         const IR::SerializedOperationV3& op) {
   const auto merge_batch = [](velt_graph_matmul_params product) {

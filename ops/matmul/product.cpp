@@ -27,8 +27,9 @@ std::optional<tensor_rows> find_uniform_rows(const view& v) {
   return tensor_rows{.count = rows.run_count(), .length = v.size[last_dimension], .stride = rows.stride[0][0]};
 }
 
-// For example, 8 batch items with 16 rows each become a matrix with 128 rows. Begins with the innermost dimension of
-// the batch, and stops at the first one that can't be merged.
+// Merges the batch items of a matrix product into a single matrix with more rows, if all of them are multiplied by the
+// same right matrix. For example, 8 batch items with 16 rows each become a matrix with 128 rows. Begins with the
+// innermost dimension of the batch, and stops at the first one that can't be merged.
 void merge_batch_into_rows(velt_graph_matmul_params& params) {
   if (params.transpose_x) return;                      // a transposed matrix isn't stored row by row
   for (; params.batch_rank > 0; --params.batch_rank) {

@@ -99,7 +99,8 @@ static bool is_supported_by_device(const matvec_sizes& sizes, const matvec_types
          sizes.k * sizes.n * get_data_size(types.matrix) <= max_device_weight_bytes;
 }
 
-// The workspace holds the operands that the back end converts to another type, and a copy of weights in an unsupported
+// Returns the size in bytes of the workspace for a product of `rows` vectors with k elements and a k x n matrix. The
+// workspace holds the operands that the back end converts to another type, and a copy of weights in an unsupported
 // layout.
 uint64_t matvec_scratch_size(const matvec_sizes& sizes, const matvec_types& types, product_back_end back_end) {
   if (!is_supported_by_device(sizes, types, back_end)) back_end = neon;

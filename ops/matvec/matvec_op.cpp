@@ -172,7 +172,8 @@ uint64_t matvec::padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) con
 
 // Adds the kernel call to the serialized graph. If operations of a recurrent network were fused with the product, there
 // is a kernel for the combination (`recurrent_kernel`). The generic kernels have other parameters than those for a
-// single back end, whose parameters depend on whether all sizes are static.
+// single back end, whose parameters depend on whether all sizes are static. `transpose` means that the matrix is stored
+// as [K, N] instead of [N, K], for K inputs and N outputs.
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = wavernn_kernel_id();
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, recurrent_kernel ? recurrent_kernel : kernel_id,

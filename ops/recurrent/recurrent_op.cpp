@@ -117,7 +117,8 @@ bool recurrent::find_fusion() {
          std::ranges::any_of(weight_names, [&](const char* name) { return find_16_bit_weights(*this, name); });
 }
 
-// The first fusion transposes the weights, or replaces the layer by a loop. Later ones remove casts of weights to fp32.
+// Applies the next rewrite of the layer. The first one transposes the weights, or replaces the layer by a loop. Later
+// ones remove casts of weights to fp32, so that the layer reads the 16-bit weights directly.
 bool recurrent::apply_fusion() {
   if (has_transposed_weights) {
     for (const char* name : weight_names) {
@@ -136,7 +137,8 @@ bool recurrent::apply_fusion() {
   return true;
 }
 
-// Devices with a matrix extension use it for fp32 layers with at least 16 units.
+// Returns the hardware units that can compute the layer. Devices with a matrix extension (SME) use it for fp32 layers
+// with at least 16 units, and the general-purpose processor for all others.
 SupportedUnits recurrent::supported_target_units() const {
   constexpr uint32_t min_matrix_extension = 0x20000000;
   constexpr int64_t min_units = 16;

@@ -374,9 +374,9 @@ class attention_gradient_computation {
 
 }  // namespace
 
-// The cache must have all tensors that the forward pass can store. If the caller passes `workspace.size` without data,
-// only stores the required size there. The workspace is checked, but not used: the computation allocates its own
-// memory.
+// Computes all gradients of a multi-head attention layer. The cache must have all tensors that the forward pass can
+// store. If the caller passes `workspace.size` without data, only stores the required size there. The workspace is
+// checked, but not used: the computation allocates its own memory.
 int multihead_attention_filter_apply_backward(const multihead_attention_filter& filter, const attention_call& call,
                                               const attention_gradients& gradients, const void* cache_data,
                                               size_t cache_size, const caller_buffer& workspace) {

@@ -466,7 +466,9 @@ size_t get_cache_capacity(const caller_buffer& cache_memory) {
 
 }  // namespace
 
-// If the caller asks for the size of the cache or of the workspace, only stores these sizes.
+// Computes the output of a multi-head attention layer. If the caller asks for the size of the cache or of the
+// workspace, only stores these sizes. The cache keeps intermediate values for the backward pass, and may be missing or
+// too small for some of them.
 int multihead_attention_filter_apply(const multihead_attention_filter& filter, const attention_call& call,
                                      const caller_buffer& cache_memory, const caller_buffer& workspace) {
   view additive_mask, key_mask;

@@ -134,9 +134,9 @@ size_t count_input_sum_bytes(const multihead_attention_filter& filter, const all
 
 }  // namespace
 
-// Sums up the sizes of the gradients that a batch item has: of the outputs of all heads, of the scores, of the
-// projected queries, keys and values, and of the inputs. A projection whose heads aren't merged (`merges_heads`) only
-// needs memory for one head at a time.
+// Returns the size in bytes of the workspace that callers have to provide, or nullopt after an overflow. It has the
+// gradients of the outputs of all heads, of the scores, of the projected queries, keys and values, and sums for those
+// of the inputs. A projection whose heads aren't merged (`merges_heads`) only needs memory for one head at a time.
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size) {
   const intermediate_gradient_types types = choose_gradient_types(filter, gradients);

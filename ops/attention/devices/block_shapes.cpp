@@ -147,8 +147,10 @@ class sequence_block_shapes {
   }
 
   // Returns how many channels are converted to or from blocks of time steps in a fused block with two inputs and two
-  // outputs. The scratch tensor first holds the converted inputs, and later the outputs. So the result is the larger of
-  // two sums: the channels of all inputs, and those of all outputs, that aren't stored in blocks.
+  // outputs. Activations are stored either as [steps, channels] or in blocks of steps, and `is_in_blocks` recognizes
+  // the latter by the size of their last dimension. The scratch tensor first holds the converted inputs, and later the
+  // outputs. So the result is the larger of two sums: the channels of all inputs, and those of all outputs, that aren't
+  // stored in blocks.
   //
   // This is only true for tensors with at least as many channels as a block has steps. For fewer channels, the result
   // can be smaller, since sizes of blocks and numbers of channels are compared. Compiled graphs have these sizes.

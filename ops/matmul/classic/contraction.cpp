@@ -266,8 +266,9 @@ size_t count_batch_tasks(const contraction_indices& batch_indices, const tiling&
 
 }  // namespace
 
-// The size is what each thread would need for a tile of the result, if the product were computed in tiles. The actual
-// computation neither reads this workspace nor shares any of the limits here.
+// Returns the size in bytes of the workspace that callers have to provide. This is what all threads together would need
+// for a tile of the result each, if the product were computed in tiles. The actual computation neither reads this
+// workspace nor shares any of the limits here.
 uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
                                     size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };

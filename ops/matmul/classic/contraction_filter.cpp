@@ -67,7 +67,9 @@ bool check_no_repeated_indices(const operand_text& operand) {
   return true;
 }
 
-// `index_string` contains the indices of an operand as in the expression, with the wildcard.
+// Whether the wildcard * of an expression such as "a_*ik, b_*kj -> c_*ij" is used correctly: it must occur in the
+// output and in an input or nowhere, and always be at the same end of the indices. `index_string` is the text of an
+// operand's indices, such as "*ik".
 bool check_wildcards(const char* operation, const contraction_operands& operands) {
   const auto& [a, b, output] = operands;
   if (output.has_wildcard() != (a.has_wildcard() || b.has_wildcard()))
@@ -445,8 +447,10 @@ tensor_contraction_filter* allocate_filter(const char* operation, void* memory, 
 
 }  // namespace
 
-// An operand with the name "w" is a weight, such as in "a_ik, w_kj -> c_ij". Operands with the same name are the same
-// tensor. `beta` is 1 if results are added to the old values of the output, otherwise 0.
+// Creates a layer for an index expression, such as "a_ik, w_kj -> c_ij". An operand with the name "w" is a weight, and
+// operands with the same name are the same tensor. An expression with a single input results in a layer that copies it
+// ("copysum"). `beta` is 1 if results are added to the old values of the output, otherwise 0. Returns null after
+// logging an error.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta) {

@@ -187,7 +187,7 @@ uint64_t int4_matrix::table_groups() const {
   return full_blocks * padded_groups_per_block + k * remaining_groups_per_row;
 }
 
-// Calls `quantize_matrix` for the type of the weights, in which the table is stored, too.
+// Quantizes weights to 4 bits. The table of offsets and scales has the same type as the weights.
 void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table) {
   const auto quantize_as = [&]<class T>(T) {
@@ -211,9 +211,9 @@ uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
   return align_up(tile_count * bytes_per_tile, uint64_t{256});
 }
 
-// Stores the tiles from top to bottom, and then from left to right. A tile has two entries in the table for each group
-// of 128 columns, the offset and the scale, which all of its rows share. The codes of a tile begin at a multiple of 256
-// bytes.
+// Quantizes bf16 weights to 4 bits in tiles, which are stored from top to bottom, and then from left to right. A tile
+// has two entries in the table for each group of 128 columns, the offset and the scale, which all of its rows share.
+// The codes of a tile begin at a multiple of 256 bytes.
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
   const auto* const weights = static_cast<const bf16*>(data);
   auto* table = reinterpret_cast<bf16*>(tables);

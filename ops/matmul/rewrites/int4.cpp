@@ -70,8 +70,9 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
 
 }  // namespace
 
-// The constant keeps all sizes of the weights except for the last one, which is `bytes` divided by all other sizes, and
-// rounded up. For example, 5000 bytes for weights with the shape [2, 64, 100] result in the shape [2, 64, 40].
+// Returns a new constant of at least `bytes` bytes for packed weights. It keeps all sizes of the weights except for the
+// last one, which is `bytes` divided by all other sizes, and rounded up. For example, 5000 bytes for weights with the
+// shape [2, 64, 100] result in the shape [2, 64, 40].
 std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Tensor& source, uint64_t bytes) {
   size_list shape = op.input("input1")->shape;
   if (op.transpose_y) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);

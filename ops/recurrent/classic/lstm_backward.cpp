@@ -598,9 +598,9 @@ int execute_both_passes(lstm_call& call, const lstm_layer_parameters& layer, con
 
 }  // namespace
 
-// `layer` describes the tensors of the forward pass, and `layer_delta` their gradients. A gradient without data isn't
-// computed. Without a training cache, both passes are executed. All arguments are checked before any gradient is
-// written.
+// Computes the gradients of an LSTM. `layer` describes the tensors of the forward pass, and `layer_delta` their
+// gradients. A gradient without data isn't computed. Without a training cache, both passes are executed. All arguments
+// are checked before any gradient is written.
 int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_layer_parameters& layer_delta,
                                const filter_parameters* parameters, void* training_cache, size_t capacity) {
   const parameter_gradients gradients = list_parameter_gradients(layer_delta);

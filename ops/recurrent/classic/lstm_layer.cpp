@@ -119,7 +119,9 @@ void fill_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& e
   if (weights.stride[3] == 0) weights.stride[3] = weights.stride[2] * expected.directions;
 }
 
-// Sets missing sizes and strides of a gate. Returns false if a size is wrong.
+// Sets missing sizes and strides of a gate's weights and biases. The sizes are in the order of the descriptors'
+// dimensions: [inputs, units, directions, layers]. The first layer has its own input weights. The inputs of all other
+// layers are the units of the layer below, so their weights have another size. Returns false if a size is wrong.
 bool complete_gate_descriptors(lstm_gate_parameters& gate, const expected_sizes& expected) {
   const auto [inputs, units, batch, steps, directions, layers] = expected;
   auto& [first_layer_weights, upper_layer_weights] = gate.input_weights;
@@ -279,6 +281,10 @@ static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate
   return {kind == lstm_weight_kind::recurrent ? &gate.recurrent_weights : &gate.peephole_weights, 1};
 }
 
+// Returns the weights of a gate for one direction of one layer (`sublayer`). `kind` tells whether they multiply inputs,
+// hidden states or cell states. A tensor has the weights of both directions, stride[2] apart, and of several layers,
+// stride[3] apart.
+//
 // The weights for the inputs of upper layers have their own descriptor, `descriptors[1]`, since they have other sizes
 // than those of the first layer. If this descriptor has no data, they are stored in the tensor of the first layer,
 // after its weights: layer 1 begins at stride[3] of the first descriptor, and the layers after it follow at stride[3]
@@ -413,9 +419,9 @@ dropout_filter* create_lstm_dropout(const lstm_call& call, uint32_t seed) {
   return create_dropout_filter(&layer, &parameters);
 }
 
-// Dropout decides by a stream of random words which elements become 0. The stream begins with `initial_state`, and each
-// element of each step has a fixed position in it. So the forward and the backward pass drop the same elements, and the
-// result doesn't depend on the number of threads.
+// Applies dropout to the rows of some sequences at a step. A stream of random words, which begins with `initial_state`,
+// decides which elements become 0. Each element of each step has a fixed position in this stream. So the forward and
+// the backward pass drop the same elements, and the result doesn't depend on the number of threads.
 void apply_dropout_to_rows(const lstm_call& call, const dropout_filter& dropout, const void* initial_state,
                            lstm_sublayer sublayer, size_t step, range rows, const float* in, float* out,
                            size_t stride) {
