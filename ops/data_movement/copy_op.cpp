@@ -57,7 +57,8 @@ void copy_matching_strides(TensorView& view, const Tensor& target) {
 }
 
 // Returns the serialized operation for a copy or cast whose sizes are only known at run time. With
-// `dynamic_alias_only`, nothing is copied: the output becomes a view of the input at run time.
+// `dynamic_alias_only`, nothing is copied: the output becomes a view of the input at run time. The parameters of a copy
+// also tell which matrix accelerators the compile target has, and which input dimensions are dropped.
 IR::gen::Operation make_dynamic_copy_call(const op::copy& copy, const TensorMap& ir_tensors) {
   const Tensor *in = copy.input("input"), *out = copy.output("output");
   const uint8_t single_thread = has_single_thread_option(copy);
@@ -207,7 +208,9 @@ copy* copy::find_inverse_cast() const {
 
 bool copy::find_fusion() { return find_consumer_to_run_first() || find_producer_to_redirect() || find_inverse_cast(); }
 
-// Applies the fusion that `find_fusion` has found. `discard_operation` keeps `this` alive until the pass ends.
+// Applies the fusion that `find_fusion` has found: operations that read the result run before the cast, or the
+// operation before this copy writes its result directly to "output", or two casts are removed because the second one
+// undoes the first one. `discard_operation` keeps `this` alive until the pass ends.
 bool copy::apply_fusion() {
   Tensor *in = input("input"), *out = output("output");
   if (Operation* consumer = find_consumer_to_run_first()) {
@@ -254,7 +257,7 @@ AliasDirection copy::alias_direction() const {
 }
 
 // Returns a view that has the shape of `tensor` and shares the memory of `target`. The shapes differ at most by
-// dimensions of size 1.
+// dimensions of size 1. For example, a view [2, 1, 3] of a packed tensor [2, 3] has the strides 3, 3 and 1.
 std::unique_ptr<TensorView> copy::make_alias_view(Tensor* tensor, Tensor* target) {
   auto view = TensorView::make_view_of(*tensor, target);
   if (view->rank() == target->rank()) {

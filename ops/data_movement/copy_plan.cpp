@@ -52,8 +52,9 @@ bool is_pixel_matrix(size_t channel_count, size_t pixel_count, size_t pixel_stri
   return channel_count <= max_channels && pixel_count >= min_pixels && pixel_stride == channel_count;
 }
 
-// Whether transposing a matrix is faster than other ways to copy it. This is the case if contiguous rows of both input
-// and output have at least 16 bytes. For images with up to four channels, special kernels are also faster.
+// Whether transposing a matrix is faster than other ways to copy it. The rows of the matrix are contiguous in the
+// output, and its columns in the input. A transpose is fast if both have at least 16 bytes. For images with up to four
+// channels, special kernels are also faster.
 bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion& conversion) {
   constexpr size_t min_contiguous_bytes = 16, min_broadcast_columns = 8;
   // If the input is broadcast along the rows of the output, a loop that repeats the element is faster.
@@ -348,7 +349,7 @@ struct short_run_copier {
 
   // Copies elements through a small buffer: first to the buffer, in the order of the input's memory, then to the
   // output, in the order of the output's memory. This avoids cache conflicts between input and output. Runs must have a
-  // single element.
+  // single element. `read_nest` is the loop nest of the first copy, and `write_nest` that of the second one.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
     // The buffer contains the elements in the order of `nest`, whose innermost dimension comes first.
@@ -644,7 +645,8 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
   const size_t runs_per_output = count_runs_per_output(nest);
   work_split split = split_copy(
       {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
-  // In place, there are no smaller chunks, in which threads could overwrite unread input.
+  // In place, `refine_split` must not make smaller chunks, in which threads could overwrite input that others haven't
+  // read.
   split.single_thread = threads == 1 || is_in_place;
   split = refine_split(split, nest.run_length);
   split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);

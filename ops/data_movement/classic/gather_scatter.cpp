@@ -47,8 +47,8 @@ bool is_index_type(VELTDataType type) {
          (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
 }
 
-// Converts the operands' descriptors to views and checks them. Returns 0 on success. Otherwise logs an error and
-// returns its code.
+// Converts the operands' descriptors to views and checks them. `whole_byte_types` are the types with at least 8 bits.
+// Returns 0 on success. Otherwise logs an error and returns its code.
 int load_and_check_operands(gather_scatter_call& call, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   if (mode != VELTScatterModeAdd && mode != VELTScatterModeUpdate)

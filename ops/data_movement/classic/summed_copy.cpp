@@ -266,7 +266,9 @@ class row_accumulator {
 // - otherwise, of the axes with at least 64 elements, the one with the smallest output stride
 // - otherwise, the longest axis
 //
-// Returns the rank of the nest if all axes have an output stride of 0.
+// `output_nest` has the strides of each axis in the output and in the input. An output stride of 0 means that all
+// results along the axis are added to the same output element. Such an axis isn't chosen. Returns the rank of the nest
+// if there is no other one.
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
   const auto& [out_strides, in_strides] = output_nest.stride;
   const bool has_long_sums = term_nest.size[0] > max_fp32_terms;  // in the innermost loop over terms alone

@@ -43,8 +43,8 @@ static bool is_valid_operation(const velt_graph_fill_params& params, const Opera
   return operands.input_count() >= count_shape_inputs(params) + value_input_count;
 }
 
-// The inputs are one for each dimension of the output, then the index of a size for each set element of `from_shape`,
-// and then the value if `value_from_input` is set.
+// Checks a `fill` whose output sizes come from several inputs. The inputs are one for each dimension of the output,
+// then the index of a size for each set element of `from_shape`, and then the value if `value_from_input` is set.
 static bool is_valid_operation(const velt_graph_fill_concat_params& params, const Operands& operands) {
   if (params.rank < 0 || params.rank > static_cast<int32_t>(max_rank)) return false;
   const auto rank = static_cast<size_t>(params.rank);

@@ -258,7 +258,8 @@ class index_counter final : public slice_visitor {
 
 // Returns whether hundreds of indices select the same position, although most positions are selected less often. Only
 // looks at every 11th index. This number was chosen because rows of indices rarely have 11, 22 or 33 elements, which
-// would restrict the samples to a few columns.
+// would restrict the samples to a few columns. `index_counter` counts how often each position is selected. Positions
+// with the same hash share a counter.
 bool has_frequent_index(const access_plan& plan, const view& indices) {
   constexpr size_t sample_stride = 11, min_index_count = 256;
   const size_t index_count = plan.index_nest.run_count();
@@ -340,7 +341,8 @@ int add_with_double_totals(const access_plan& plan, const indexed_tensors& tenso
 
 }  // namespace
 
-// Adds the updates in one of three ways, so that long sums don't lose precision:
+// Adds the updates of a scatter to the output in one of three ways, so that long sums don't lose precision. `add_chunk`
+// does the additions, for all updates or a part of them.
 //
 // - fp32 sums with thousands of terms: partial sums are added up in double precision
 // - fp16 and bf16 sums with many terms: the updates are added to an fp32 copy of the output

@@ -178,7 +178,8 @@ int check_padded_images(const OpCall& call) {
 }
 
 // Moves elements of images between channels and pixels, or between the batch and pixels. `mode` is a value of
-// `shuffle_kind`.
+// `shuffle_kind`. In the second case, the operation also has an input with memory for the images and their border
+// (`check_padded_images`).
 int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_shuffle_params>(call);
   int status = 0;

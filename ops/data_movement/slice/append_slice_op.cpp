@@ -36,7 +36,7 @@ template <class Op> const Op* find_producer_before_reshape(const Tensor* tensor)
 
 // Whether a slice of a packed tensor with these sizes is contiguous. This requires that the slice selects a range of a
 // single dimension, that it contains all elements of the dimensions after this one, and that the dimensions before it
-// have size 1.
+// have size 1. For example, x[0:1, 2:5, 0:8] is contiguous in a tensor [1, 10, 8].
 bool is_contiguous_slice(const slice_expression_base& slice_op, const size_list& sizes) {
   bool has_range_axis = false;                   // whether a dimension before k may be sliced
   for (size_t k = 0; k < sizes.size(); ++k) {

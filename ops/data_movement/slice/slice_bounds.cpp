@@ -233,7 +233,8 @@ int evaluate_size_of_input(const Call& call, const stored_bound& bound, size_t i
   return 0;
 }
 
-// Sets `value` to an element of an input, which is a scalar or a vector, or to nullopt if the element isn't known yet.
+// Sets `value` to element number `bound.value` of an input, which is a scalar or a vector. During shape inference, the
+// element may not be known yet. Then sets `value` to nullopt. Returns 0, or logs an error and returns another value.
 template <class Call>
 int evaluate_input_element(const Call& call, const stored_bound& bound, size_t input, optional<int64_t>& value) {
   const IR::SerializedTensor& tensor = call.input(input);
@@ -252,7 +253,7 @@ int evaluate_input_element(const Call& call, const stored_bound& bound, size_t i
 }
 
 // Sets `value` to a bound: to a constant, to `default_value` if the bound is omitted, or to a value that an input
-// supplies. It is nullopt if this value isn't known yet.
+// supplies. It is nullopt if this value isn't known yet. Returns 0, or logs an error and returns another value.
 template <class Call>
 int evaluate_bound(const Call& call, const stored_bound& bound, size_t first_bounds_input, int64_t default_value,
                    optional<int64_t>& value) {

@@ -91,6 +91,7 @@ std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const
 // Converts the constant bounds of a `slice` to those of an equivalent `slice_expression`. Returns an empty list if
 // there is no equivalent, or if an input supplies a bound.
 std::vector<axis_bounds> convert_static_bounds(const slice& op) {
+  // Other slices have a begin and a size, or are one of several equal parts.
   const bool has_begins_and_ends = op.size.empty() && op.split_count == 0;
   if (!has_begins_and_ends) return {};
   for (const std::string_view name : {"begin", "end", "stride", "begin_mask", "end_mask"})
@@ -327,6 +328,7 @@ bool slice_to_expression_applies(const slice& op) {
     const Tensor* bounds = op.find_input(name);
     return !bounds || bounds->data_type == VELTDataTypeInt32;
   };
+  // Other slices have a begin and a size, or are one of several equal parts.
   const bool has_begins_and_ends = op.size.empty() && op.split_count == 0;
   const bool has_constant_strides_and_masks =
       !op.find_input("stride") && !op.find_input("begin_mask") && !op.find_input("end_mask");
