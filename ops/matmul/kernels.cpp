@@ -91,7 +91,9 @@ struct product_plan {
     params = op_record;
     return {};
   }
-  // Sets `params` for the current sizes of the operands. Returns an error if they don't match.
+  // Sets `params` for the current sizes of the operands. `op_record` has the serialized parameters, which don't contain
+  // any sizes. `dims` tells which dimensions of the operands are rows, columns and so on. Returns an error if the
+  // operands don't match.
   template <class Record> plan_error resolve_params(const Record& op_record) {
     // A rewrite may have stored the right matrix in groups of columns, as [groups, K, columns per group]. These groups
     // are batch items of the product, so the columns of the output are split in the same way.

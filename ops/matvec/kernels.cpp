@@ -85,7 +85,8 @@ enum class plan_status {
   failed
 };
 
-// Sets the operands of a matrix-vector product, without their data, for the current sizes.
+// Sets the operands of a matrix-vector product y = w * x + bias for their current sizes, without their data. x has k
+// elements in a row, y has n, and w is a matrix [k, n] or, if it is row-major, [n, k].
 plan_status plan_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
   if (!load_operand_shapes(call, {&y, &x, &w, &bias})) return plan_status::failed;

@@ -485,7 +485,8 @@ template <class Cell> int execute_layer(const OpCall& call, const Cell& cell, co
 // `state_sums` that of the hidden state. `bias` has no data if there is no bias.
 struct lstm_step_operands { view last_h, last_c, input_sums, state_sums, initial_c, bias; };
 
-// Returns false if the types or sizes of the operands don't match.
+// Reads the operands of a single LSTM step. `input_sums` and `state_sums` are the products of the input and of the
+// hidden state with the weights of all four gates. Returns false if the types or sizes of the operands don't match.
 bool read_step_operands(const OpCall& call, bool has_bias, lstm_step_operands& operands) {
   operand_reader reader(call);
   operands.last_h = reader.read_output();

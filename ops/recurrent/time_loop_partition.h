@@ -69,9 +69,10 @@ struct time_loop_partition {
   size_t threads_per_step = 1;                   // threads that share the units of a step
   size_t parallel_loop_count = 1;                // time loops that run at the same time
 
-  // Chooses one of the two partitions above. A batch with many short rows is split into a chunk of rows for each
-  // thread. Otherwise, several threads share the units of a step if it has enough work. If neither is the case, threads
-  // run several time loops side by side. `needs_all_units` means that a cell must be computed for all units at once.
+  // Decides how threads share the work of a layer. A batch with many short rows is split into a chunk of rows for each
+  // thread, which computes all steps of its rows. Otherwise, several threads share the units of a step if it has enough
+  // work. If neither is the case, threads run several time loops side by side: a time loop computes all steps of one
+  // direction for a chunk of rows. `needs_all_units` means that a cell must be computed for all units at once.
   time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units = false)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
     // Costs are in multiply-accumulates (MACs). Each weight is read once, and multiplied by a value of each sequence.

@@ -181,7 +181,9 @@ bool check_weight_layout(const char* name, const VELTNDArrayDescriptor& weights)
   return log_error("VELT Multihead Attention Create: Unsupported layout for %s", name);
 }
 
-// Sets `workspace_bytes`. Returns false after logging an error if the layer is too large.
+// Sets `workspace_bytes`, the size of the workspace that callers have to provide: it holds the projected queries, keys
+// and values, the attention weights of a head, and the outputs of all heads. Returns false after logging an error if
+// the layer is too large.
 bool set_workspace_size(multihead_attention_filter& filter) {
   constexpr size_t max_size = size_t{1} << 19;           // up to this size, no sum of tensor sizes overflows
   for (const size_t size :

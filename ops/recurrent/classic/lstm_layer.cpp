@@ -48,8 +48,8 @@ int reject_sizes(const char* name, const char* sizes) {
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
 
-// These functions set missing sizes and strides. They return 0, or -1 after logging an error. Afterwards, inputs have
-// the dimensions [inputs, batch, steps], and outputs [units, directions, batch, steps], whatever their layout is.
+// Sets missing sizes and strides of the input sequences. Afterwards, their dimensions are [inputs, batch, steps],
+// whatever their layout is. Returns 0, or -1 after logging an error, like the functions below for outputs and states.
 int complete_input_descriptor(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
   const bool are_sizes_valid =
@@ -167,8 +167,8 @@ bool has_non_increasing_batches(const lstm_layer_parameters& layer) {
 
 // --- Descriptions of layers ----------------------------------------------------------------------------------
 
-// These functions are parts of `lstm_init`. They return 0, or -1 after logging an error. `complete_options` sets
-// defaults, and checks everything except for the descriptors.
+// Sets the defaults of a layer's options, and checks everything except for the descriptors of its tensors. This is a
+// part of `lstm_init`, like the functions after it. They return 0, or -1 after logging an error.
 int complete_options(lstm_layer_parameters& layer) {
   if (layer.hidden_size == 0) return report_failure("VELT LSTM init: hidden_size must be greater than zero");
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
