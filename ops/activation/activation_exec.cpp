@@ -165,9 +165,9 @@ template <size_t C> void compute_softmax_of_rows(const softmax_plan<2, C>& plan,
   });
 }
 
-// Computes a softmax for each column, which is a group of the plan. Columns must be adjacent in memory, and
-// `outer_nest` may only have one dimension, the batch items. All columns of a chunk are passed to the kernel in one
-// call. So it can process several items together if they have few columns.
+// Computes a softmax for each column of a batch of matrices. The plan calls a column a group. Columns must be adjacent
+// in memory, and the only dimension of `outer_nest` is the batch. A chunk is the work that a thread gets at a time: the
+// same columns of several items. It takes a single kernel call, which is faster if the items have few columns.
 template <size_t C>
 void compute_softmax_of_column_batch(const softmax_plan<2, C>& plan, const softmax_operands& operands) {
   const ptrdiff_t out_item_stride = plan.outer_nest.stride[output_index][0];
@@ -259,6 +259,9 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
   return execute_channelwise(call, !op_params<velt_graph_activation_params>(call).runs.use_dispatch);
 }
 
+// Executes a softmax with static shapes. It covers rows of contiguous elements if the stored `axis_size` is 0, and
+// columns otherwise. Adjacent columns are computed together in vectors, so chunks for threads have a multiple of 16
+// columns.
 int execute_softmax_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_params>(call);
   if (params.outer_size == 0 || params.inner_size == 0) return 0;

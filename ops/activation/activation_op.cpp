@@ -69,6 +69,10 @@ bool elementwise_activation::has_same_attributes(const Operation& other) const {
   return true;
 }
 
+// Adds the kernel call of this operation to the serialized graph. If all shapes are static, `runs` has the loops over
+// the elements, and how they are split for threads. With dynamic shapes, the loops are planned when the graph runs, and
+// the only field of `runs` that is used is `use_dispatch`, which allows several threads. If alpha or beta is an input,
+// 0 is stored for it.
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor& in = *input("input");
   const Tensor& out = *output("output");
@@ -154,6 +158,9 @@ bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& vi
   return !is_parameter || view.is_contiguous();
 }
 
+// Adds the kernel call of this operation to the serialized graph. If all shapes are static, `runs` has the loops over
+// the elements, and how they are split for threads. With dynamic shapes, the loops are planned when the graph runs, and
+// the only field of `runs` that is used is `use_dispatch`, which allows several threads.
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor& in = *input("input");
   const Tensor& out = *output("output");

@@ -67,9 +67,10 @@ bool has_channel_parameters(VELTActivationFunction function, const Operands& ope
   return !has_second_parameter || operands.type_of(operands.input(1)) == operands.type_of(operands.input(2));
 }
 
-// Checks the loops of a function with parameters for each channel, and the number of its parameters. The lists of sizes
-// and strides also contain the dimensions of batch and channels, after the first `non_contig_rank` ones. These two are
-// checked like all others.
+// Checks the loops of a function with parameters for each channel, and the number of its parameters. `runs` describes a
+// single channel of an image: ranges of `contig_size` contiguous elements, and `non_contig_rank` loops over these
+// ranges. Two more loops follow in the same lists of sizes and strides, over the batch and over the channels. Here,
+// they are added to the others, so that all of them are checked together.
 bool are_channelwise_runs_valid(const velt_graph_activation_params& params, const Operands& operands) {
   constexpr uint64_t outer_dimension_count = 2;            // batch and channels
   elementwise_runs<2> runs = params.runs;
@@ -107,6 +108,8 @@ bool is_valid_operation(const velt_graph_activation_params& params, const Operan
                                                        : is_valid_elementwise_activation(params, operands);
 }
 
+// Whether a softmax has valid types, and the stored loops stay inside the memory of its operands. The loops access
+// `outer_size` blocks, in each block `axis_size` rows, and in each row `inner_size` contiguous elements.
 bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands) {
   if (!have_same_floating_type(operands) || !have_static_sizes(operands)) return false;
   loop_nest<2> nest;
@@ -150,9 +153,12 @@ static std::optional<velt_graph_softmax_params> make_row_softmax_params(const so
   return params;
 }
 
-// Returns the parameters of a softmax over columns of the dimension `axis`. They describe `outer_size` blocks of
-// `inner_size` adjacent columns. Returns nullopt if this takes more loops. Each group of the plan is a column, and
-// interleaved groups are columns that are adjacent in memory.
+// Returns the parameters that graphs store for a softmax over columns, which extend along the dimension `axis`. They
+// describe `outer_size` blocks of `inner_size` adjacent columns. For example, a softmax along dimension 1 of the
+// contiguous sizes {2, 3, 4} has 2 blocks of 4 columns, and each column has 3 elements with the stride 4. Returns
+// nullopt if more than one loop leads from block to block.
+//
+// In the plan, each group is a column, and interleaved groups are columns that are adjacent in memory.
 static std::optional<velt_graph_softmax_params> make_column_softmax_params(const softmax_plan<2>& plan,
                                                                            const view& output, const view& input,
                                                                            size_t axis) {

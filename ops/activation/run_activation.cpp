@@ -69,6 +69,10 @@ static void stream_activation(const VELTActivation& activation, const activation
   stream_elements(out.data, element_bytes(out.type), n, compute_elements);
 }
 
+// The plan describes the tensors as runs, which are ranges of contiguous elements, and as loops over these runs. There
+// are three cases: a small tensor with a single run takes one call. Short runs are copied to a buffer, so that one call
+// computes many of them. Otherwise, there is a call for each run, with non-temporal stores if the output exceeds the
+// caches.
 void run_planned_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
                             const activation_operand& in, size_t threads) {
   constexpr size_t one_thread = 1;

@@ -60,6 +60,11 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
 
 // Returns a plan for a softmax on one thread. Call `split_for_threads` to use more threads. Bit k of `axes` is set if
 // the softmax covers dimension k. The operands must have equal sizes, and at least one element.
+//
+// A group consists of the elements that one softmax covers. `element_nest` loops over the elements of a group, and
+// `outer_nest` over the groups, except that adjacent groups are processed together. For example, a softmax along
+// dimension 1 of the sizes {2, 3, 4} has 8 groups of 3 elements: `outer_nest` has 2 iterations, each with 4 adjacent
+// groups.
 template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operands, uint32_t axes) {
   softmax_plan<N> plan;
   const view& out = operands[0];

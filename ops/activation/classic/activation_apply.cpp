@@ -420,7 +420,10 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
 
 // Merges several channels into one run of contiguous elements if each channel has few pixels. A kernel call for each
 // channel would take longer than the computation. Returns the number of pixels per channel, or 0 if nothing was merged.
-// The slope varies within merged runs, so it isn't broadcast anymore.
+//
+// The loops have four operands. The last one, `slope_index`, has no data and only has a stride along the channels: its
+// offsets tell the channel of an element, and so its slope. Since the slope varies within merged runs, it isn't
+// broadcast anymore.
 size_t merge_channels_into_runs(nest_plan<4>& plan) {
   constexpr size_t min_pixels_per_call = 256;
   loop_nest<4>& nest = plan.nest;
@@ -442,8 +445,8 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
   return 0;
 }
 
-// Makes the loop over the channels the outermost one. It is the only loop in which the slope changes. Returns the
-// number of channels, or 1 if there is no such loop.
+// Makes the loop over the channels the outermost one. It is the only loop in which the slope changes, so it is the one
+// in which the operand `slope_index` has a stride. Returns the number of channels, or 1 if there is no such loop.
 size_t move_channels_to_outermost_loop(loop_nest<4>& nest) {
   for (size_t k = 0; k < nest.rank; ++k) {
     const bool is_channel_dimension = nest.stride[slope_index][k] != 0;
@@ -470,6 +473,9 @@ void split_by_channels(nest_plan<4>& plan, bool transcendental, size_t threads) 
   plan.split = split_filter_work(channels, threads);
 }
 
+// Returns the loops for computing the gradient of an activation. Their operands are the gradients of the input and the
+// output, and the input or output of the forward call (`forward_value`). A fourth operand has no data: its offsets tell
+// the channel of an element, and so its slope.
 nest_plan<4> plan_gradient(const activation_layer_parameters& layer, const std::array<view, 3>& operands,
                            size_t threads) {
   const std::array<view, 4> nest_operands{operands[in_delta], operands[out_delta], operands[forward_value],
@@ -540,7 +546,11 @@ void align_chunks_to_channels(work_split& split, size_t pixels_per_channel) {
   if (pixels_per_channel != 0) split.run_chunk_length = round_up(split.run_chunk_length, pixels_per_channel);
 }
 
-// Computes the gradients of the input and, if `slope_deltas` isn't null, of the slopes.
+// Computes the gradients of the input and, if `slope_deltas` isn't null, of the slopes. If `gradient.slopes` isn't
+// null, each channel has a slope of its own. Otherwise, all elements share the parameters of the activation.
+//
+// A run is a range of contiguous elements for one kernel call. Small channels are merged into longer runs. The gradient
+// of a slope is a sum, so a single thread must process all elements of a channel.
 int compute_elementwise_gradient(const activation_filter& filter, const VELTActivation& activation,
                                  layer_gradient& gradient, const VELTNDArrayDescriptor* slope_deltas) {
   for (size_t i = 0; i < 3; ++i) gradient.descriptors[i] = element_descriptor_of(gradient.operands[i]);

@@ -86,6 +86,8 @@ VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayD
   return activation;
 }
 
+// Computes the gradient of the input of an activation that a layer has applied to its output. `output` has the results
+// of the activation, from which the derivative is computed. `in_delta` and `out_delta` have the same strides.
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
   const size_t threads = layer_thread_count(parameters);

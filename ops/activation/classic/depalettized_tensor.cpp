@@ -10,6 +10,9 @@
 
 namespace velt {
 
+// Converts a batch of palette indices, which can have fewer than 8 bits, to the fp32 values that they stand for. The
+// results are contiguous, in memory that the object owns. `descriptor_` describes an fp32 tensor of the same sizes,
+// with strides of 0, which stand for contiguous elements.
 depalettized_tensor::depalettized_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor,
                                          const void* data, size_t batch_size, size_t batch_stride)
     : data_(data), batch_stride_(batch_stride) {

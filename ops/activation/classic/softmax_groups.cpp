@@ -83,8 +83,9 @@ template <size_t N> class softmax_groups {
     return !overwrites_input;
   }
 
-  // Passes the groups to the kernel without copying them. The tensors must be fp32, and the elements of a group must
-  // have a constant stride (see `can_access_operands`).
+  // Passes the groups to the kernel without copying them. A group consists of the elements that one softmax covers. In
+  // `groups`, `row_stride` is the distance between adjacent groups, and `stride` that between the elements of a group,
+  // which must be constant. The tensors must be fp32 (see `can_access_operands`).
   template <class F> void process_in_place(size_t threads, const F& compute_groups) const {
     const auto process_groups = [&](const auto& first_offset, size_t n, size_t) {
       groups_of_operands groups;
@@ -99,7 +100,10 @@ template <size_t N> class softmax_groups {
     parallel_softmax(plan_, process_groups, threads);
   }
 
-  // Copies groups to buffers, and the results back. Each chunk of the work has its own buffers, one for each operand.
+  // Copies groups to fp32 buffers, computes them there, and copies the results back. A group consists of the elements
+  // that one softmax covers, and a buffer has space for `groups_per_buffer_` of them. Each chunk, which is the work of
+  // one thread, has its own buffers, one for each operand. Operand 0 is the output, so it is only copied to its buffer
+  // if the kernel adds to the old values (`reads_old_output`).
   template <class F>
   int process_in_buffers(const filter_parameters& parameters, size_t threads, bool reads_old_output,
                          const F& compute_groups) const {
@@ -152,8 +156,10 @@ template <size_t N> class softmax_groups {
     else transpose_groups(direction, converter, groups);
   }
 
-  // Copies groups that are stored one after the other in the buffer, and not interleaved in the tensor. Contiguous
-  // elements are converted in one call. `converter` was made for the tensor and the direction of the copy.
+  // Copies groups between a tensor and a buffer, in which they are stored one after the other. A group consists of the
+  // elements that one softmax covers. `group_nest` loops over these elements in the tensor, and its innermost loop
+  // becomes a run if its elements are contiguous, so that one call converts them. `converter` was made for the tensor
+  // and the direction of the copy. In the tensor, groups aren't interleaved.
   void copy_separate_groups(const element_converter& converter, const buffered_groups& groups) const {
     const size_t operand = groups.operand;
     const ptrdiff_t group_stride = plan_.group_stride[operand];
@@ -252,6 +258,9 @@ int apply_softmax(const VELTActivation& activation, uint32_t axes, const std::ar
   return groups.process_all_groups(parameters, threads, reads_old_output, compute_rows);
 }
 
+// Computes the gradient of the input of a softmax. `axes` is a bit mask of the dimensions that each softmax covers, and
+// the elements of one softmax are a group. The gradient is computed from the input or the output of the forward call,
+// as `uses_forward_input` tells. `compute_row_gradients` gets n groups at a time, each of which is a contiguous row.
 int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, const softmax_gradient& gradient,
                            const filter_parameters& parameters, size_t threads) {
   const softmax_kind kind = softmax_kind_of(activation);
