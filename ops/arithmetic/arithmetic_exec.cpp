@@ -127,6 +127,8 @@ float avoid_underflow(VELTDataType type, float x) {
   return would_underflow ? std::copysign(min_fp16_magnitude, x) : x;
 }
 
+// Executes a function with one input, and up to two constants such as an epsilon or bounds. `plan` has the loops over
+// the elements: those that the graph stores, or new ones if the shapes are dynamic.
 template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
   kernel_operands<2> operands(params.data_type);
@@ -284,6 +286,8 @@ int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
   return plan ? execute_binary(call, params, *plan) : -1;
 }
 
+// Adds two tensors of different types, such as fp16 and fp32. The graph has stored the loops over the elements in
+// `params.runs`, and their `contig_size` is 0 if there are no elements.
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
   if (params.runs.contig_size == 0) return 0;

@@ -69,6 +69,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> binary_arithmetic
                           {"input0", "input1"}, std::make_shared<folded_elementwise_params>(function));
 }
 
+// Returns which processing units of the target can execute the operation: the processor (`Default`), its matrix
+// extension (`SME`) or a separate matrix accelerator (`VXA`). Without the last two, only the processor can.
 SupportedUnits binary_arithmetic::supported_target_units() const {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (!hardware.matrix_extension && !hardware.vxa_generation) return {};
@@ -89,6 +91,10 @@ SupportedUnits binary_arithmetic::supported_target_units() const {
           .prefers_accelerator = true};
 }
 
+// Adds the kernel call of this operation to the serialized graph. If all shapes are static, the call contains the loops
+// over the elements, and how they are split for threads (`serialize_plan`). With dynamic shapes, these loops are
+// planned when the graph runs. `unit` is the processing unit that the compiler has chosen: the processor, or a matrix
+// accelerator.
 int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(*this));
   const velt_graph_arithmetic_binary_dynamic_params dynamic_params = {

@@ -108,8 +108,10 @@ class fused_step {
     binary_kernel_->compute_elements[broadcast_mask](out, inputs, n);
   }
 
-  // Computes a binary operation whose other input has long runs of contiguous elements. Calls the kernel for each run,
-  // or for the part of a run that belongs to the n elements.
+  // Computes a binary operation for n elements, from element `first_element` of the output on. The other input has long
+  // runs of contiguous elements. Calls the kernel for each run, or for the part of a run that belongs to the n
+  // elements. For example, if runs have 100 elements, the elements 250 to 449 take three calls with 50, 100 and 50
+  // elements.
   void compute_long_runs(void* out, const void* in, size_t first_element, size_t n) const {
     const size_t run_length = other_input_plan_.nest.run_length;
     const size_t element_size = element_bytes(out_.data_type);
@@ -125,8 +127,9 @@ class fused_step {
     });
   }
 
-  // These functions prepare an operation. They return false if it can't be fused, for example if its operands aren't
-  // packed, or if fusion would change the results.
+  // These functions prepare an operation of the fused chain. They set its output `out_`, its input `input_`, which the
+  // operation before it computes, and the function that computes the elements. They return false if the operation can't
+  // be fused, for example if its operands aren't packed, or if fusion would change the results.
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_views(call, operands)) return false;
@@ -196,8 +199,10 @@ class fused_step {
     return plan.nest.run_length > 3;
   }
 
-  // Prepares a binary operation that reads the result of the operation before it as its input `input_index`. The
-  // elements of the other input must be a single run, long runs, or short runs that can be packed.
+  // Prepares a binary operation. The operation before it in the fused chain computes its input `input_index`, and the
+  // other input can be any tensor. The chain processes the elements in the order of memory, so the elements of the
+  // other input must be a single run, long runs, or short runs that can be packed. A run is a range of contiguous
+  // elements. For example, a vector that is added to each row of a matrix has a run for each row.
   bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
     std::array<view, 3> operands;
     if (!load_operand_views(call, operands)) return false;
@@ -252,6 +257,7 @@ class fused_steps {
   void execute_all_steps() const {
     const view& out = last_step().out();
     const size_t n = element_count(out);
+    // All tensors are packed, so the elements are a single run, which is split into chunks for threads.
     nest_plan<1> plan;
     plan.nest.run_length = n;
     plan.split = split_elementwise_work({.run_length = n, .single_thread = any_step(&fused_step::single_thread)});

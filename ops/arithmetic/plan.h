@@ -41,7 +41,9 @@ inline std::optional<size_t> find_mismatched_axis(const view& input, const view&
 }
 
 // Returns the stride of an input along an axis of the output. It is 0 if the input is broadcast along this axis. If the
-// input has fewer axes, they match the last ones of the output, except in the order `first_axis_first`.
+// input has fewer axes, they match the last ones of the output. For example, a contiguous input with the sizes {4} has
+// the strides 0 and 1 along the axes of an output with the sizes {3, 4}. Only in the order `first_axis_first`, the axes
+// match the first ones of the output.
 inline ptrdiff_t stride_along_output_axis(const view& input, const view& output, size_t output_axis,
                                           axis_merge_order merge_order) {
   auto input_axis = static_cast<ptrdiff_t>(output_axis);
@@ -79,7 +81,9 @@ struct elementwise_threading {
 
 // Plans an elementwise operation. The first operand is the output. All others are inputs that can be broadcast to it.
 // Dimensions become a part of the runs as long as each operand is contiguous, or has a single element for the whole
-// run. For example, adding 4 elements to each row of 3 x 4 elements takes three runs of 4 elements.
+// run. For example, adding 4 elements to each row of 3 x 4 elements takes three runs of 4 elements. `merge_order`
+// determines which dimensions are combined. This affects the length of the runs, and so the last bits of some results.
+// If the output has no elements, the plan has the run length 0.
 template <size_t N>
 nest_plan<N> plan_elementwise(std::span<const view, N> operands, axis_merge_order merge_order,
                               elementwise_threading threading = {}) {

@@ -150,7 +150,9 @@ template <size_t N> class kernel_runner {
                       get_packed_input);
   }
 
-  // Calls the kernel once for each run.
+  // Calls the kernel once for each run, which is a range of contiguous elements. `compute_loop` processes `run_count`
+  // successive runs, which begin `strides` elements apart. The table `compute_elements` has a function for each
+  // combination of broadcast inputs, which are those with a single element per run.
   void compute_runs_directly() const {
     const auto kernel_function = kernel_.compute_elements[broadcast_mask_of(plan_.is_broadcast)];
     const auto compute_loop = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
@@ -186,7 +188,10 @@ template <size_t N> class kernel_runner {
   }
 
   // Computes n output elements in blocks of less than `max_block_length` elements, and applies the activation to each
-  // block. get_input(i, first_element, count) returns the address of `count` elements of input i, which is 1 or more.
+  // block. Inputs are numbered from 1, and get_input(i, first_element, count) returns the address of `count` elements
+  // of input i. The lowest bit of `broadcast_mask` is set if input 1 has a single element for the whole block, the next
+  // bit is for input 2, and so on. Large outputs are written with non-temporal stores: `stream_elements` then passes
+  // temporary memory for the results to `compute_blocks`.
   template <class F>
   void compute_in_blocks(unsigned broadcast_mask, void* out, size_t n, size_t max_block_length,
                          const F& get_input) const {
@@ -224,8 +229,12 @@ template <size_t N> class kernel_runner {
   bool uses_streaming_stores_;
 };
 
-// Executes a kernel on up to `threads` threads (0: all cores). If there is an activation, it is applied to each block
-// while the block is in L1. In this case, runs must have more than one element.
+// Executes a kernel on up to `threads` threads (0: all cores). The plan describes the tensors as runs, which are ranges
+// of contiguous elements, and as loops over these runs. Most operations are a single small run, for which one kernel
+// call is enough. Otherwise, the best algorithm of `kernel_runner` is chosen.
+//
+// If there is an activation, it is applied to each block while the block is in L1. In this case, runs must have more
+// than one element.
 template <size_t N>
 void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const kernel_operands<N>& operands,
                 size_t threads = 0, const VELTActivation* activation = nullptr) {

@@ -106,6 +106,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic:
                           std::make_shared<folded_elementwise_params>(function, epsilon, alpha, beta));
 }
 
+// Adds the kernel call of this operation to the serialized graph. If all shapes are static, the call contains the loops
+// over the elements, and how they are split for threads (`serialize_plan`). With dynamic shapes, these loops are
+// planned when the graph runs.
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
   // Inputs that replace constants of the function follow the first input, in this order.
@@ -173,6 +176,9 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> ternary_arithmeti
                           std::make_shared<folded_elementwise_params>(function));
 }
 
+// Adds the kernel call of this operation to the serialized graph. If all shapes are static, the call contains the loops
+// over the elements, and how they are split for threads (`serialize_plan`). With dynamic shapes, these loops are
+// planned when the graph runs.
 int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const VELTDataType type = output("output")->data_type;
   const bool single_thread = has_single_thread_option(*this);

@@ -7,6 +7,9 @@
 namespace velt {
 namespace {
 
+// Checks that the call has pointers to all tensors, and strides if there are several batch items. Operands of the type
+// VELTSample have one tensor for each batch item, so they need a stride. All other operands have one for the whole
+// batch. Logs an error and returns false if something is missing.
 bool check_data_pointers(const arithmetic_filter& filter, const arithmetic_call& call) {
   const bool has_batch = call.batch_size != 1;
   if (!call.in) return log_error("VELT Arithmetic Filter: in pointer is NULL");
@@ -87,8 +90,11 @@ bool make_forward_views(const arithmetic_filter& filter, const arithmetic_call& 
   return true;
 }
 
-// Computes the output of a function with N - 1 inputs. If possible, also applies the activation, in the same loop.
-// Returns false if the caller must still apply the activation.
+// Computes the output of a function with N - 1 inputs, and returns whether the output is complete. If possible, this
+// includes the activation, which is applied in the same loop. Returns false if the caller must still apply it.
+//
+// A kernel call processes a run, which is a range of contiguous elements. For the split into threads, each run is a
+// group of its own, since no two runs depend on each other.
 template <size_t N>
 bool compute_outputs(const arithmetic_filter& filter, const operand_views& views, const arithmetic_kernel& kernel) {
   const std::span<const view, N> tensors(views.data(), N);

@@ -59,6 +59,9 @@ bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   return !can_use_output;
 }
 
+// Checks that the call has the gradient of the output, and all forward inputs that the gradients depend on. If there
+// are several batch items, tensors need a stride, except for inputs that the whole batch shares (other types than
+// VELTSample). Logs an error and returns false if something is missing.
 bool check_backward_call(const arithmetic_filter& filter, const arithmetic_call& call,
                          const arithmetic_deltas& deltas) {
   const bool has_batch = call.batch_size != 1;
@@ -267,6 +270,11 @@ bool check_gradient_in_place(const backward_operands& args, size_t i) {
   return true;
 }
 
+// Checks tensors that share their memory or are broadcast. Gradients of several inputs may have the same buffer, and
+// the gradient of an input may overwrite that of the output, if this doesn't contradict their layouts and flags. Each
+// input must be broadcastable to the output. Logs an error and returns false otherwise. `descriptor_types` has the
+// types of the inputs, followed by that of the output. An operand of the type VELTSample has one tensor for each batch
+// item.
 bool check_backward_aliasing(const backward_operands& args) {
   for (size_t i = args.first_differentiable_input; i < args.input_count; ++i)
     if (!check_shared_gradients(args, i) || !check_gradient_in_place(args, i)) return false;
@@ -323,7 +331,10 @@ struct gradient_buffers {
   std::optional<summed_gradient> gradient_sums[3];
   bool has_long_sums = false;
 
-  // Allocates buffers for gradients whose elements are sums. Returns false if memory is exhausted. Doesn't write to the
+  // Chooses the tensor in which each gradient is computed, and stores it in `gradient_views`. Usually, this is the
+  // caller's tensor. If the elements of a gradient are sums, as those of a broadcast input, it may be an fp32 buffer,
+  // which is allocated here. If the caller passes one tensor for the gradients of two inputs, and they are added up
+  // there, both use that of the first of these inputs. Returns false if memory is exhausted. Doesn't write to the
   // caller's gradients yet.
   bool allocate(const backward_operands& args, const filter_parameters& parameters) {
     for (size_t i = args.first_differentiable_input; i < args.input_count; ++i) {
@@ -510,9 +521,12 @@ class gradient_computation {
   const gradient_buffers& buffers_;
 };
 
-// Computes the gradients of all inputs. If `uses_forward_output` is set, the kernel reads the output of the forward
-// call instead of the inputs. A kernel call processes a run, in which each operand that it reads or writes must be
-// contiguous or broadcast. `limits_run_length` marks these operands.
+// Computes the gradients of all inputs, in the tensors that `buffers` has for them. If `uses_forward_output` is set,
+// the kernel reads the output of the forward call instead of the inputs.
+//
+// `operands` has the gradient of the output, then the gradients of the inputs, and then the inputs. A kernel call
+// processes a run, a range of elements in which each operand that it reads or writes must be contiguous or broadcast.
+// `limits_run_length` marks these operands.
 void compute_gradients(const arithmetic_filter& filter, const backward_operands& args,
                        const arithmetic_backward_kernel& kernel, bool uses_forward_output, gradient_buffers& buffers) {
   constexpr unsigned all_inputs_mask = 7;

@@ -72,6 +72,10 @@ bool check_operands(const arithmetic_filter& filter) {
 
 }  // namespace
 
+// Converts a descriptor to a view with as many dimensions as the output, whose rank is `rank`. The first dimension is
+// the innermost one. Operands of the type VELTSample have one tensor for each batch item, so the batch becomes a
+// further dimension. For example, vectors of 64 elements in a batch of 10 get the sizes {64, 1, 10} if the output is a
+// matrix.
 bool make_arithmetic_view(const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t rank,
                           size_t batch_size, size_t batch_stride, view& result) {
   if (ndarray_to_last_major(descriptor, result) != 0) return false;

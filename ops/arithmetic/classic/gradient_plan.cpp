@@ -122,9 +122,13 @@ class packed_gradient_computation {
     for_each_subrange(runs, max_runs_per_call, [&](range call_runs) { compute_packed_runs(call_runs, inputs); });
   }
 
-  // Computes the gradients of several runs in one kernel call, which needs contiguous elements. If a gradient has other
-  // strides than the output's gradient, as that of a broadcast input does, the kernel writes its terms to a buffer, and
-  // they are added to the gradient afterwards. The runs have at most `input_packer::max_elements` elements.
+  // Computes the gradients of several short runs in one kernel call. A run is a range of contiguous elements, such as a
+  // row of a 1000 x 3 matrix. The kernel expects the elements of all runs one after the other, so `inputs` packs those
+  // of the forward inputs in this order. The runs have at most `input_packer::max_elements` elements in total.
+  //
+  // A gradient with the strides of the output's gradient is written directly. Any other one is a sum, as that of a
+  // broadcast input: the kernel writes the terms of this sum to a buffer, and they are added to the gradient
+  // afterwards.
   void compute_packed_runs(range runs, input_packer (&inputs)[3]) const {
     const size_t first_element = runs.begin * plan_.nest.run_length;
     const size_t n = runs.size() * plan_.nest.run_length;
@@ -182,6 +186,11 @@ class packed_gradient_computation {
 // Calls the kernel for each run, or for many runs with a single element at a time.
 class direct_gradient_computation {
  public:
+  // Prepares the sizes and strides for the kernel calls. `operands` has the gradient of the output, then the gradients
+  // of the inputs (from index `first_delta` on), and then the inputs (from `first_input` on). A kernel call usually
+  // processes a run, a range of elements that are contiguous in each operand, or broadcast (stride 0). If runs have a
+  // single element, each call processes `plan.strided_call_length` runs instead, whose distances are
+  // `plan.call_strides`.
   direct_gradient_computation(const arithmetic_backward_kernel& kernel, const backward_plan& plan,
                               const nest_operands& operands, const gradient (&gradients)[3], size_t input_count)
       : kernel_(kernel), plan_(plan), operands_(operands), gradients_(gradients), input_count_(input_count) {
@@ -207,8 +216,10 @@ class direct_gradient_computation {
  private:
   using operand_offsets = std::array<ptrdiff_t, operand_count>;
 
-  // Computes n elements of a run, from element `first_element` on. `offset` has the offsets of the run in all operands.
-  // In a strided call, the n elements are successive runs with a single element.
+  // Computes the gradients of all inputs for n elements of a run, beginning with element `first_element`. A run is a
+  // range of contiguous elements, and `offset` has its offset in each operand. `gradients_` tells how each gradient is
+  // written, but has no addresses, so they are set here. If `strided_call_length` isn't 0, runs have a single element,
+  // and the n elements are successive runs, whose distances are `kernel_strides_`.
   void compute_run(const operand_offsets& offset, size_t first_element, size_t n) const {
     gradient run_gradients[3];
     const void* in[3];
@@ -340,12 +351,14 @@ void use_strided_calls(backward_plan& plan, bool has_sums) {
 
 }  // namespace
 
-// For example, if a bias of 64 elements was added to 100 x 64 elements, the gradients consist of 100 runs of 64
-// elements. The runs form a group, because the gradient of the bias is their sum, and a single thread must add them in
-// order.
+// Plans the loops that compute the gradients of all inputs. A kernel call processes a run, which is a range of
+// contiguous elements. For example, if a bias of 64 elements was added to 100 x 64 elements, there are 100 runs of 64
+// elements. These runs form a group, because the gradient of the bias is their sum, and a single thread must add them
+// in order.
 //
-// The order of the loops depends on whether there are several threads, so the work is split twice: first to find this
-// out, and then with the final runs.
+// `operands` begins with the gradient of the output, whose dimensions are split into two parts: the first ones make up
+// a run, and there is a loop over each of the others. The order of the loops depends on whether there are several
+// threads, so the work is split twice: first to find this out, and then with the final runs.
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads) {
   const view& delta = *operands[output_delta].tensor;
   backward_plan plan;
