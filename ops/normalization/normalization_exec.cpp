@@ -71,7 +71,10 @@ bool has_valid_output(const view& out, const view& x) {
 // negative, epsilon is an input, too. Index 0 stands for a missing input in `inputs_`, because input 0 is always x.
 class norm_operand_loader {
  public:
-  // `required_inputs` is `norm_required_inputs` or `batch_norm_required_inputs`.
+  // Finds out which operand of the graph operation is which operand of the normalization. Operand 0 of the operation is
+  // its output, and its inputs follow. x is the first input. Batch normalizations also require the mean and 1 /
+  // standard deviation, so `required_inputs` is `norm_required_inputs` (1) or `batch_norm_required_inputs` (3). The
+  // other inputs are optional, and index 0 means that they are missing.
   norm_operand_loader(const OpCall& call, float epsilon, size_t required_inputs)
       : call_(call), inputs_(find_norm_input_indices(call.input_count(), required_inputs, epsilon < 0)),
         epsilon_(epsilon) {
@@ -100,7 +103,8 @@ class norm_operand_loader {
     if (has_operand(norm_addend) && !have_same_sizes(tensors[norm_addend], x)) return false;
     return has_valid_output(tensors[norm_out], x);
   }
-  // Loads the data pointers of all operands, and the value of epsilon. Returns false if an operand has no data.
+  // Loads the data pointers of all operands that the operation has, and the value of epsilon, which is stored in the
+  // graph or an input. Returns false if one of them has no data.
   bool load_pointers(normalization_data& data, float& epsilon) const {
     for (size_t i = 0; i < norm_operands; ++i) {
       if (!has_operand(i)) continue;
@@ -146,9 +150,10 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
 // An item is a matrix, such as the coordinates of all neighbors of a point. Each of its columns is a group.
 class transposed_normalizer {
  public:
-  // Whether transposing is possible and faster. Here, a run of the plan is a row, which has one element of each group.
-  // `reduced_nest` loops over the rows of an item, and `group_nest` over the items. Gamma and beta may vary within an
-  // item, but must be the same for all items.
+  // Whether transposing is possible and faster. An item is a matrix, and each of its columns is a group, whose elements
+  // are normalized together. For example, 1000 points with 20 neighbors each are 1000 items of 20 x 3 coordinates. In
+  // the plan, a run is a row of an item, `reduced_nest` loops over the rows of an item, and `group_nest` over the
+  // items. Gamma and beta may vary within an item, but must be the same for all items.
   static bool is_suitable(const axis_plan<norm_operands>& plan, const normalization_data& data) {
     const loop_nest<norm_operands>& group_nest = plan.group_nest;
     const loop_nest<norm_operands>& element_nest = plan.reduced_nest;
@@ -174,8 +179,9 @@ class transposed_normalizer {
     settings_.threads = 1;                     // for each block
   }
 
-  // Normalizes all items. `is_suitable` has checked that there are enough of them, and that at least
-  // `min_items_per_block` fit into a buffer.
+  // Normalizes all items, which are small matrices, in blocks that fit into a buffer. A block has a multiple of
+  // `min_items_per_block` items, except for the last one. `is_suitable` has checked that at least one such block
+  // exists.
   void normalize_all() const {
     const size_t items_per_block =
         max_block_elements / item_length_ / min_items_per_block * min_items_per_block;
@@ -262,9 +268,11 @@ struct norm_plan {
   normalized_groups groups;
 };
 
-// Executes a normalization that computes means over the dimensions in the bit mask `reduced_axes`. Gamma and beta vary
-// along `parameter_axes`. set_summation_order(settings, x, out) sets `four_partial_sums` and `rounds_before_addend`.
-// These determine the order of additions and the rounding, which depend on the kind of normalization.
+// Executes a normalization that computes means over the dimensions in the bit mask `reduced_axes`. A group consists of
+// the elements that share a mean. Gamma and beta vary along `parameter_axes`.
+//
+// set_summation_order(settings, x, out) sets `four_partial_sums` and `rounds_before_addend`. These determine the order
+// of additions and the rounding, which depend on the kind of normalization. The plan is cached until a shape changes.
 template <class Record, class F>
 int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_axes, uint32_t parameter_axes,
                      F&& set_summation_order) {
@@ -292,6 +300,8 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_ax
 
 }  // namespace
 
+// Executes a batch normalization in a graph. Its mean and deviation are inputs, with a value for each channel, which is
+// dimension 1. So unlike other normalizations, it computes no sums. The plan is cached until a shape changes.
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   const norm_operand_loader loader(call, no_epsilon, batch_norm_required_inputs);
   const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {

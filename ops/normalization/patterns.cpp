@@ -172,6 +172,9 @@ rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
           .root_epsilon = producer_of<op::unary_arithmetic>(match["rsqrt_root"])->epsilon};
 }
 
+// Whether the operations of a model that match x * rsqrt(mean(x * x) + epsilon) * scale can be replaced by an RMS
+// normalization. `match` has the tensors by the names that the pattern gives them. There can be two epsilons: one that
+// an addition adds to the mean, and an attribute of the rsqrt operator.
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   const Tensor &x = *match["input"], &scale = *match["scale"];
   if (!has_value_per_element(scale, x) || scale.data_type != x.data_type) return false;
@@ -285,6 +288,10 @@ bool is_always_enabled(const Function&) { return true; }
 
 }  // namespace
 
+// Returns the fusions of this file. Each consists of a pattern of operations in a model, a function that replaces them
+// by a single normalization, and a condition for the options of the compiler. There are several variants of most
+// patterns, since models write epsilon, gamma and beta in different ways. Models that are converted to fp16 also
+// contain casts.
 Fusions normalization_fusions() {
   Fusions fusions;
   for (const bool is_converted_to_fp16 : {false, true}) {

@@ -89,7 +89,9 @@ inline constexpr size_t norm_required_inputs = 1, batch_norm_required_inputs = 3
 // The numbers of a normalization's optional inputs, or 0 if an input is missing. They follow the required inputs. Gamma
 // and beta are either both there or both missing. Epsilon is an input if the stored epsilon is negative.
 struct norm_input_indices { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
-// The optional inputs are in the order of this struct. `count` is the number of all inputs.
+// Finds the optional inputs, which are in the order of this struct. `count` is the number of all inputs, and tells
+// which of them are there. For example, if 1 input is required, 4 inputs without an epsilon are x, beta, gamma and the
+// addend, and 2 inputs are x and the addend.
 constexpr norm_input_indices find_norm_input_indices(size_t count, size_t required_count, bool has_epsilon) {
   const size_t min_count = required_count + (has_epsilon ? 1 : 0);
   const size_t optional_count = count - min_count;       // gamma and beta, the addend, or all three

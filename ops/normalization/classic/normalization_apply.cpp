@@ -12,7 +12,10 @@ float_tensor get_beta(const normalization_filter& filter) {
   return {type_descriptor(VELTDataTypeFloat32), &zero};
 }
 
-// Returns the groups of a batch that are normalized together. `make_index_view` numbers the parameters and statistics:
+// Returns the groups of a batch, each of which consists of the elements that share a mean. The result has a view for
+// each operand of the normalization, all with the same dimensions: images, groups, channels, rows and columns.
+//
+// Gamma, beta and the statistics have fewer elements than the images. `make_index_view` describes them by strides of 0:
 // the offset of an element in such a view is the index of the gamma or the mean that belongs to the element.
 normalized_groups plan_groups(const normalization_filter& filter, const filter_call& call, bool is_training) {
   const normalization_layer_parameters& parameters = filter.layer;

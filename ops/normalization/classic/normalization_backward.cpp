@@ -133,8 +133,10 @@ class backward_pass {
     }
   };
 
-  // Computes the sums of each group. Calls add_run(offsets, n, group) for each run of contiguous elements, which adds
-  // the run to `sums`. If there are many runs, the sums of 1024 runs at a time are added to totals in double precision.
+  // Computes two sums for each group of elements that are normalized together. Calls add_run(offsets, n, group) for
+  // each run of contiguous elements, which adds the run to `sums`. An fp32 sum of very many runs would be imprecise, so
+  // the sums of 1024 runs at a time are then added to totals in double precision. `chunk` has the groups that one
+  // thread processes, and the range of their runs: group i has as many runs as group 0.
   template <class F>
   static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                                     const F& add_run) {
@@ -159,8 +161,13 @@ class backward_pass {
     precise_products.store_totals();
   }
 
-  // Computes two sums for each group: the sum of the gradients, and the sum of the gradients times the normalized
-  // input. If gamma varies within groups, `multiplies_by_gamma` must be set, and each term is multiplied by its gamma.
+  // Computes two sums for each group of elements that are normalized together: the sum of the gradients, and the sum of
+  // the gradients times the normalized input (`x_hat`). If gamma varies within groups, `multiplies_by_gamma` must be
+  // set, and each term is multiplied by its gamma.
+  //
+  // The memory layout decides how groups are summed. If the elements of a group are contiguous, a block belongs to a
+  // single group, and all its elements have the same mean and variance (`has_broadcast_statistics`). Otherwise, groups
+  // are columns: a block is a part of a row, which has one element of each group.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
     const auto add_block = [&](const gradient_block& block, size_t group) {
@@ -207,8 +214,9 @@ class backward_pass {
     });
   }
 
-  // Computes the gradient of the input. If `writes_parameter_deltas` is set, the same sums are also the gradients of
-  // beta and gamma. Those don't depend on gamma, so they are written before the sums are multiplied by it.
+  // Computes the gradient of the input. It depends on two sums for each group of elements that are normalized together.
+  // If `writes_parameter_deltas` is set, the same sums are also the gradients of beta and gamma. Those don't depend on
+  // gamma, so they are written before the sums are multiplied by it.
   void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
     // Whether gamma varies among the elements that are normalized together. In layer and group normalizations, the
     // statistics are only not broadcast to whole runs if each group has a single element, and then gamma doesn't vary.
@@ -232,7 +240,9 @@ class backward_pass {
     }
   }
 
-  // Writes the gradient of the input for a chunk of groups, whose sums include gamma.
+  // Writes the gradient of the input for a chunk of groups. A group consists of the elements that are normalized
+  // together, and `sums` has two sums for each group, which include gamma. `inverse_variance` is the cache of the
+  // forward call, with 1 / (deviation * group size) for each group.
   void write_chunk_input_deltas(const image_groups& groups, const group_chunk& chunk, const group_sums& sums) const {
     alignas(64) float gradient_scales[image_groups::max_groups];   // 1 / (deviation * group size)
     for (size_t i = 0; i < chunk.group_count; ++i)
