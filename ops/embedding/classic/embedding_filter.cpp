@@ -214,7 +214,12 @@ class table_gradient_computation {
     if (has_float_gradient && total_index_count() > max_fp32_terms) frequent_rows_.enable();
   }
 
+  // Computes the gradient of the table: each gradient in `out_delta_` is added to the row that its index refers to.
   // Returns 0, or -1 after logging an error if an index is invalid.
+  //
+  // The sums must be precise. So if the table's gradient has a 16-bit type, `row_buffers_` assigns an fp32 buffer to
+  // each row that occurs. `frequent_sums` has totals in double precision for rows that occur more than `max_fp32_terms`
+  // times.
   int compute_gradient(bool adds_to_gradient) {
     if (!validate_and_count_indices()) return -1;
     // Allocate all memory before anything is written. `fp32_rows` describes the rows in the buffers: they have the
@@ -251,8 +256,11 @@ class table_gradient_computation {
   }
 
   // Checks all indices before anything is written. Also counts how often rows occur, and assigns buffers to rows.
-  // Returns false after logging an error. The loop captures copies of pointers, so that the compiler can keep them in
-  // registers.
+  // Returns false after logging an error.
+  //
+  // Rows that occur very often need special sums. They are found without a counter for each row: `counters` first
+  // counts the indices in buckets of many rows, and later only the gradients of rows in buckets with many indices. The
+  // loop captures copies of pointers, so that the compiler can keep them in registers.
   bool validate_and_count_indices() {
     std::optional<size_t> invalid_row;
     const bool has_buffers = row_buffers_.is_enabled();
@@ -294,6 +302,8 @@ class table_gradient_computation {
   }
 
   // Adds each gradient to the sum of its row. get_sum(row) returns a pointer to the sum, which has the layout `sums`.
+  // If the layer scales gradients by frequency, `occurrence_counts_` tells how often each row occurs. `frequent_sums`
+  // has totals in double precision for rows with very many gradients.
   template <class GetSum>
   void add_gradients(const view& sums, frequent_row_sums& frequent_sums, const GetSum& get_sum) {
     row_gradient_adder add_gradient(sums, out_delta_, embedding_);
@@ -332,6 +342,8 @@ class table_gradient_computation {
   frequent_row_detector frequent_rows_;
 };
 
+// Computes the gradient of the embedding table (`weights_delta`) from the gradient of the output. The output has the
+// dimensions of a row, followed by those of the indices. The indices themselves have no gradient.
 int backpropagate_embedding(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const embedding_filter& embedding = to_embedding_filter(record);
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");

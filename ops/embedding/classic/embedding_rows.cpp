@@ -100,6 +100,10 @@ float row_reader::compute_norm(const void* row) const {
   return std::pow(reduce_elements([&](float sum, float x) { return sum + std::pow(x, power); }), 1 / power);
 }
 
+// Prepares copies of rows from the table to the output. If the layer limits the norm of rows (`max_item_norm` isn't 0),
+// longer rows are scaled down, in the output and in a floating-point table. The norm is the p-norm with p =
+// `norm_power`. For the most common case, which is the Euclidean norm of contiguous floating-point rows, also prepares
+// a fast check.
 row_reader::row_reader(const embedding_filter& embedding)
     : embedding_(embedding), table_rows_(embedding.table),
       copy_to_output_(embedding.output, embedding.table, embedding, get_copy_options(embedding.table)) {

@@ -110,6 +110,8 @@ size_t row_optimizer::hyperparameters_size() const {
                                                                              : sizeof(optimizer_adam_fields);
 }
 
+// Enlarges the two arrays that describe how the hyperparameters have changed. For each change, `change_steps_` has the
+// number of steps before it, and `changed_hyperparameters_` the new values.
 bool row_optimizer::reserve_changes(size_t change_count) {
   if (change_count <= capacity_) return true;
   const auto hyperparameters_bytes = checked_mul(change_count, hyperparameters_size());
@@ -263,8 +265,10 @@ void row_optimizer::apply_steps(uint64_t first_step, uint64_t end_step, size_t r
     get_cached_step(step)(row_length, row, zeros, accumulators);
 }
 
-// Applies the steps one by one, with `zeros` as gradient. Checks from time to time whether the next steps would leave
-// the row unchanged. If so, skips them.
+// Applies the steps from `first_step` to `end_step` - 1 to a row that had no gradients in these steps, so `zeros` is
+// the gradient. Such steps can still change a row, for example because of its moments. They are applied one by one.
+// From time to time, the loop checks whether the next steps would leave the row unchanged. If so, it skips them.
+// `old_values` is a buffer, which helps to find this out.
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
   // Number of steps after which the loop checks again whether further steps would change the row.

@@ -22,6 +22,10 @@ size_t scale_row_count(size_t row_count, float factor) {
   return scaled >= 1 ? static_cast<size_t>(std::min(scaled, max_row_count)) : 0;
 }
 
+// Returns the settings of the store, which has the optimizer's state for rows of the table. The optimizer keeps
+// `accumulators_per_row` accumulators, such as moments, each of which has the length of a row. In the options of the
+// caller, 0 stands for a default value. `max_sparse_rows` decides whether the store is a hash table or an array with
+// all rows.
 row_store_config make_store_config(const embedding_filter& embedding, size_t accumulators_per_row,
                                    const sparse_embedding_filter_parameters& parameters) {
   const auto floats_per_row = checked_mul(count_row_floats(embedding), accumulators_per_row);
@@ -40,6 +44,9 @@ row_store_config make_store_config(const embedding_filter& embedding, size_t acc
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
+// Creates a layer whose store is still empty. The store has the optimizer's state for rows of the table. `zeros` and
+// `old_values` are buffers for applying the steps that a row has missed: a gradient of zeros, and a copy of a row with
+// its accumulators.
 sparse_embedding_filter::sparse_embedding_filter(const embedding_filter& embedding, uint32_t optimizer_function_id,
                                                  const void* hyperparameters,
                                                  const sparse_embedding_filter_parameters& parameters)

@@ -85,6 +85,10 @@ sparse_tensor describe_first_accumulator(sparse_embedding_filter& embedding) {
 
 }  // namespace
 
+// Returns the training state of the layer, to save it. `out` receives a sparse tensor for each accumulator, which is a
+// value that the optimizer keeps for each weight. It has an entry for each row in the store, and refers to the memory
+// of the layer. `time_step` is the number of steps so far. The other arguments receive the changes of the
+// hyperparameters.
 bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields) {
@@ -190,6 +194,12 @@ bool check_hyperparameter_changes(const row_optimizer& optimizer, const hyperpar
 
 }  // namespace
 
+// Restores a training state: the accumulators, which are the values that the optimizer keeps for each weight, the
+// number of steps so far (`time_step`), and the changes of the hyperparameters. The accumulators are loaded into a new
+// store, which replaces the old one at the end. So nothing changes if an argument is invalid or memory is exhausted.
+//
+// If the optimizer has accumulators, rows that weren't saved have missed all steps. These are applied when the rows are
+// read.
 bool sparse_embedding_set_representation(sparse_embedding_filter& embedding, uint64_t accumulators,
                                          const sparse_tensor* values, uint64_t time_step,
                                          const hyperparameter_changes& changes) {
@@ -263,6 +273,10 @@ void copy_table(const view& table, const VELTNDArrayDescriptor& destination) {
 
 }  // namespace
 
+// Writes the training state of the layer to dense tensors. `tensors` receive the accumulators, which are the values
+// that the optimizer keeps for each weight, such as moments. An optimizer step only updates the rows that have
+// gradients. So other rows have missed steps, which are applied first. If `dictionary` has the memory of the layer's
+// own table, the caller takes over this table, and the layer can't be used any more.
 bool sparse_embedding_get_dense(sparse_embedding_filter& embedding, const VELTNDArrayDescriptor* dictionary,
                                 uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors) {
   if (embedding.is_detached) return log_call_error(get_dense_name, "Filter is no longer valid");

@@ -108,7 +108,9 @@ bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_del
   return true;
 }
 
-// Checks a gradient whose indices overwrite those of the batch.
+// Checks a gradient whose indices overwrite those of the batch, because the caller has passed the same memory for both.
+// Such a gradient needs an entry for each index, and the same distance between all indices, also from one batch item to
+// the next.
 bool check_in_place_indices(const gradient_arguments& args) {
   const sparse_tensor& gradient = args.gradient;
   const view& indices = args.embedding.indices;
@@ -142,7 +144,8 @@ bool check_in_place_values(const gradient_arguments& args) {
 }
 
 // Calls process_gradient(index, gradient) for each index of the batch. `gradient` points to the index's row in
-// `out_delta`.
+// `out_delta`, which has the dimensions of a row, followed by those of the indices. So the strides from `row_rank()` on
+// lead from one row to the next.
 template <class F> void for_each_gradient(const gradient_arguments& args, const F& process_gradient) {
   const view& indices = args.embedding.indices;
   const ptrdiff_t* const index_strides = args.out_delta.stride + args.embedding.row_rank();
@@ -335,6 +338,9 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
 
 }  // namespace
 
+// Computes the gradient of the embedding table as a sparse tensor. It has an entry for each distinct row that occurs in
+// the batch, with the sum of the row's gradients. The caller can save memory: the values of the entries may overwrite
+// `out_delta`, and their indices may overwrite those of the batch.
 int sparse_embedding_backward(const sparse_embedding_filter& embedding, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta) {
@@ -371,6 +377,8 @@ namespace {
 
 bool log_step_error(const char* reason) { return log_error("VELT Embedding Sparse Optimizer Step: %s", reason); }
 
+// Checks the sparse gradient for an optimizer step. It must have contiguous fp32 values for each row, and an integer
+// index that tells which row this is. Logs an error and returns false otherwise.
 bool check_step_gradient(const sparse_embedding_filter& embedding, const sparse_tensor& gradient) {
   view values;
   const range row_dimensions = {0, embedding.row_rank()};
@@ -455,6 +463,10 @@ void train_rows(sparse_embedding_filter& embedding, const sparse_tensor& gradien
 
 }  // namespace
 
+// Applies an optimizer step to the rows in a sparse gradient. The store has the state of rows: the accumulators of the
+// optimizer, such as moments, and the number of steps that have been applied. All other rows miss this step. Unless the
+// layer skips such lazy updates, the step is applied to them later, when they are read. If `new_hyperparameters` isn't
+// null, they are used from this step on.
 int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sparse_tensor& gradient,
                                     const void* new_hyperparameters) {
   if (embedding.is_detached)
