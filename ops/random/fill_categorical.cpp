@@ -49,6 +49,9 @@ class categorical_sampler {
     for (size_t i = 1; i < count_blocks(class_count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
+  // Returns the class for a random word of 32 bits. The word is scaled to a position in the cumulative sum of all
+  // weights. The class is found in two steps: first the block of classes that contains this position, by a binary
+  // search, and then the class in this block. The cumulative sums in a block are only computed when the block changes.
   float sample(uint32_t random_word) {
     const double* const last_block_sum = cumulative_block_weights_ + count_blocks(class_count_) - 1;
     const double target_weight = random_word * 0x1p-32 * *last_block_sum;

@@ -22,6 +22,8 @@ struct float_filler {
 
   uint64_t count_words(uint64_t n) const { return kind == random_distribution::normal ? n + n % 2 : n; }
 
+  // Fills n elements of `out` with random values of the distribution. They are computed in fp32 from random words of 32
+  // bits, and then converted to the type of the output.
   void fill(random_stream& stream, size_t n, void* out) const {
     constexpr size_t max_chunk_size = 2048;
     const element_conversion from_fp32(VELTDataTypeFloat32, type);

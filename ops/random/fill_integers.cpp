@@ -69,6 +69,9 @@ bool clip_range_to_type(VELTDataType type, int64_t& low, int64_t& high) {
 
 }  // namespace
 
+// Fills a tensor with random integers from `low` to `high` - 1. The range is first limited to the type of the tensor.
+// `filler` describes how many random words the elements use, so that several threads can fill parts of the tensor. A
+// random word is rejected, and another one drawn, if it would make some values more likely than others.
 int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescriptor& out, int64_t low, int64_t high) {
   view tensor;
   if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)

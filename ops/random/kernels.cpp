@@ -50,6 +50,8 @@ bool read_parameters_from_inputs(const OpCall& call, float_distribution& distrib
   return parameter_count == 1 || read_parameter(1, distribution.second_parameter);
 }
 
+// Fills the output with random values. The seed and the parameters of the distribution are stored in the graph, or
+// inputs of the operation. The seed is the last input.
 int execute_random_op(const OpCall& call) {
   const auto& params = op_params<random_op_params>(call);
   const view out = make_tensor_view(call.context, call.output());
@@ -98,6 +100,9 @@ int deduce_random_shape(const ShapeCall& call) {
 
 }  // namespace
 
+// Whether the number and the types of the operands are valid. The inputs are in this order: the probabilities of a
+// categorical distribution, a tensor or a list with the sizes of the output, the parameters of the distribution, and
+// the seed. The last two are either both inputs, or both stored in `params`.
 static bool is_valid_operation(const random_op_params& params, const Operands& operands) {
   const auto kind = static_cast<random_distribution>(params.distribution);
   const bool is_categorical = kind == random_distribution::categorical;

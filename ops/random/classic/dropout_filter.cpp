@@ -42,7 +42,8 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
 }
 
 // Sorts the dimensions of a layer's input and output by ascending stride of the input. Random words are assigned to
-// elements in this order. Input and output must have the same layout.
+// elements in this order. Input and output must have the same layout. `mask_broadcast_dims` has a bit for each
+// dimension whose elements are dropped together, so its bits are sorted in the same way.
 void sort_dimensions_by_stride(dropout_filter& filter) {
   const size_t rank = filter.input.rank;
   size_t dims_by_stride[max_rank];
@@ -66,7 +67,11 @@ void sort_dimensions_by_stride(dropout_filter& filter) {
 // elements that are always dropped together.
 class dropout_pass {
  public:
-  // If `accumulate` is set, the results are added to the old values of `out`.
+  // Prepares the loops over all elements. If `accumulate` is set, the results are added to the old values of `out`.
+  //
+  // A random word of 32 bits drops an element if it is less than `threshold_`. Elements along the dimensions in
+  // `mask_broadcast_dims` share a word, so they are dropped together. `random_word_nest_` loops over the words, and
+  // `group_nest` over the elements that share a word.
   dropout_pass(const dropout_filter& filter, const view& out, const view& in, bool accumulate)
       : out_(out),
         in_(in),
@@ -239,7 +244,9 @@ class dropout_pass {
     });
   }
 
-  // All elements of a run use the same random word. `run_offsets` has its index, besides the offsets of the run.
+  // Processes runs whose elements all use the same random word. A run is the innermost loop over elements.
+  // `element_nest` has three operands: the output, the input, and the array of random words. So `run_offsets` has the
+  // index of the run's word, besides the offsets of the run.
   void process_runs_with_shared_words(const loop_nest<3>& element_nest, const uint32_t* random_words,
                                       const offsets& start) const {
     uint32_t repeated_words[max_elements];
