@@ -35,6 +35,9 @@ std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const
 
 }  // namespace
 
+// Plans a reduction for tensors of these shapes. The order of additions affects rounding. Graphs have an order of their
+// own for the functions with special kernels: sums and means of floating-point elements, maxima and minima. All other
+// functions have the id KERNEL_REDUCE.
 std::optional<planned_reduction> plan_reduction_for_graph(const graph_reduction& reduction, const view& output,
                                                           const view& input) {
   const std::optional<view> output_view = restore_reduced_axes(reduction, output, input);

@@ -36,7 +36,9 @@ bool generate_reduced_constant(const ConstantDescriptor& output, std::span<const
   return true;
 }
 
-// Sizes are listed from the outermost axis on, but strides from the innermost one on.
+// Describes a tensor for the special kernels of the matrix accelerator. Sizes are listed from the outermost axis on,
+// but strides from the innermost one on. For example, a contiguous tensor has the sizes {2, 3, 4} and the strides {1,
+// 4, 12}.
 reduce_kernelpool_operand to_kernelpool_operand(const Tensor& tensor) {
   reduce_kernelpool_operand operand{};
   const size_t rank = tensor.rank();
@@ -106,6 +108,8 @@ int reduce::validate() {
   return 0;
 }
 
+// Replaces the reduction of a constant by another constant. `generate_reduced_constant` computes its elements when the
+// graph is written.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr_replace_op() const {
   const graph_reduction reduction = {
       .function = function,

@@ -101,7 +101,8 @@ reduction_gradient make_gradient_args(const reduction& args, const filter_call& 
 }
 
 // Computes the gradients for a batch with more than `max_fp32_terms` items. The gradient of the weights is a sum over
-// the batch, so it is accumulated in double precision. Returns 0. If memory is exhausted, logs an error and returns -1.
+// the batch, which would be imprecise in fp32. So 1024 items at a time are added to `partial_sums`, and `flush_sums`
+// adds these to totals in double precision. Returns 0. If memory is exhausted, logs an error and returns -1.
 int compute_gradients_of_large_batch(reduction_gradient gradient, const view& weights_delta, bool accumulates,
                                      const filter_parameters& parameters) {
   constexpr bool is_precise = true;

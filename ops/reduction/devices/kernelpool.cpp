@@ -60,7 +60,9 @@ std::optional<kernel_version> find_kernel_version(VELTDataType type, int32_t vxa
 
 }  // namespace
 
-// Each version has a kernel for each shape. Kernel ids are numbered by version, then by shape. The group in the record
+// Returns the kernel of the matrix accelerator (VXA) that computes this reduction, or nullopt if there is none. Each
+// kernel only supports one of the shapes in `kernel_shapes`, and exists in several versions, for different element
+// types and generations of the accelerator. Kernel ids are numbered by version, then by shape. The group in the record
 // only depends on the version.
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target) {
