@@ -32,6 +32,9 @@ static bool is_valid_operation(const velt_graph_argsort_params& params, const Op
          rank <= max_rank && params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank;
 }
 
+// Whether the operands of a non-maximum suppression have valid types and ranks. `positions` has the indices of those
+// outputs that depend on whether the number of selected boxes is an output, too. The last two outputs are scratch
+// tensors.
 static bool is_valid_operation(const velt_graph_nms_params& params, const Operands& operands) {
   // The number of selected boxes is an output if, and only if, there is a threshold.
   if (params.has_score_threshold > 1 || params.has_n_selected != params.has_score_threshold) return false;
@@ -112,6 +115,8 @@ int deduce_topk_shape(const ShapeCall& call) {
   return 0;
 }
 
+// Infers the shapes of all outputs: the results, whose sizes depend on the boxes and the scores, and then two scratch
+// tensors with an element for each box.
 int deduce_nms_shapes(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_nms_params>(call);
   const nms_operands operands(params);

@@ -23,6 +23,7 @@ template <class T> struct strided_table {
 
 struct box { float x, y, width, height; };
 
+// Returns the area that two boxes share, divided by the area that they cover together. x and y are the center of a box.
 float intersection_over_union(const box& a, const box& b) {
   const auto min_edge = [](float center, float size) { return center - 0.5f * size; };
   const auto max_edge = [](float center, float size) { return center + 0.5f * size; };
@@ -103,6 +104,8 @@ template <class T> struct batch_item {
   int32_t* sorted_boxes;
 };
 
+// Returns the parts of all tensors that belong to one item of the batch. Depending on the parameters, dimension 1 or 2
+// has the boxes (`box_axis`), and the other one the coordinates or classes (`column_axis`).
 template <class T>
 batch_item<T> get_batch_item(const nms_parameters& params, const nms_tensors& tensors, size_t item_index) {
   const auto offset_of_item = [&](const view& tensor) { return static_cast<ptrdiff_t>(item_index) * tensor.stride[0]; };
@@ -158,7 +161,9 @@ struct selected_box {
   int32_t class_index;          // a box only suppresses boxes with the same value
 };
 
-// Appends the selected boxes to `selected`, the best one first. Returns false if an allocation fails.
+// Appends the selected boxes to `selected`, the best one first. Goes through all boxes in the order of their best
+// score, and skips those that overlap a selected box too much. With `per_class_suppression`, only boxes with the same
+// best class suppress each other. Returns false if an allocation fails.
 template <class T>
 bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<selected_box>& selected) {
   find_best_scores(params, item);

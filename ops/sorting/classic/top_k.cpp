@@ -153,6 +153,9 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   return 0;
 }
 
+// Tests for each column of the input whether one of its elements is among the k largest ones. A column has the elements
+// along `axis`, and `test_indices` has the position of the tested element in each column. The output has a boolean for
+// each column.
 int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                           size_t input_stride, const VELTNDArrayDescriptor* test_indices, size_t test_indices_stride,
                           const VELTNDArrayDescriptor* output, size_t output_stride) {
