@@ -35,6 +35,8 @@ struct array_layout {
 
 }  // namespace
 
+// The object and its arrays are a single allocation. `add_array` reserves space for an array, and returns its offset in
+// `arrays`. The lists of neighbors are empty at first: all distances are infinite, and all indices are -1.
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
   if (k == 0) return report_failure_with_errno<nullptr>("VELT KNN Create: k must not be 0");
@@ -160,9 +162,13 @@ void neighbor_lists::compute_distances(range chunk, range queries, float* distan
     if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
 }
 
-// Compares a chunk of samples with the queries. Inserts the queries into the lists of the chunk's samples, and the
-// chunk's samples into the lists of the queries. Samples in the chunk that are new themselves only get neighbors when
-// they are queries. Each sample is a neighbor of itself.
+// Compares a chunk of samples with the queries, which are new samples. Inserts the queries into the lists of the
+// chunk's samples, and the chunk's samples into the lists of the queries. Samples in the chunk that are new themselves
+// only get neighbors when they are queries. Each sample is a neighbor of itself.
+//
+// `distances` has a row for each query, with its distances to all samples of the chunk. Most of them are larger than
+// those in the full lists. So fast kernels first search for distances that are less than the largest one in a list
+// (`max_distances_`).
 void neighbor_lists::compare_chunk(range chunk, range queries) {
   load_queries(queries);
   float distances[queries_per_pass * chunk_size];
@@ -197,6 +203,8 @@ void neighbor_lists::update_lists() {
   compared_sample_count_ = sample_count_;
 }
 
+// Copies the list of a sample, or all lists if `sample` is negative. A list has the indices and distances of the `k_`
+// nearest neighbors, the nearest one first. New samples are compared with all others before.
 int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {
   if (!indices && !distances) return 0;
   if (!is_supported_sample_type(type_))

@@ -65,6 +65,8 @@ void compute_cosines(const vector_sets& sets, const float* products, float* leng
     for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * x_inverse_lengths[i];
 }
 
+// Computes the Euclidean distances of all pairs from the dot products of the vectors, as |x - y|^2 = x*x - 2 x*y + y*y.
+// `squared_lengths` has the squared length of each x, followed by those of each y.
 void compute_distances(const vector_sets& sets, const float* products, const float* squared_lengths, float* out) {
   const auto distances_from_products = select_kernels_for_cpu(distance_table).compute_from_products;
   const auto* const x = static_cast<const float*>(sets.x);
