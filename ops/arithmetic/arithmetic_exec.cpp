@@ -219,6 +219,8 @@ template <class Record, class Plan> int execute_ternary(const OpCall& call, cons
 
 // --- Comparisons ---
 
+// Compares two tensors whose shapes may be dynamic. The plan has the loops over the elements, and is cached until a
+// shape changes.
 int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thread) {
   const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& new_plan) {
     return plan_exact_operation(call, single_thread, "VELT Compare", new_plan);
@@ -236,6 +238,8 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
 
 }  // namespace
 
+// Returns the kernel of a function with one input, and the function's constants, such as an epsilon or bounds, in the
+// type of the elements. A constant is stored in the graph, or an input of the operation.
 unary_kernel find_unary_kernel(const OpCall& call) {
   // The parameters for static shapes begin with the same fields as those for dynamic shapes, so this struct can be used
   // for both.
@@ -260,6 +264,8 @@ int execute_arithmetic_unary_op(const OpCall& call) {
   return execute_unary(call, params, serialized_plan<2>{params.runs});
 }
 
+// Executes a function with one input whose shape is dynamic. The plan has the loops over the elements, and is cached
+// until a shape changes.
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& new_plan) {

@@ -315,6 +315,8 @@ int binary_relational::validate() {
   return -1;
 }
 
+// Adds the kernel call of a comparison to the serialized graph. If all shapes are static, the call contains the sizes
+// and strides of all operands.
 int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const Tensor& a = *input("input0");
   const Tensor& b = *input("input1");

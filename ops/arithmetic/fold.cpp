@@ -60,6 +60,8 @@ void write_double(const ConstantDescriptor& destination, ptrdiff_t i, double x) 
 }
 
 using binary_function = double (*)(double a, double b);
+// Returns the function for computing a constant that replaces an operation with two constant inputs. Returns null if
+// such operations aren't replaced.
 binary_function find_binary_function(uint32_t function) {
   switch (function) {
     case VELTArithmeticAdd: return [](double a, double b) { return a + b; };
@@ -78,6 +80,8 @@ binary_function find_binary_function(uint32_t function) {
 // These functions, which have constants, are implemented here instead of calling the kernels. The results differ from
 // those of the kernels for NaN, and for sums of 16-bit types.
 using function_with_constants = float (*)(float x, const folded_elementwise_params& constants);
+// Returns the implementation of a function of x and of constants that the operation stores, such as epsilon. Returns
+// null for all other functions.
 function_with_constants find_function_with_constants(uint32_t function) {
   using constants = const folded_elementwise_params&;
   switch (function) {
@@ -116,6 +120,8 @@ bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescr
   return true;
 }
 
+// Computes the elements of a constant that replaces an operation whose input is constant. Functions with constants,
+// such as an epsilon, are implemented in this file. All others use the kernels. Returns false if there is no kernel.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                 const GeneratorParams* params) {
   const auto& constants = *static_cast<const folded_elementwise_params*>(params);

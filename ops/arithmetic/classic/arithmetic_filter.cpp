@@ -140,6 +140,7 @@ static void append_operand(details_text& details, const char* name, const arithm
                  static_cast<int>(operand.type));
 }
 
+// Logs a line with the operands and options of a call. For functions with three inputs, the line has no operands.
 void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& call, const char* direction) {
   const size_t input_count = filter.input_count();
   const bool has_details = input_count < 3;
