@@ -238,6 +238,8 @@ int execute_elementwise_activation_op(const OpCall& call) {
   return execute_elementwise(call, params, serialized_plan<2>{.runs = params.runs});
 }
 
+// Applies an activation to a tensor whose shape is dynamic. The plan has the loops over the elements, and is cached
+// until a shape changes.
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_activation_params>(call);
   if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
@@ -282,6 +284,8 @@ int execute_softmax_op(const OpCall& call) {
   return 0;
 }
 
+// Executes a softmax whose shapes are dynamic. The plan has the loops, and is cached until a shape changes. There are
+// two kinds of kernels, for contiguous rows and for columns.
 int execute_softmax_dynamic_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_softmax_dynamic_params>(call);
   const CachedPlan<dynamic_softmax_plan> softmax(

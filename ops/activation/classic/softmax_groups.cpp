@@ -207,9 +207,10 @@ template <size_t N> class softmax_groups {
                    {columns, column_stride});
   }
 
-  // Copies groups that are interleaved only in the tensor. For example, two groups a and b are stored as a0 b0 a1 b1 a2
-  // b2 there, and as a0 a1 a2 b0 b1 b2 in the buffer. Transposes blocks of up to 16 elements of each group. `converter`
-  // was made for `direction`, so it either reads `transposed` or writes to it.
+  // Copies groups that are interleaved only in the tensor. A group consists of the elements that one softmax covers.
+  // For example, two groups a and b are stored as a0 b0 a1 b1 a2 b2 there, and as a0 a1 a2 b0 b1 b2 in the buffer.
+  // Transposes blocks of up to 16 elements of each group. `converter` was made for `direction`, so it either reads
+  // `transposed` or writes to it.
   void transpose_groups(copy_direction direction, const element_converter& converter,
                         const buffered_groups& groups) const {
     constexpr size_t max_block_elements = 16;
