@@ -43,6 +43,8 @@ bool spatial_norm::can_use_view(const Tensor& tensor, const Tensor& view) const 
   return Operation::can_use_view(tensor, view);
 }
 
+// Adds the kernel call of an L2 or RMS normalization to the serialized graph. The kernel normalizes the dimensions from
+// `axis` to the last one together. Epsilon is an input of the call, or one of its stored parameters.
 int spatial_norm::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   const auto fail = [&](const char* text) { return -reject(*this, MessageLevel::error, text); };
   const size_t rank = input("input")->rank();

@@ -163,6 +163,8 @@ static size_t compute_batch_capacity(const normalization_filter& filter, size_t 
   return state_size / min_size;
 }
 
+// Replaces the cache for the values that the gradients need by memory of the caller. It has space for `capacity`
+// images: first their normalized elements (`x_hat`), and then the inverse deviations.
 int normalization_filter_set_state(normalization_filter& filter, const VELTNDArrayDescriptor& state) {
   if (state.layout != VELTDataLayoutVector)
     return report_failure("VELT Normalization Set State: Backprop cache must be in VELTDataLayoutVector");

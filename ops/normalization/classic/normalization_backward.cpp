@@ -344,6 +344,9 @@ int check_delta_is_requested(const parameter_delta& gradient) {
       gradient.name);
 }
 
+// Checks the tensor for the gradient of beta or gamma. It needs the shape of this parameter: that of the normalized
+// dimensions in a layer normalization, and one value for each channel otherwise. Returns 0, or -1 after logging an
+// error.
 int check_parameter_delta(const normalization_filter& filter, const parameter_delta& gradient) {
   if (!gradient.delta) return 0;
   if (!gradient.delta->data)

@@ -144,6 +144,8 @@ void convert_vector_to_image(VELTNDArrayDescriptor& descriptor) {
   descriptor.size[0] = descriptor.size[1] = descriptor.stride[0] = descriptor.stride[1] = 1;
 }
 
+// Whether a parameter is contiguous and has the sizes of the input along all normalized dimensions. Images have the
+// dimensions 0 to 2: channels, height and width. The normalized ones are those from `axis` on.
 bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
                                       size_t axis) {
   convert_vector_to_image(parameter);
