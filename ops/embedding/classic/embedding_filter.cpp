@@ -38,6 +38,8 @@ int64_t to_row_index(const embedding_filter& embedding, int64_t index) {
   return index + static_cast<int64_t>(embedding.row_count());
 }
 
+// Copies a row of the embedding table to the output for each index. The padding index stands for a row of zeros.
+// Negative indices count from the end of the table.
 int apply_embedding(const filter_record& record, const filter_call& call) {
   const embedding_filter& embedding = to_embedding_filter(record);
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");

@@ -20,9 +20,10 @@ template <class... T> bool log_call_error(const char* function_name, format_for<
 
 namespace {
 
-// Applies all optimizer steps that the rows in the store have missed. If the optimizer has no accumulators, the saved
-// state doesn't tell which rows are in the store, and a restored layer assumes that no row has missed a step. So in
-// this case, the missed steps of all rows of the table are applied.
+// Applies all optimizer steps that rows have missed because they had no gradients. This is necessary for the rows in
+// the store, which has the optimizer's accumulators for them. If the optimizer has no accumulators, the saved state
+// doesn't tell which rows are in the store, and a restored layer assumes that no row has missed a step. So in this
+// case, the missed steps of all rows of the table are applied. Returns false if memory is exhausted.
 bool apply_all_lazy_updates(sparse_embedding_filter& embedding) {
   const row_store& store = embedding.store;
   const bool has_accumulators = embedding.optimizer.accumulator_count() != 0;
@@ -159,7 +160,9 @@ size_t get_row_index(const sparse_tensor& values, size_t entry) {
   return row;
 }
 
-// Fills an empty store with the saved accumulators. If a row is out of range, logs an error and returns false.
+// Fills an empty store with the saved accumulators of rows. An accumulator, such as a moment, has a value for each
+// weight of a row, and the accumulators of a row are adjacent in the store. `last_step` is the number of steps that
+// have been applied to a row. If a row is out of range, logs an error and returns false.
 bool load_accumulators(const sparse_embedding_filter& embedding, std::span<const sparse_tensor> values,
                        uint64_t time_step, row_store& store) {
   const sparse_tensor& first = values[0];        // all accumulators have the same entries

@@ -282,7 +282,9 @@ class rounded_entry_writer {
         store_sums_(args.entry_values, fp32_row_, args.embedding, copy_options{}),
         copy_gradient_(args.entry_values, args.out_delta, args.embedding, get_copy_options(args.out_delta)) {}
 
-  // Writes an entry. All gradients must belong to it, and there must be at least one.
+  // Writes an entry of the sparse gradient, which has the sum of all gradients of one row, or their mean if the layer
+  // scales by frequency. `gradients` has all gradients of this entry, and there must be at least one. If the gradient
+  // is computed in place, the first of them is already there.
   void write_entry(std::span<const entry_gradient> gradients) {
     void* const entry = args_.entry_ptr(gradients[0].entry_index);
     if (gradients.size() == 1) {                 // a single gradient is copied without conversion to fp32
