@@ -21,6 +21,8 @@ constexpr size_t count_distribution_parameters(random_distribution kind) {
   }
 }
 
+// Fills the output with the indices of random classes. The last dimension of the input has the probabilities of the
+// classes, and the last one of the output has the samples. All other dimensions must be the same.
 int fill_with_classes(const OpCall& call, const view& out, random_stream& stream) {
   const view probabilities = make_tensor_view(call.context, call.input());
   if (!probabilities.data || probabilities.rank != out.rank) return -1;

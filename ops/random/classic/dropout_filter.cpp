@@ -423,6 +423,8 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
   return 0;
 }
 
+// Computes the gradient of the input: drops the same elements of the output's gradient as the forward pass has dropped,
+// and scales the others. The layer doesn't store which elements these are, but draws the same random words again.
 int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& gradients) {
   const VELTNDArrayDescriptor* const in_delta = gradients.in_delta;
   const VELTNDArrayDescriptor* const out_delta = gradients.out_delta;
