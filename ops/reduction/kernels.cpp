@@ -9,6 +9,8 @@
 
 namespace velt {
 
+// Whether the stored parameters of a reduction match its operands. Bit k of `axes` is set if axis k is reduced. The
+// output keeps reduced axes with size 1 if `keep_dims` is set.
 bool is_valid_operation(const velt_graph_reduce_params& params, const Operands& operands) {
   const VELTDataType input_type = operands.type_of(operands.input()), output_type = operands.type_of(operands.output());
   const size_t rank = operands.input().rank;

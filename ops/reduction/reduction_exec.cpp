@@ -75,6 +75,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   return 0;
 }
 
+// Infers the shape of a reduction's output when the graph runs. Bit k of `params.axes` is set if axis k is reduced.
 int reduce_runtime_shape(const ShapeCall& call) {
   const auto& params = op_params<velt_graph_reduce_params>(call);
   const QEF::shape input_shape = input_sizes(call);

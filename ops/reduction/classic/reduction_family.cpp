@@ -76,6 +76,8 @@ int check_required_tensors(VELTReductionFunction function, const filter_call& ca
 
 float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
 
+// Collects the tensors and settings for computing the gradients of a reduction. Each tensor has a stride from one batch
+// item to the next. The whole batch shares the weights and their gradient, so their stride is 0.
 reduction_gradient make_gradient_args(const reduction& args, const filter_call& call,
                                       const filter_gradients& gradients, const delta_views& deltas) {
   reduction_gradient result = {
