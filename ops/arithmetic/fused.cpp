@@ -148,6 +148,8 @@ class fused_step {
     return is_packed(out_) && is_packed(input_) && element_count(out_) == element_count(input_);
   }
 
+  // Prepares an activation of the fused chain. `unary_function_` then computes n of its elements. Returns false if the
+  // activation can't be fused.
   bool init_activation(const OpCall& call) {
     const auto& params = op_params<velt_graph_activation_params>(call);
     if (params.function == VELTActivationFunctionPReLUPerChannel) return false;

@@ -361,9 +361,10 @@ size_t find_channel(const layer_gradient& gradient, ptrdiff_t slope_offset, size
   return (static_cast<size_t>(slope_offset) + i) / gradient.pixels_per_channel;
 }
 
-// Computes the gradient of `n` elements, beginning with the one at `offset`. Processes them in blocks if they must be
-// converted to fp32, or if gradients of slopes are summed. If channels were merged, blocks consist of complete
-// channels. These are small enough for a block (see `merge_channels_into_runs`).
+// Computes the gradient of n contiguous elements. `offset` has the offset of the first one in each operand, and that of
+// the last operand, `slope_index`, tells its channel. Processes the elements in blocks if they must be converted to
+// fp32, or if gradients of slopes are summed. If channels were merged, blocks consist of complete channels. These are
+// small enough for a block (see `merge_channels_into_runs`).
 void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const bool uses_operands_directly = gradient.has_common_floating_type();
