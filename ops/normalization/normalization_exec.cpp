@@ -417,6 +417,8 @@ bool plan_spatial_norm(const OpCall& call, planned_spatial_norm& plan) {
 
 }  // namespace
 
+// Executes an L2 or RMS normalization. An L2 normalization divides by the root of a sum of squares, and an RMS
+// normalization by that of their mean (`uses_mean`), and multiplies by a scale.
 int execute_spatial_norm_op(const OpCall& call) {
   const CachedPlan<planned_spatial_norm> plan(
       call, [&](planned_spatial_norm& new_plan) { return plan_spatial_norm(call, new_plan); });

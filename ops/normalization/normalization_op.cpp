@@ -132,6 +132,8 @@ void normalization::set_kernel_and_parameters(IR::gen::Operation& call, TargetUn
         velt_graph_norm_params{.epsilon = stored_epsilon(), .activation = fused_activation(activation)});
 }
 
+// Adds the kernel call of this operation to the serialized graph. `call` refers to the tensors by their descriptions in
+// the graph (`ir_tensors`). The kernel finds the optional inputs by their order.
 int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   constexpr uint32_t id_is_set_later = 0;
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, id_is_set_later, {"output"}, {"input"});
@@ -183,8 +185,9 @@ void layer_norm::set_kernel_for_any_axes(IR::gen::Operation& call) const {
       .axes_mask = axes_mask, .epsilon = stored_epsilon(), .activation = fused_activation(activation)});
 }
 
-// In the record, `outer` is the product of the static sizes before `first_axis`, and `inner` the product of those from
-// this axis on.
+// Sets the kernel and the parameters of a layer normalization over the dimensions from `first_axis` to the last one. In
+// the parameters, `outer` is the product of the static sizes before `first_axis`, and `inner` the product of those from
+// this axis on. A negative size is only known when the graph runs. It isn't part of a product, but sets a flag.
 void layer_norm::set_kernel_for_last_axes(IR::gen::Operation& call, size_t first_axis) const {
   const Tensor& in = *input("input");
   velt_graph_layernorm_params params = {.outer = 1,

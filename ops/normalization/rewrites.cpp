@@ -34,6 +34,9 @@ Operation* normalization::find_fusible_addition() const {
   return consumer;
 }
 
+// Lets the normalization also compute the operation that follows: an activation, or the addition of another tensor
+// (`addend`). The result of that operation becomes the output of the normalization. Returns false if there is no such
+// operation.
 bool normalization::apply_fusion() {
   if (const auto* consumer = static_cast<const elementwise_activation*>(find_fusible_activation())) {
     activation = consumer->to_activation();

@@ -131,6 +131,8 @@ filter_call select_sample(const normalization_filter& filter, const filter_call&
 
 }  // namespace
 
+// Normalizes a batch. Training calls also store values for the gradients in the layer's cache, and may update a moving
+// mean and variance.
 int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool is_training) {
   if (call.batch_size == 0) return 0;
   if (check_batch(call) != 0 || prepare_gradient_cache(filter, call.batch_size, is_training) != 0) return -1;
