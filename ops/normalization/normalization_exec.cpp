@@ -300,8 +300,9 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t reduced_ax
 
 }  // namespace
 
-// Executes a batch normalization in a graph. Its mean and deviation are inputs, with a value for each channel, which is
-// dimension 1. So unlike other normalizations, it computes no sums. The plan is cached until a shape changes.
+// Executes a batch normalization in a graph. The mean and 1 / standard deviation are inputs, with a value for each
+// channel, which is dimension 1. So unlike other normalizations, it computes no sums. The plan is cached until a shape
+// changes.
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
   const norm_operand_loader loader(call, no_epsilon, batch_norm_required_inputs);
   const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {

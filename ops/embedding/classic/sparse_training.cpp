@@ -341,8 +341,8 @@ size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_en
 }  // namespace
 
 // Computes the gradient of the embedding table as a sparse tensor. It has an entry for each distinct row that occurs in
-// the batch, with the sum of the row's gradients. The caller can save memory: the values of the entries may overwrite
-// `out_delta`, and their indices may overwrite those of the batch.
+// the batch, with the sum of the row's gradients, or their mean if the layer scales by frequency. The caller can save
+// memory: the values of the entries may overwrite `out_delta`, and their indices may overwrite those of the batch.
 int sparse_embedding_backward(const sparse_embedding_filter& embedding, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta) {
