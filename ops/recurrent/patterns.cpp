@@ -62,7 +62,7 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto make_binary_pattern = [](std::string_view kind, PatternPointer a, PatternPointer b) {
     return produced_by(kind, {{"input0", std::move(a)}, {"input1", std::move(b)}});
   };
-  const auto make_gate_pattern = [](std::string_view kind, std::string_view name, PatternPointer sum) {
+  const auto make_gate_pattern = [&](std::string_view kind, std::string_view name, PatternPointer sum) {
     return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = keeps_gates});
   };
   const auto reset_sum = make_binary_pattern("add", make_any_pattern("recurrent_r"), make_any_pattern("input_r"));
