@@ -1,6 +1,6 @@
-// Makes sanitizers check masked and non-temporal memory accesses, which they don't instrument. Sanitizer builds include
-// this file before all others. It replaces the intrinsics by macros that first read the last byte of each accessed
-// element. Intrinsics that aren't listed here aren't checked.
+// Makes sanitizers check masked, partial and non-temporal memory accesses, which they don't instrument. Sanitizer
+// builds include this file before all others. It replaces the intrinsics by macros that first read the last byte of
+// each accessed element. Intrinsics that aren't listed here aren't checked.
 #pragma once
 
 #include <immintrin.h>
@@ -11,6 +11,9 @@ template <int size> inline auto touched(auto* data, unsigned long long mask) {
   return data;
 }
 
+#define _mm_loadu_si16(data) _mm_loadu_si16(touched<2>(data, 1))
+#define _mm_loadu_si32(data) _mm_loadu_si32(touched<4>(data, 1))
+#define _mm_loadu_si64(data) _mm_loadu_si64(touched<8>(data, 1))
 #define _mm_maskz_loadu_epi8(mask, data) _mm_maskz_loadu_epi8(mask, touched<1>(data, mask))
 #define _mm_maskz_loadu_epi16(mask, data) _mm_maskz_loadu_epi16(mask, touched<2>(data, mask))
 #define _mm_maskz_loadu_ps(mask, data) _mm_maskz_loadu_ps(mask, touched<4>(data, mask))

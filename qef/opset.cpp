@@ -233,7 +233,7 @@ std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
   Suggestion best{.distance = max_distance + 1, .is_no_prefix = false, .name = {}};
   for (const auto& [candidate, definition] : operators_) {
     // The difference of the names' lengths is a lower bound of their edit distance. It excludes most names.
-    const auto [min_length, max_length] = std::minmax(candidate.size(), unknown_name.size());
+    const auto [min_length, max_length] = std::minmax({candidate.size(), unknown_name.size()});
     if (max_length - min_length > best.distance) continue;
     const Suggestion suggestion{.distance = edit_distance(unknown_name, candidate),
                                 .is_no_prefix = !unknown_name.starts_with(candidate),
