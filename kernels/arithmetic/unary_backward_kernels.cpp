@@ -177,21 +177,6 @@ void store_gradient_chunk(typename Out::type* out, const float* gradients, size_
   }
 }
 
-// Writes the gradients of the elements from `begin` to `end` - 1, in chunks.
-template <class E>
-void write_gradient_chunks(gradient_function<E> compute_chunk, const gradient& dst, const typename E::type* x,
-                           const typename E::type* dy, size_t begin, size_t end, sum_rounding rounding) {
-  for (size_t i = begin; i < end; i += chunk_size) {
-    const size_t count = std::min(chunk_size, end - i);
-    float gradients[chunk_size];
-    compute_chunk(gradients, x + i, dy + i, count);
-    if (dst.is_fp32)
-      store_gradient_chunk<f32>(static_cast<float*>(dst.data) + i, gradients, count, dst.mode, sum_rounding::once);
-    else
-      store_gradient_chunk<E>(static_cast<typename E::type*>(dst.data) + i, gradients, count, dst.mode, rounding);
-  }
-}
-
 // Returns the first element of a run whose gradient is rounded once by rules that `rounds_once` (see
 // `single_rounding`).
 size_t find_single_rounding_begin(size_t n) {
@@ -205,16 +190,36 @@ void write_unary_gradients(gradient_function<E> compute_chunk, bool rounds_once,
   const auto* const x = static_cast<const typename E::type*>(x_or_y);
   const auto* const dy = static_cast<const typename E::type*>(delta);
   const size_t single_rounding_begin = rounds_once ? find_single_rounding_begin(n) : n;
-  write_gradient_chunks<E>(compute_chunk, dst, x, dy, 0, single_rounding_begin, sum_rounding::twice);
-  write_gradient_chunks<E>(compute_chunk, dst, x, dy, single_rounding_begin, n, sum_rounding::once);
+  // All elements of a chunk are rounded alike, so a chunk ends where the rounding changes.
+  size_t i = 0;
+  while (i < n) {
+    const sum_rounding rounding = i < single_rounding_begin ? sum_rounding::twice : sum_rounding::once;
+    const size_t end = rounding == sum_rounding::twice ? single_rounding_begin : n;
+    const size_t count = std::min(chunk_size, end - i);
+    float gradients[chunk_size];
+    compute_chunk(gradients, x + i, dy + i, count);
+    if (dst.is_fp32)
+      store_gradient_chunk<f32>(static_cast<float*>(dst.data) + i, gradients, count, dst.mode, sum_rounding::once);
+    else
+      store_gradient_chunk<E>(static_cast<typename E::type*>(dst.data) + i, gradients, count, dst.mode, rounding);
+    i += count;
+  }
 }
 
-// Writes a gradient as an element of type T.
-template <class T> void write_gradient_element(T& element, float gradient, gradient_mode mode) {
+// Writes a chunk of gradients to strided elements of type T. The modes have separate loops, which are faster.
+template <class T>
+void store_strided_gradient_chunk(T* out, ptrdiff_t stride, const float* gradients, size_t n, gradient_mode mode) {
+  const auto count = static_cast<ptrdiff_t>(n);
   switch (mode) {
-    case gradient_mode::store: element = from_float<T>(gradient); return;
-    case gradient_mode::add: element = from_float<T>(to_float(element) + gradient); return;
-    case gradient_mode::add_to_zero: element = from_float<T>(0.0f + gradient); return;
+    case gradient_mode::store:
+      for (ptrdiff_t k = 0; k < count; ++k) out[k * stride] = from_float<T>(gradients[k]);
+      return;
+    case gradient_mode::add:
+      for (ptrdiff_t k = 0; k < count; ++k) out[k * stride] = from_float<T>(to_float(out[k * stride]) + gradients[k]);
+      return;
+    case gradient_mode::add_to_zero:
+      for (ptrdiff_t k = 0; k < count; ++k) out[k * stride] = from_float<T>(0.0f + gradients[k]);
+      return;
   }
 }
 
@@ -239,15 +244,14 @@ void write_strided_unary_gradients(gradient_function<E> compute_chunk, bool roun
     }
     float gradients[chunk_size];
     compute_chunk(gradients, packed_x, packed_dy, count);
-    for (size_t k = 0; k < count; ++k) {
-      const ptrdiff_t offset = static_cast<ptrdiff_t>(i + k) * stride[0];
-      if (dst.is_fp32) {
-        write_gradient_element(static_cast<float*>(dst.data)[offset], gradients[k], dst.mode);
-      } else {
-        const float gradient = rounds_once ? gradients[k] : to_float(from_float<type>(gradients[k]));
-        write_gradient_element(static_cast<type*>(dst.data)[offset], gradient, dst.mode);
-      }
+    const ptrdiff_t offset = static_cast<ptrdiff_t>(i) * stride[0];
+    if (dst.is_fp32) {
+      store_strided_gradient_chunk(static_cast<float*>(dst.data) + offset, stride[0], gradients, count, dst.mode);
+      continue;
     }
+    if (!rounds_once)
+      for (size_t k = 0; k < count; ++k) gradients[k] = to_float(from_float<type>(gradients[k]));
+    store_strided_gradient_chunk(static_cast<type*>(dst.data) + offset, stride[0], gradients, count, dst.mode);
   }
 }
 
