@@ -109,24 +109,22 @@ template <class E> void apply_16_bit_relu(typename E::type* out, const typename 
 // - Cheap functions, ELU and CELU are compiled a second time, without the addition. Some of them return their argument,
 //   and an addition would change a signalling NaN.
 // - Other functions add -0 instead, which changes no number, so they are compiled only once.
-// The fp32 versions of hard swish and the tanh approximation of GELU are exceptions: they return +0 for -0.
+// The fp32 versions of hard swish and the tanh approximation of GELU are exceptions: they add it, and return +0 for -0.
 constexpr bool has_version_without_bias(int code) {
   return activation_functions[code].is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU;
 }
-template <class E> constexpr bool keeps_sign_of_zero(int code) {
-  return !std::is_same_v<E, f32> ||
-         (code != VELTActivationFunctionHardSwish && code != VELTActivationFunctionGELUApproxTanh);
+template <class E> constexpr bool always_adds_bias(int code) {
+  return std::is_same_v<E, f32> &&
+         (code == VELTActivationFunctionHardSwish || code == VELTActivationFunctionGELUApproxTanh);
 }
 
-// Computes out[i] = f(in[i] + bias). If the bias is 0, it must not be added as +0 to functions that return -0 for -0
-// (`keeps_sign_of_zero`). Cheap functions then use a version without an addition, and others add -0, which changes no
-// number. 16-bit ReLU without a bias needs no conversion to fp32.
+// Computes out[i] = f(in[i] + bias). 16-bit ReLU without a bias needs no conversion to fp32.
 template <class E, int code>
 void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
   constexpr bool is_16_bit_relu = code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>;
   auto* const results = static_cast<typename E::type*>(out);
   const auto* const elements = static_cast<const typename E::type*>(in);
-  if (bias == 0 && keeps_sign_of_zero<E>(code)) {
+  if (bias == 0 && !always_adds_bias<E>(code)) {
     if constexpr (is_16_bit_relu) {
       apply_16_bit_relu<E>(results, elements, n);
       return;
