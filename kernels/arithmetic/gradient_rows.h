@@ -363,10 +363,7 @@ struct run_steps {
   size_t other_steps_end;              // the steps before the last one process the elements from 0 up to here
   lanes unwritten_lanes[2];            // for each block of the last step: the elements that no other step processes
 
-  // Divides a run of n elements into steps of 2, 4, 8 or 16 elements, which consist of blocks of up to 8. The last step
-  // ends with the run, and can overlap the steps before, which have written the first elements already.
-  // `unwritten_lanes` selects those elements of the last step that no other step writes. Requires at least two
-  // elements. The comments show the values for 20 elements, with the steps 0 to 15 and 4 to 19.
+  // Requires at least two elements. The comments show the values for 20 elements.
   explicit run_steps(size_t n) {
     step_length = 16;
     if (n <= 16) step_length = 8;
@@ -397,10 +394,8 @@ void write_first_block(const gradient_loops<E>& loops, const gradient* gradients
   }
 }
 
-// Writes the gradients of a run with at least two elements. Gradients of inputs that are a single element are sums over
-// the run. Processes the run in steps of 2, 4, 8 or 16 elements. The last step overlaps the others, so that it ends
-// with the run: 20 elements have the steps 0 to 15 and 4 to 19, of which the last one only writes the elements 16 to 19
-// (`unwritten_lanes`). The steps consist of one or two blocks of up to 8 elements.
+// Writes the gradients of a run with at least two elements, in the steps that `run_steps` describes. Gradients of
+// inputs that are a single element are sums over the run.
 template <class E>
 void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gradients, const run_operands& operands,
                               size_t n) {
