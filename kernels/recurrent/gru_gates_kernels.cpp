@@ -81,21 +81,19 @@ struct reset_backward {
 
 // --- Rows --------------------------------------------------------------------------------------------
 
-// Computes a pass of a GRU cell for n elements, in vectors of 8 elements. The last one may be shorter.
-template <class Pass, class Element> void compute_vectors(void* const* out, const void* const* in, size_t n) {
+// Computes a pass of a GRU cell for up to 8 elements, from element i on. `count` is the constant 8 for full vectors, so
+// that the compiler omits the code for shorter ones.
+template <class Pass, class Element, class Count>
+[[gnu::always_inline]] inline void compute_vector(void* const* out, const void* const* in, size_t i, Count count) {
   using type = typename Element::type;
-  constexpr size_t lane_count = 8;
-  for (size_t i = 0; i < n; i += lane_count) {
-    const size_t count = std::min(lane_count, n - i);
-    lanes inputs[Pass::input_count];
-    for (size_t k = 0; k < Pass::input_count; ++k) {
-      const contiguous_reader<Element> row{static_cast<const type*>(in[k])};
-      inputs[k] = count == lane_count ? row.load(i) : row.load(i, count);
-    }
-    const auto outputs = Pass::compute(inputs);
-    for (size_t k = 0; k < Pass::output_count; ++k)
-      store_first_lanes<Element>(static_cast<type*>(out[k]) + i, outputs[k], static_cast<int64_t>(count));
+  lanes inputs[Pass::input_count];
+  for (size_t k = 0; k < Pass::input_count; ++k) {
+    const contiguous_reader<Element> row{static_cast<const type*>(in[k])};
+    inputs[k] = count == 8 ? row.load(i) : row.load(i, count);
   }
+  const auto outputs = Pass::compute(inputs);
+  for (size_t k = 0; k < Pass::output_count; ++k)
+    store_first_lanes<Element>(static_cast<type*>(out[k]) + i, outputs[k], static_cast<int64_t>(count));
 }
 
 template <class Pass, class Element> void compute_element(void* const* out, const void* const* in, size_t i) {
@@ -110,8 +108,10 @@ template <class Pass, class Element> void compute_element(void* const* out, cons
 template <class Pass, class Element, size_t VectorMultiple>
 void compute_pass(void* const* out, const void* const* in, size_t n) {
   const size_t vector_end = n - n % VectorMultiple;
-  compute_vectors<Pass, Element>(out, in, vector_end);
-  for (size_t i = vector_end; i < n; ++i) compute_element<Pass, Element>(out, in, i);
+  size_t i = 0;
+  for (; vector_end - i >= 8; i += 8) compute_vector<Pass, Element>(out, in, i, std::integral_constant<size_t, 8>{});
+  if (i < vector_end) compute_vector<Pass, Element>(out, in, i, vector_end - i);
+  for (i = vector_end; i < n; ++i) compute_element<Pass, Element>(out, in, i);
 }
 
 }  // namespace
