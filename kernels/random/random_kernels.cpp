@@ -76,10 +76,12 @@ void box_muller(const uint32_t* random_words, size_t pair_count, float mean, flo
   for (size_t i = 0; i < pair_count; i += 8) {
     constexpr float log_of_zero = -88.0296936f;  // log(2^-127), used instead of -infinity
     const lanes uniform = word_to_float::load(radius_words + i) * lanes(0x1p-32f);
+    // The angle is a number of half turns from 0 to 2. It is loaded here, since the function takes 8 % longer if the
+    // processor only gets to it after the logarithm.
+    const lanes half_turns = word_to_float::load(angle_words + i) * lanes(0x1p-31f);
     const lanes log_of_uniform = select(uniform == lanes(0.0f), lanes(log_of_zero), logarithm(uniform));
     const lanes radius = sqrt(log_of_uniform * lanes(-2.0f));
-    // The angle is a number of half turns from 0 to 2. The sine and the cosine change their sign with each half turn.
-    const lanes half_turns = word_to_float::load(angle_words + i) * lanes(0x1p-31f);
+    // The sine and the cosine change their sign with each half turn.
     const lanes nearest_half_turn = round_to_nearest(half_turns);
     const lanes remainder = half_turns - nearest_half_turn;
     const lanes sign_mask = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
@@ -133,9 +135,12 @@ double sum_weights(const float* weights, size_t n) {
 }
 
 void sum_weight_blocks(const float* weights, size_t n, double* sums) {
-  *sums = sum_weights(weights, std::min(n, weight_block_size));   // 0 if there are no weights
-  for (size_t begin = weight_block_size; begin < n; begin += weight_block_size)
-    *++sums = sum_weights(weights + begin, std::min(n - begin, weight_block_size));
+  size_t begin = 0;
+  do {                                           // once without weights, too: writes a single 0
+    *sums = sum_weights(weights + begin, std::min(n - begin, weight_block_size));
+    ++sums;
+    begin += weight_block_size;
+  } while (begin < n);
 }
 
 // --- Integers ------------------------------------------------------------------------------------------------------
