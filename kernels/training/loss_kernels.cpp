@@ -148,7 +148,9 @@ template <class E> class scalar_or_array {
   lanes scalar_;
 };
 
-template <class E, class V> void store_gradient(const loss_item& item, size_t i, size_t remaining, V gradient) {
+// Always inlined, since a function call would pass the gradient through memory.
+template <class E, class V>
+[[gnu::always_inline]] inline void store_gradient(const loss_item& item, size_t i, size_t remaining, V gradient) {
   if (item.accumulates) gradient = gradient + load_elements<E, V>(item.gradient, i, remaining);
   store_elements<E>(item.gradient, i, remaining, gradient);
 }
