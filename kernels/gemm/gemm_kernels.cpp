@@ -119,49 +119,18 @@ template <size_t Columns, class Vector>
   }
 }
 
-// Stores the sums with the epilogue. If `accumulate` is true, the sums contain the old values of C already, and there
-// is nothing else to add: only `accumulate_panel_product` sets it, whose output has no bias and a beta of 1.
-template <size_t Columns, class Vector>
-[[gnu::always_inline]] inline void store_tile(const gemm_output& output, size_t i, size_t j,
-                                              const Vector (&sums)[Columns], bool accumulate) {
-  float* const c = output.c + i + j * output.ldc;
-  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
-  // Most tiles need no epilogue, or only add the old values of C.
-  const bool needs_no_epilogue = accumulate || (!old_c && !output.bias);
-  const bool adds_only_old_c = output.beta == 1 && !output.bias;
-  if (needs_no_epilogue)
-    for (size_t column = 0; column < Columns; ++column) sums[column].store(c + column * output.ldc);
-  else if (adds_only_old_c)
-    for (size_t column = 0; column < Columns; ++column)
-      (Vector::load(old_c + column * output.old_ldc) + sums[column]).store(c + column * output.ldc);
-  else
-    for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
-}
-
-// Computes a tile of C. Adds the products in the order of the columns of A, either to the old values of C, if
-// `accumulate` is true, or to 0. If Element isn't void, A isn't packed yet: reads elements of this type, and stores the
-// packed panel. `Block` is then `gemm_panel_batch`, and otherwise `gemm_panel`.
+// Returns the operands of a tile: some rows of A from row i on, and some columns of B from column j on. If Element
+// isn't void, A isn't packed yet: the operands read elements of this type, and store the packed panel. `Block` is then
+// `gemm_panel_batch`, and otherwise `gemm_panel`.
 template <size_t Columns, class Vector, class Element, class Block>
-void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
-  // A local copy, which stores to C can't alias, so it stays in registers.
-  const gemm_output output = block.output;
-  prefetch_tile<Columns, Vector>(output, i, j);
-  Vector sums[Columns];
-  // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
-  // the product.
-#pragma GCC unroll 12
-  for (size_t column = 0; column < Columns; ++column) sums[column] = Vector(0.0f);
-  if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
-    for (size_t column = 0; column < Columns; ++column)
-      sums[column] = Vector::load(output.old_c + i + (j + column) * output.old_ldc);
+[[gnu::always_inline]] inline auto make_tile_operands(const Block& block, size_t i, size_t j) {
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (std::is_void_v<Element>) {
-    const tile_operands<Vector> operands = {.a = a,
-                                            .b = b,
-                                            .a_k_stride = block.a_k_stride,
-                                            .a_micropanel_stride = block.a_micropanel_stride,
-                                            .ldb = block.ldb};
-    multiply_accumulate(sums, block.k, operands);
+    return tile_operands<Vector>{.a = a,
+                                 .b = b,
+                                 .a_k_stride = block.a_k_stride,
+                                 .a_micropanel_stride = block.a_micropanel_stride,
+                                 .ldb = block.ldb};
   } else {
     // These are the first columns of B. If there are others, they are multiplied by the packed panel. `packed_a` and
     // `a` of the block are the same buffer, so these rows are packed at the position of `a`.
@@ -176,9 +145,43 @@ void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
     // Prefetches the same rows of the panel that the next call multiplies.
     const auto* const next_unpacked_a = static_cast<const typename Element::type*>(block.next_a) + i;
     const ptrdiff_t prefetch_offset = next_unpacked_a - unpacked_a;
-    multiply_accumulate(sums, block.k, packing_operands<Vector, Element>{operands, prefetch_offset, packed_a});
+    return packing_operands<Vector, Element>{operands, prefetch_offset, packed_a};
   }
-  store_tile(output, i, j, sums, accumulate);
+}
+
+// Computes a tile of C. Adds the products in the order of the columns of A, either to the old values of C, if
+// `accumulate` is true, or to 0. In the first case, there is nothing else to add: only `accumulate_panel_product` sets
+// `accumulate`, whose output has no bias and a beta of 1. `make_tile_operands` explains `Element` and `Block`.
+//
+// The sums are stored in this function, because the compiler keeps those of large tiles in memory if another function
+// stores them, even an inlined one.
+template <size_t Columns, class Vector, class Element, class Block>
+void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
+  // A local copy, which stores to C can't alias, so it stays in registers.
+  const gemm_output output = block.output;
+  prefetch_tile<Columns, Vector>(output, i, j);
+  Vector sums[Columns];
+  // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
+  // the product.
+#pragma GCC unroll 12
+  for (size_t column = 0; column < Columns; ++column) sums[column] = Vector(0.0f);
+  if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
+    for (size_t column = 0; column < Columns; ++column)
+      sums[column] = Vector::load(output.old_c + i + (j + column) * output.old_ldc);
+  multiply_accumulate(sums, block.k, make_tile_operands<Columns, Vector, Element>(block, i, j));
+
+  float* const c = output.c + i + j * output.ldc;
+  const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
+  // Most tiles need no epilogue, or only add the old values of C.
+  const bool needs_no_epilogue = accumulate || (!old_c && !output.bias);
+  const bool adds_only_old_c = output.beta == 1 && !output.bias;
+  if (needs_no_epilogue)
+    for (size_t column = 0; column < Columns; ++column) sums[column].store(c + column * output.ldc);
+  else if (adds_only_old_c)
+    for (size_t column = 0; column < Columns; ++column)
+      (Vector::load(old_c + column * output.old_ldc) + sums[column]).store(c + column * output.ldc);
+  else
+    for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
 }
 
 // Calls compute_rows(std::type_identity<Vector>, first row) for all full groups of 8 rows. `Vector` holds the rows of a
