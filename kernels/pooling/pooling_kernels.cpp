@@ -734,13 +734,16 @@ void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan
 //
 // and window i has element i of phase 0, element i of phase 1, and element i + 1 of phase 0.
 void sliding_max_with_step(const packed_windows::axis& axis, float* values, int64_t value_count) {
+  // Copies, because stores could alias the axis.
+  const int64_t window_size = axis.window_size, step = axis.step;
+  const int64_t stride = axis.stride, phase_stride = axis.phase_stride;
   for (int64_t i = 0; i < value_count; i += floats_per_vector) {
     float_vector maximum(-infinity);
     const float* in = values + i;
-    for (int64_t first_tap = 0; first_tap < axis.window_size; first_tap += axis.step, in += axis.stride) {
-      const int64_t phase_count = std::min(axis.step, axis.window_size - first_tap);
+    for (int64_t first_tap = 0; first_tap < window_size; first_tap += step, in += stride) {
+      const int64_t phase_count = std::min(step, window_size - first_tap);
       for (int64_t phase = 0; phase < phase_count; ++phase)
-        maximum = max(float_vector::load(in + phase * axis.phase_stride), maximum);
+        maximum = max(float_vector::load(in + phase * phase_stride), maximum);
     }
     maximum.store(values + i);
   }
