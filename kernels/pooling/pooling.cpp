@@ -20,10 +20,9 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
 // and doesn't count, by 3 for the rows and by 2 for the columns. The result has `floats_per_vector` more elements than
 // the axis, because kernels read whole vectors.
 template <class F> std::vector<float> make_axis_scales(const window_axis& axis, pool_divisor divisor, F&& to_scale) {
-  std::vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), 1.0f);
-  if (divisor == pool_divisor::none) return scales;
-  std::fill_n(scales.begin(), axis.out_size, to_scale(axis.window_size));
-  if (divisor == pool_divisor::window_size) return scales;
+  const float scale_of_whole_window = divisor == pool_divisor::none ? 1 : to_scale(axis.window_size);
+  std::vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), scale_of_whole_window);
+  if (divisor == pool_divisor::none || divisor == pool_divisor::window_size) return scales;
 
   // Windows with taps outside of the input are only at both ends of the axis. Returns false for other windows.
   const auto set_scale_of_partial_window = [&](int64_t output) {
@@ -217,9 +216,7 @@ bool pooling_plan::try_plan_global() {
 
 // Returns the sum or the maximum of a window that covers all rows of a plane. Always inlined, because a call takes 6 %
 // of the time for a maximum of 5x5 elements.
-[[gnu::always_inline]] inline float pooling_plan::reduce_plane(const std::byte* in) const {
-  const auto height = static_cast<size_t>(pool_.y_axis.window_size);
-  const auto width = static_cast<size_t>(pool_.x_axis.window_size);
+[[gnu::always_inline]] inline float pooling_plan::reduce_plane(const std::byte* in, size_t height, size_t width) const {
   if (!pool_.reduction.is_sum) return in_type_kernels_.find_maximum(in, height * width);
   if (in_strides_.row == static_cast<ptrdiff_t>(width)) return in_type_kernels_.sum(in, height * width);
   float sum = 0;
@@ -229,8 +226,10 @@ bool pooling_plan::try_plan_global() {
 }
 
 void pooling_plan::run_global(const row_chunk& chunk) const {
+  const auto height = static_cast<size_t>(pool_.y_axis.window_size);
+  const auto width = static_cast<size_t>(pool_.x_axis.window_size);
   for_each_image(chunk, [&](const row_chunk& image) {
-    const float result = reduce_plane(image.in) * sum_factor_;
+    const float result = reduce_plane(image.in, height, width) * sum_factor_;
     if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(result);
     else *reinterpret_cast<float*>(image.out) = result;
   });
@@ -461,7 +460,8 @@ void pooling_plan::set_packed_strides(packed_windows& packed) const {
 // Returns the size of the buffer for packed windows.
 static double count_packed_windows_floats(const packed_windows& packed) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
-  // Kernels process up to four rows of outputs at a time, and may access as many rows after the last one.
+  // Kernels process up to four rows of outputs at a time, and may access rows after the last one. The first of these
+  // rows holds the divisors of sums.
   const int64_t unused_rows = y_axis.out_size > 1 ? 4 : 1;
   const double row_size = to_double(z_axis.phase_length()) * to_double(x_axis.phase_length()) + floats_per_vector;
   const double row_count = to_double(y_axis.phase_length()) + to_double(unused_rows);

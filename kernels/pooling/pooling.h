@@ -112,7 +112,7 @@ class pooling_plan {
   template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
   pool_output make_pool_output(std::byte* image, const pool_axes& axes, const pool_position& first_output) const;
   // for global pooling and small windows
-  float reduce_plane(const std::byte* in) const;
+  float reduce_plane(const std::byte* in, size_t height, size_t width) const;
   bool has_small_windows() const;
   // for separable maxima
   void reduce_axis_by_axis(const std::byte* in, const pool_output& output) const;
