@@ -48,12 +48,13 @@ template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m
 // Loads up to 16 * n adjacent elements of a row into registers. Permutes them to get the left and the right neighbors
 // from which sixteen output pixels are interpolated.
 template <class E, size_t n> struct permuted_pairs {
-  int64_t first_position, available_elements;
+  int64_t first_position;
+  bounded_row<E> available_elements;     // those from `first_position` on; `load` sets `data`
   __m512i left_indices, right_indices;   // indices relative to `first_position`
 
   void load(const typename E::type* row, lane_pair& left_elements, lane_pair& right_elements) const {
-    const bounded_row<E> elements{
-        .data = row + first_position, .first = 0, .end = available_elements, .outside_value = 0};
+    bounded_row<E> elements = available_elements;        // has the masks for loads, which are the same for all rows
+    elements.data = row + first_position;
     lane_pair registers[n];
     for (size_t k = 0; k < n; ++k) registers[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
     left_elements = permute_lanes(registers, left_indices);
@@ -81,14 +82,15 @@ template <size_t n>
 void resize_columns_by_permutation(const resized_rows& rows, const tap_block& taps, size_t first_column) {
   constexpr size_t prefetch_distance = 256;                  // in elements, further along the row
   const auto [in, out, row_count, row_length] = rows;
-  const int32_t first_position = taps.positions[0], available_elements = row_length - first_position;
+  const int32_t first_position = taps.positions[0], available_count = row_length - first_position;
   const __m512i left_indices = offsets_from_first(taps.positions);
   const __m512i next_indices = _mm512_add_epi32(left_indices, _mm512_set1_epi32(1));
-  const __m512i last_index = _mm512_set1_epi32(available_elements - 1);
-  const permuted_pairs<f32, n> element_pairs{.first_position = first_position,
-                                             .available_elements = available_elements,
-                                             .left_indices = left_indices,
-                                             .right_indices = _mm512_min_epi32(next_indices, last_index)};
+  const __m512i last_index = _mm512_set1_epi32(available_count - 1);
+  const permuted_pairs<f32, n> element_pairs{
+      .first_position = first_position,
+      .available_elements = {.data = nullptr, .first = 0, .end = available_count, .outside_value = 0},
+      .left_indices = left_indices,
+      .right_indices = _mm512_min_epi32(next_indices, last_index)};
   const lane_pair right_weight = lane_pair::load(taps.weights);
   const lane_pair left_weight = lane_pair(1.0f) - right_weight;
   for (size_t r = 0; r < row_count; ++r) {
@@ -284,8 +286,6 @@ constexpr int32_t max_position = 1 << 30;
 // Returns the index of the element that a position outside the axis is mirrored to. `symmetric` padding repeats the
 // element at the edge, and `reflection` doesn't.
 int64_t mirror_index(pixel_padding padding, int64_t axis_size, int64_t position) {
-  const bool is_inside = position >= 0 && position < axis_size;
-  if (is_inside) return position;
   const int64_t edge_repeats = padding == pixel_padding::symmetric ? 1 : 0;
   const int64_t distance = position < 0 ? -position - edge_repeats : position;
   const int64_t period = std::max<int64_t>(1, 2 * (axis_size - 1 + edge_repeats));
@@ -302,7 +302,10 @@ int_lanes replace_outside_positions(pixel_padding padding, int64_t axis_size, in
   if (padding == pixel_padding::constant) return select(clamped == positions, positions, int_lanes(-1));
   int32_t indices[8];
   positions.store(indices);
-  for (int32_t& index : indices) index = static_cast<int32_t>(mirror_index(padding, axis_size, index));
+  for (int32_t& index : indices) {
+    const bool is_inside = index >= 0 && index < axis_size;
+    if (!is_inside) index = static_cast<int32_t>(mirror_index(padding, axis_size, index));
+  }
   return int_lanes::load(indices);
 }
 
@@ -574,10 +577,11 @@ template <class E, size_t n>
 void sample_columns_by_permutation(const sampled_grid& args, size_t first_column, int64_t first_offset,
                                    int64_t needed_elements) {
   const column_tap_block& columns = args.column_blocks[first_column / taps_per_block];
-  const permuted_pairs<E, n> element_pairs{.first_position = first_offset,
-                                           .available_elements = needed_elements,
-                                           .left_indices = to_relative_indices(columns.left_offsets, first_offset),
-                                           .right_indices = to_relative_indices(columns.right_offsets, first_offset)};
+  const permuted_pairs<E, n> element_pairs{
+      .first_position = first_offset,
+      .available_elements = {.data = nullptr, .first = 0, .end = needed_elements, .outside_value = 0},
+      .left_indices = to_relative_indices(columns.left_offsets, first_offset),
+      .right_indices = to_relative_indices(columns.right_offsets, first_offset)};
   sample_grid_columns<E, lane_pair>(args, first_column, element_pairs);
 }
 #endif
