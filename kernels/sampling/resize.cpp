@@ -33,7 +33,6 @@ template <class Real> Real divide_in_double(int64_t dividend, int64_t divisor) {
 template <class Real, class Position>
 axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Position&& compute_position) {
   const auto last_position = static_cast<Real>(in_size - 1);
-  const auto last_index = static_cast<int32_t>(in_size - 1);
   axis_taps taps;
   taps.in_size = in_size;
   taps.out_size = static_cast<size_t>(out_size);
@@ -42,9 +41,7 @@ axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Po
   taps.weights.reserve(padded_size);
   for (int64_t i = 0; i < out_size; ++i) {
     const Real position = compute_position(static_cast<Real>(i));
-    // `last_position` may have been rounded up, so the index is limited, too.
-    const auto floored = static_cast<int32_t>(std::clamp<Real>(position, 0, last_position));
-    const int32_t index = std::min(floored, last_index);
+    const auto index = static_cast<int32_t>(std::clamp<Real>(position, 0, last_position));
     const Real weight = std::clamp<Real>(position - static_cast<Real>(index), 0, 1);
     taps.input_positions.push_back(index);
     taps.weights.push_back(has_weights ? static_cast<float>(weight) : 0);
