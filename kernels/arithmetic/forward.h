@@ -185,7 +185,8 @@ template <class Out, class Op, class... In> class forward_kernel {
     out_type results[max_packed_elements];
     out_type* const packed_out = can_store_directly ? out : results;
     for (ptrdiff_t i = 0; i < count; i += 8) Out::store(packed_out + i, Op::apply(In::load(in.data + i)...));
-    if (can_store_directly) return;
+    // Runs of 10 to 50 16-bit elements can take twice as long if this tests `can_store_directly` instead.
+    if (packed_out == out) return;
     for (ptrdiff_t i = 0; i < count; ++i) out[i * stride] = results[i];
   }
 
