@@ -279,7 +279,7 @@ struct transposed_rows {
 
   // These functions aren't inlined, because the large function that calls them has no free registers for the strides.
   template <class T>
-  [[gnu::noinline]] void load_strided(strided_rows<const T> in, size_t rows, size_t row_length) {
+  [[gnu::noinline]] void load_strided(const strided_rows<const T>& in, size_t rows, size_t row_length) {
     const size_t padded_rows = align_up(rows, size_t{8});
     for (size_t k = 0; k < row_length; ++k) {
       for (size_t r = 0; r < rows; ++r) elements[k][r] = to_float(in.data[r * in.row_stride + k * in.stride]);
@@ -287,7 +287,7 @@ struct transposed_rows {
     }
   }
   template <class T>
-  [[gnu::noinline]] void store_strided(strided_rows<T> out, size_t rows, size_t row_length) const {
+  [[gnu::noinline]] void store_strided(const strided_rows<T>& out, size_t rows, size_t row_length) const {
     for (size_t k = 0; k < row_length; ++k)
       for (size_t r = 0; r < rows; ++r) out.data[r * out.row_stride + k * out.stride] = from_float<T>(elements[k][r]);
   }
@@ -336,9 +336,10 @@ bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typen
 // Transposes as many rows at a time as the registers have lanes, and computes a softmax in each lane. Not inlined,
 // because the buffer for the transposed rows would take stack space in the callers.
 template <class E>
-[[gnu::noinline, gnu::flatten]] bool softmax_of_transposed_rows(softmax_kind kind, strided_rows<typename E::type> out,
-                                                                strided_rows<const typename E::type> in, size_t rows,
-                                                                size_t row_length) {
+[[gnu::noinline, gnu::flatten]] bool softmax_of_transposed_rows(softmax_kind kind,
+                                                                const strided_rows<typename E::type>& out,
+                                                                const strided_rows<const typename E::type>& in,
+                                                                size_t rows, size_t row_length) {
   transposed_rows transposed;
   bool are_sums_nonzero = true;
   for (size_t first_row = 0; first_row < rows; first_row += max_block_columns) {
