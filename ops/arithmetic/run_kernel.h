@@ -160,11 +160,15 @@ template <size_t N> class kernel_runner {
       for (size_t i = 0; i < N; ++i)
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
       auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
-      input_pointers in = get_input_pointers(offset);
-      for (; run_count > 0; --run_count) {
+      const input_pointers first_in = get_input_pointers(offset);
+      input_pointers in = first_in;
+      // The addresses of each run are computed from the first ones. If the strides were added to the last addresses, GCC
+      // would store two addresses with one instruction, and the loads of the kernel would wait for it.
+      for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {
+        for (size_t i = 1; i < N; ++i)
+          in[i - 1] = static_cast<const std::byte*>(first_in[i - 1]) + run * byte_strides[i];
         kernel_function(out, in.data(), run_length);
         out += byte_strides[0];
-        for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
       }
     };
     parallel_inner_loops(plan_, compute_loop, threads_);
