@@ -247,9 +247,8 @@ void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, co
 
 // Writes the value of each window to all elements of the window, and 0 to elements that are in no window. With
 // `accumulates`, adds these values to the plane instead. Windows don't overlap.
-[[gnu::flatten]] void broadcast_window_values(const pool_window_broadcast& arguments) {
-  const pool_window_broadcast args = arguments;          // copies, because stores could alias the arguments
-  const window_axis y_axis = args.y_axis;
+[[gnu::flatten]] void broadcast_window_values(const pool_window_broadcast& args) {
+  const window_axis y_axis = args.y_axis;                // a copy, because stores could alias args.y_axis
   const int64_t height = y_axis.in_size, outputs_per_row = args.x_axis.out_size;
   constexpr const float* no_windows = nullptr;           // rows between the windows get 0
   int64_t next_row = 0;

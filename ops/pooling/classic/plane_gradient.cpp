@@ -143,16 +143,19 @@ class plane_delta_loop {
     if (!reads_directly)
       args.out_delta.read_planes(group.batch_item, group.first_channel, out_delta_buffer, group.plane_count);
     if (transform) transform(group, out_delta_buffer);
+    // Determined before the loop, because small planes take little longer than these checks.
+    const bool uses_in_delta_buffer = !writes_directly();
+    const size_t out_delta_size = outputs_per_plane();
     for (size_t i = 0; i < group.plane_count; ++i) {
       plane_deltas plane{.batch_item = group.batch_item, .channel = group.first_channel + i,
-                         .out_delta = out_delta_buffer + i * outputs_per_plane(), .in_delta = in_delta_buffer_};
+                         .out_delta = out_delta_buffer + i * out_delta_size, .in_delta = in_delta_buffer_};
       if (reads_directly)
         plane.out_delta = reinterpret_cast<const float*>(args.out_delta.plane_ptr(plane.batch_item, plane.channel));
-      if (writes_directly())
+      if (!uses_in_delta_buffer)
         plane.in_delta = reinterpret_cast<float*>(args.in_delta.plane_ptr(plane.batch_item, plane.channel));
       else if (args.accumulates) args.in_delta.read_planes(plane.batch_item, plane.channel, plane.in_delta);
       process_plane(plane);
-      if (!writes_directly()) args.in_delta.write_plane(plane.batch_item, plane.channel, plane.in_delta);
+      if (uses_in_delta_buffer) args.in_delta.write_plane(plane.batch_item, plane.channel, plane.in_delta);
     }
   }
 
