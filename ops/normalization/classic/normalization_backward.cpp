@@ -102,7 +102,8 @@ class backward_pass {
   // run.
   template <class F>
   [[gnu::always_inline]] void for_each_fp32_block(const offsets& run_offset, size_t n, F&& visit_block) const {
-    for (size_t first_element = 0; first_element < n; first_element += float_tensor::buffer_size) {
+    size_t first_element = 0;
+    while (first_element < n) {
       const size_t count = std::min(n - first_element, float_tensor::buffer_size);
       const auto get_offset = [&](operand i) { return run_offset[i] + static_cast<ptrdiff_t>(first_element); };
       float_tensor::fp32_buffer out_delta, out, activation_delta;
@@ -120,6 +121,7 @@ class backward_pass {
                                  .n = count,
                                  .gradient = gradient,
                                  .x_hat = filter_.x_hat + get_offset(x_hat_index)});
+      first_element += count;
     }
   }
 
@@ -164,26 +166,31 @@ class backward_pass {
   // Computes two sums for each group of elements that are normalized together: the sum of the gradients, and the sum of
   // the gradients times the normalized input (`x_hat`). If gamma varies within groups, `multiplies_by_gamma` must be
   // set, and each term is multiplied by its gamma.
-  //
-  // The memory layout decides how groups are summed. If the elements of a group are contiguous, a block belongs to a
-  // single group, and all its elements have the same mean and variance (`has_broadcast_statistics`). Otherwise, groups
-  // are columns: a block is a part of a row, which has one element of each group.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
-    const auto add_block = [&](const gradient_block& block, size_t group) {
-      // If groups are columns, each element of the block belongs to another group.
-      if (!groups.has_broadcast_statistics())
-        return kernels_.accumulate_gradients(sums.gradient + block.first_element,
-                                             sums.gradient_times_x_hat + block.first_element, block.gradient,
-                                             block.x_hat, block.n);
-      float_tensor::fp32_buffer buffer;
-      const normalization_operand gamma =
-          multiplies_by_gamma ? load_gamma(groups, block, buffer) : normalization_operand{};
-      sums.add(group, kernels_.sum_gradients(block.gradient, block.x_hat, gamma, block.n));
-    };
     accumulate_group_sums(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
-      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { add_block(block, group); });
+      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) {
+        add_block(groups, block, group, multiplies_by_gamma, sums);
+      });
     });
+  }
+
+  // Adds the gradients of a block to the sums. The memory layout decides to which. If the elements of a group are
+  // contiguous, the block belongs to a single group, and all its elements have the same mean and variance
+  // (`has_broadcast_statistics`). Otherwise, groups are columns: the block is a part of a row, which has one element of
+  // each group.
+  void add_block(const image_groups& groups, const gradient_block& block, size_t group, bool multiplies_by_gamma,
+                 group_sums& sums) const {
+    if (!groups.has_broadcast_statistics()) {
+      kernels_.accumulate_gradients(sums.gradient + block.first_element,
+                                    sums.gradient_times_x_hat + block.first_element, block.gradient, block.x_hat,
+                                    block.n);
+      return;
+    }
+    float_tensor::fp32_buffer buffer;
+    const normalization_operand gamma =
+        multiplies_by_gamma ? load_gamma(groups, block, buffer) : normalization_operand{};
+    sums.add(group, kernels_.sum_gradients(block.gradient, block.x_hat, gamma, block.n));
   }
 
   // Returns gamma for a block, or an operand without data if the layer has none.
