@@ -214,15 +214,21 @@ bool pooling_plan::try_plan_global() {
   return true;
 }
 
+// Returns the sum of some rows of a plane. Not inlined, because `run_global` would keep its own pointers in memory.
+[[gnu::noinline]] static float sum_rows(const pool_type_kernels& kernels, const std::byte* in, size_t height,
+                                        size_t width, ptrdiff_t row_bytes) {
+  float sum = 0;
+  for (size_t row = 0; row < height; ++row, in += row_bytes) sum += kernels.sum(in, width);
+  return sum;
+}
+
 // Returns the sum or the maximum of a window that covers all rows of a plane. Always inlined, because a call takes 6 %
 // of the time for a maximum of 5x5 elements.
 [[gnu::always_inline]] inline float pooling_plan::reduce_plane(const std::byte* in, size_t height, size_t width) const {
   if (!pool_.reduction.is_sum) return in_type_kernels_.find_maximum(in, height * width);
   if (in_strides_.row == static_cast<ptrdiff_t>(width)) return in_type_kernels_.sum(in, height * width);
-  float sum = 0;
-  for (size_t row = 0; row < height; ++row, in += in_strides_.row * static_cast<ptrdiff_t>(element_bytes(in_type_)))
-    sum += in_type_kernels_.sum(in, width);
-  return sum;
+  const ptrdiff_t row_bytes = in_strides_.row * static_cast<ptrdiff_t>(element_bytes(in_type_));
+  return sum_rows(in_type_kernels_, in, height, width, row_bytes);
 }
 
 void pooling_plan::run_global(const row_chunk& chunk) const {

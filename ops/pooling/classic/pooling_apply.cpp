@@ -132,11 +132,13 @@ class forward_pass {
     else store_maxima_and_indices(in, channels, results, rows);
 
     const size_t rows_per_call = can_merge_rows(results) ? rows.size() : 1;
+    const bool needs_conversion = !writes_output_directly();
     for (size_t i = 0; i < channels.channel_count; ++i, results.data += out_desc_.stride[2])
-      for_each_subrange(rows, rows_per_call, [&](range merged_rows) {
+      for (size_t row = rows.begin; row < rows.end; row += rows_per_call) {
+        const range merged_rows{row, row + rows_per_call};
         apply_epilogue(results, merged_rows, channels.first_channel + i);
-        if (!writes_output_directly()) convert_rows(results, merged_rows, out);
-      });
+        if (needs_conversion) convert_rows(results, merged_rows, out);
+      }
   }
 
   // Whether the epilogue can process several rows as one long row: they must be contiguous, and a softmax is applied to
