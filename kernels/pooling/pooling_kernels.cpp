@@ -524,31 +524,6 @@ template <class In, size_t step>
   for_each_row_block(packing.row_count, packing.plane_count, x_axis.phase_length(), pack_block);
 }
 
-// Packs a row with any stride and step, element by element.
-template <class In>
-void pack_strided_row(const packed_windows::axis& x_axis, ptrdiff_t stride, const typename In::type* in, float* out,
-                      pool_reduction reduction, float padding_value) {
-  const int64_t phase_count = x_axis.phase_count(), phase_length = x_axis.phase_length();
-  for (int64_t phase = 0; phase < phase_count; ++phase)
-    for (int64_t i = 0; i < phase_length; ++i) {
-      const int64_t x = i * x_axis.step + phase - x_axis.padding_before;
-      const bool is_inside = x >= 0 && x < x_axis.in_size;
-      float& packed_element = out[phase * x_axis.phase_stride + i];
-      packed_element = is_inside ? square_or_replace_nan(reduction, to_float(in[x * stride])) : padding_value;
-    }
-}
-
-template <class In>
-void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
-  if (stride == 1 && x_axis.step <= int64_t{max_short_row_length})
-    return with_static_length(static_cast<size_t>(x_axis.step),
-                              [&](auto step) { pack_row_blocks<In, step>(x_axis, packing); });
-  for (int64_t row = 0; row < packing.row_count; ++row)
-    for (int64_t plane = 0; plane < packing.plane_count; ++plane)
-      pack_strided_row<In>(x_axis, stride, packing.in_row(row, plane), packing.out_row(row, plane), packing.reduction,
-                           packing.padding_value);
-}
-
 // A range of positions in a phase. A phase has every step-th element of an axis.
 struct position_range { int64_t begin, end; };
 
@@ -560,6 +535,34 @@ position_range find_positions_inside(const packed_windows::axis& axis, int64_t p
     return std::min(axis.phase_length(), (input_position - first_input_position - 1) / axis.step + 1);
   };
   return {.begin = count_positions_before(0), .end = count_positions_before(axis.in_size)};
+}
+
+// Packs rows with any stride and step, element by element.
+template <class In>
+void pack_strided_rows(const packed_windows::axis& x_axis, ptrdiff_t stride,
+                       const row_packing<typename In::type>& packing) {
+  const int64_t phase_count = x_axis.phase_count(), phase_length = x_axis.phase_length();
+  for (int64_t phase = 0; phase < phase_count; ++phase) {
+    const position_range inside = find_positions_inside(x_axis, phase);
+    const ptrdiff_t first_offset = (phase - x_axis.padding_before) * stride, offset_step = x_axis.step * stride;
+    for (int64_t row = 0; row < packing.row_count; ++row)
+      for (int64_t plane = 0; plane < packing.plane_count; ++plane) {
+        const auto* const in = packing.in_row(row, plane);
+        float* const out = packing.out_row(row, plane) + phase * x_axis.phase_stride;
+        std::fill(out, out + inside.begin, packing.padding_value);
+        for (int64_t i = inside.begin; i < inside.end; ++i)
+          out[i] = square_or_replace_nan(packing.reduction, to_float(in[first_offset + i * offset_step]));
+        std::fill(out + inside.end, out + phase_length, packing.padding_value);
+      }
+  }
+}
+
+template <class In>
+void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_packing<typename In::type>& packing) {
+  if (stride == 1 && x_axis.step <= int64_t{max_short_row_length})
+    return with_static_length(static_cast<size_t>(x_axis.step),
+                              [&](auto step) { pack_row_blocks<In, step>(x_axis, packing); });
+  pack_strided_rows<In>(x_axis, stride, packing);
 }
 
 // Fills the rows and planes that are outside of the image with `padding_value`. `rows` and `planes` are inside the
