@@ -76,8 +76,8 @@ void box_muller(const uint32_t* random_words, size_t pair_count, float mean, flo
   for (size_t i = 0; i < pair_count; i += 8) {
     constexpr float log_of_zero = -88.0296936f;  // log(2^-127), used instead of -infinity
     const lanes uniform = word_to_float::load(radius_words + i) * lanes(0x1p-32f);
-    // The angle is a number of half turns from 0 to 2. It is loaded here, since the function takes 8 % longer if the
-    // processor only gets to it after the logarithm.
+    // The angle is a number of half turns from 0 to 2. It is loaded here, since the function takes up to 8 % longer if
+    // the processor only gets to it after the logarithm.
     const lanes half_turns = word_to_float::load(angle_words + i) * lanes(0x1p-31f);
     const lanes log_of_uniform = select(uniform == lanes(0.0f), lanes(log_of_zero), logarithm(uniform));
     const lanes radius = sqrt(log_of_uniform * lanes(-2.0f));
