@@ -71,8 +71,9 @@ block_argmax find_block_argmax(const pool_argmax& args, const window_axis& x_axi
     auto tap_offset = static_cast<float>(i * row_offset_step);
     for (int64_t k = 0; k < x_axis.window_size; ++k, tap_offset += column_offset_step) {
       const float_vector elements = load_elements(row, block.first_input_column + k * x_axis.dilation);
-      relative_offsets = select(elements > maxima, float_vector(tap_offset), relative_offsets);
+      const float_vector is_larger = elements > maxima;
       maxima = max(elements, maxima);
+      relative_offsets = select(is_larger, float_vector(tap_offset), relative_offsets);
     }
   }
   return {maxima, relative_offsets};
