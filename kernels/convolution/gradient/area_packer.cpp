@@ -98,10 +98,11 @@ void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) co
   // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
   alignas(64) float contiguous_pixels[panel_width * max_run_pixels];
   const auto gather_pixels = [&](auto column_stride) {
+    const float* channel_pixels = first_pixel;
     for (size_t channel = 0; channel < channel_count; ++channel) {
-      const float* const channel_pixels = first_pixel + channel * planes_.channel_stride;
       for (size_t i = 0; i < pixel_count; ++i)
         contiguous_pixels[channel * max_run_pixels + i] = channel_pixels[i * column_stride];
+      channel_pixels += planes_.channel_stride;
     }
   };
   // The constant stride lets the compiler vectorize the loop.
