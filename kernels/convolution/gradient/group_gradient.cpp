@@ -85,6 +85,7 @@ class group_summation {
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
     const size_t group_stride = shape.output_channels * shape.input_channels * shape.tap_count();
+    const size_t group_count = task_.groups.size();
     for (size_t output_channel = 0; output_channel < output_channel_count_; ++output_channel)
       for (size_t column = 0; column < column_count_; ++column) {
         const size_t kernel_index =
@@ -92,9 +93,11 @@ class group_summation {
         float* const kernel = result + task_.groups.begin * group_stride + kernel_index * shape.tap_count();
         const float* const sums = merged_sums(output_channel) + column * tile_floats_;
         for (size_t row = 0; row < window_height_; ++row) {
-          float* const weight = kernel + row * window_width_ + window_column(column);
-          for (size_t group = 0; group < task_.groups.size(); ++group)
-            weight[group * group_stride] = sums[row * panel_width + group];
+          float* weight = kernel + row * window_width_ + window_column(column);
+          for (size_t group = 0; group < group_count; ++group) {
+            *weight = sums[row * panel_width + group];
+            weight += group_stride;
+          }
         }
       }
   }
@@ -339,9 +342,11 @@ class group_summation {
   // after the full groups of eight, or all rows if these aren't distributed to several sums.
   group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                     size_t group) const {
-    const float* const first_tile = partial_sums(output_channel) + window_row * panel_width + group;
-    const auto load_sum = [&](size_t column_sum_index, size_t row_sum_index) {
-      return load_groups(first_tile + tile_index(column, column_sum_index, row_sum_index) * tile_floats_);
+    const float* const first_sum = partial_sums(output_channel) + tile_index(column, 0, 0) * tile_floats_ +
+                                   window_row * panel_width + group;
+    const size_t row_sum_stride = tile_floats_, column_sum_stride = row_sum_count_ * tile_floats_;
+    const auto load_sum = [=](size_t column_sum_index, size_t row_sum_index) {
+      return load_groups(first_sum + column_sum_index * column_sum_stride + row_sum_index * row_sum_stride);
     };
     const auto get_last_rows_sum = [&](size_t column_sum_index) {
       return load_sum(column_sum_index, row_sum_count_ - 1);
