@@ -282,24 +282,27 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
   using V = accumulator_vector<Op, E>;
   const size_t tail_length = row_length % 8, full_length = row_length - tail_length;
   const auto row_ptr = [=](size_t r) { return in + static_cast<ptrdiff_t>(r) * row_stride; };
-  V partial_results[8] = {}, tail_elements[8] = {};
-  for (size_t r = 0; r < 8; ++r) {
-    if (r >= row_count) {
-      partial_results[r] = partial_results[0];
-      if (tail_length) tail_elements[r] = tail_elements[0];
-      continue;
-    }
-    const lanes op_parameter = exp_shifts ? exp_shifts[r] : epsilon;
+  const auto op_parameter = [=](size_t r) -> lanes { return exp_shifts ? exp_shifts[r] : epsilon; };
+  const auto fold_full_blocks = [&](size_t r) {
     const V initial_result = Op::initial_partial_result(V(accumulators[r]));
-    partial_results[r] = fold_row_into_lanes<Op, E>(row_ptr(r), full_length, initial_result, op_parameter);
-    if (tail_length)
-      tail_elements[r] =
-          Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), op_parameter);
-  }
+    return fold_row_into_lanes<Op, E>(row_ptr(r), full_length, initial_result, op_parameter(r));
+  };
+  // `V partial_results[8] = {}` would clear the memory with a string instruction, which takes longer than a short row.
+  V partial_results[8];
+  partial_results[0] = fold_full_blocks(0);
+  for (size_t r = 1; r < 8; ++r) partial_results[r] = r < row_count ? fold_full_blocks(r) : partial_results[0];
   transpose_lanes(partial_results);
   V result = combine_vectors<Op>(partial_results);
-  if (tail_length) transpose_lanes(tail_elements);
-  for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
+  if (tail_length != 0) {
+    const auto load_tail = [&](size_t r) {
+      return Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), op_parameter(r));
+    };
+    V tail_elements[8];
+    tail_elements[0] = load_tail(0);
+    for (size_t r = 1; r < 8; ++r) tail_elements[r] = r < row_count ? load_tail(r) : tail_elements[0];
+    transpose_lanes(tail_elements);
+    for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
+  }
   // Products in double precision hardly ever overflow.
   constexpr bool is_fp32_product = std::is_same_v<Op, product> && std::is_same_v<V, lanes>;
   if constexpr (is_fp32_product) result = recompute_nan_products<E>(result, row_count, row_length, row_ptr);
