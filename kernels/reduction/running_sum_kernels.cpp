@@ -73,10 +73,12 @@ void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type*
 }
 
 // Computes the cumulative sums of the columns of a matrix with `row_count` rows, a cache line of each row at a time.
-// `sums` has the sum of each column so far, and is updated.
+// `sums` has the sum of each column so far, and is updated. Always inlined, because a call for every four rows would
+// take 10 % of the time for 64 columns.
 template <class E, size_t row_count, class Sum>
-void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in, size_t columns,
-                         ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
+[[gnu::always_inline]] inline void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in,
+                                                       size_t columns, ptrdiff_t out_stride, ptrdiff_t in_stride,
+                                                       bool exclusive) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(*out);
   constexpr size_t blocks_per_cache_line = elements_per_cache_line / 8, single_block = 1;
   size_t column = 0;
