@@ -35,17 +35,12 @@ bool has_weights(const reduction& args) {
 
 // --- Plans -----------------------------------------------------------------------------------------------------------
 
-void swap_dimensions(loop_nest<3>& nest, size_t a, size_t b) {
-  std::swap(nest.size[a], nest.size[b]);
-  for (auto& strides : nest.stride) std::swap(strides[a], strides[b]);
-}
-
 // Reverses the order of the dimensions from `first_dimension` on.
 void reverse_dimensions(loop_nest<3>& nest, size_t first_dimension) {
   if (nest.rank == 0) return;
   size_t last_dimension = nest.rank - 1;
   while (first_dimension < last_dimension) {
-    swap_dimensions(nest, first_dimension, last_dimension);
+    nest.swap_dimensions(first_dimension, last_dimension);
     ++first_dimension;
     --last_dimension;
   }
@@ -63,7 +58,7 @@ void make_longest_dimension_innermost(reduction_plan& plan) {
   const auto sizes_begin = group_nest.size.begin();
   const auto longest = std::max_element(sizes_begin, sizes_begin + group_nest.rank);
   constexpr size_t innermost_dimension = 0;
-  swap_dimensions(group_nest, innermost_dimension, static_cast<size_t>(longest - sizes_begin));
+  group_nest.swap_dimensions(innermost_dimension, static_cast<size_t>(longest - sizes_begin));
 }
 
 // Whether the groups form small batch items that can be folded together, in one kernel call. An item is a matrix whose
@@ -124,7 +119,6 @@ class group_samples {
   group_samples(const reduction& args, const loop_nest<3>& element_nest, const strided_groups& groups, reduction_op op)
       : groups_(groups), groups_per_item_(groups.count / groups.batch_count),
         rounding_mask_(op == reduction_op::sum ? low_mantissa_bits : all_bits) {
-    // The samples are evenly spaced, from the first element of a group to the last one.
     for (size_t i = 0; i < sample_count; ++i) {
       ptrdiff_t offset = groups.offset[input_operand];
       for (size_t k = 0; k < element_nest.rank; ++k) {
@@ -438,8 +432,10 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
     strided_groups interleaved_groups = groups;
     interleaved_groups.count *= partial_sum_count;
     interleaved_groups.batch_count *= partial_sum_count;
-    if (partial_sum_count > 1)
-      interleaved_groups.batch_stride = static_cast<ptrdiff_t>(elements_per_partial_sum) * element_stride(0);
+    if (partial_sum_count > 1) {
+      const ptrdiff_t stride = element_stride(input_operand);
+      interleaved_groups.batch_stride = static_cast<ptrdiff_t>(elements_per_partial_sum) * stride;
+    }
     call_fold_kernels(accumulators, interleaved_groups, op, exp_shifts,
                       {first_element, first_element + elements_per_partial_sum});
   };
