@@ -158,15 +158,15 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
     else normalize_row<Sum, store_kind::cached>(row_index);
   }
   // Writes the results of a row. In the same loop, sums the squared distances of the next row from its mean, and the
-  // elements of the row after it. `Sum` adds them in fp32 or, for long rows, in double precision. Always inlined, which
-  // makes rows of 5000 elements 7 % faster.
-  template <class Sum, store_kind stores> [[gnu::always_inline]] void normalize_row(size_t row_index) {
+  // elements of the row after it. `Sum` adds them in fp32 or, for long rows, in double precision.
+  template <class Sum, store_kind stores> void normalize_row(size_t row_index) {
     const contiguous_reader<E> written_row{input_row(row_index)};
     const contiguous_reader<E> squared_row{input_row(row_index + 1)};
     const contiguous_reader<E> summed_row{input_row(row_index + 2)};
     element* const out_row = output_row(row_index);
     const auto get_squared_distance = squared_distance_from(next_mean_);
     constexpr size_t elements_per_step = 16 * Sum::blocks;
+    const row_normalizer local = *this;                  // stays in registers, because stores can't alias it
     Sum squares, sums;
     size_t i = 0;
     for (; args_.n - i >= elements_per_step; i += elements_per_step) {
@@ -174,7 +174,7 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
       for (size_t j = 0; j < Sum::blocks; ++j) {
         x[j] = load_blocks<sixteen_lanes>(summed_row, i + 16 * j);
         distance[j] = get_squared_distance(load_blocks<sixteen_lanes>(squared_row, i + 16 * j));
-        write_sixteen_results<stores>(out_row, written_row, i + 16 * j);
+        local.template write_sixteen_results<stores>(out_row, written_row, i + 16 * j);
       }
       sums.add(x);
       squares.add(distance);
