@@ -203,14 +203,14 @@ template <size_t N> class norm_groups {
       process_run(std::as_const(offset), n);
     });
   }
+  // Returns the distance of successive groups in an operand.
+  ptrdiff_t group_distance(size_t operand) const {
+    if (!groups_are_columns_) return plan_.group_nest.stride[operand][0];
+    return is_broadcast_[operand] ? 0 : 1;
+  }
   // Returns the offsets of the group that follows `count` groups later.
   offsets advance_groups(offsets offset, size_t count) const {
-    if (count == 0) return offset;
-    const auto group_distance = static_cast<ptrdiff_t>(count);
-    for (size_t i = 0; i < N; ++i) {
-      if (!groups_are_columns_) offset[i] += group_distance * plan_.group_nest.stride[i][0];
-      else if (!is_broadcast_[i]) offset[i] += group_distance;
-    }
+    for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(count) * group_distance(i);
     return offset;
   }
 
