@@ -120,8 +120,7 @@ template <class Derivative> void fill_rows_with_gradients(const reduction_gradie
 
 // Computes the gradients of rows. x are the elements that were reduced, w their weights, and y the results.
 // ResultReader reads y and its gradient dy: one for each element, or one for the whole row.
-template <class Derivative, class ResultReader> void compute_rows(const reduction_gradient_args& original_args) {
-  const reduction_gradient_args args = original_args;  // a local copy, as in `fill_rows_with_gradients`
+template <class Derivative, class ResultReader> void compute_rows(const reduction_gradient_args& args) {
   for (size_t row = 0; row < args.rows; ++row) {
     const auto row_ptr = [=](const reduction_gradient_args::operand& operand) {
       return operand.data ? operand.data + static_cast<ptrdiff_t>(row) * operand.row_stride : nullptr;
