@@ -216,11 +216,11 @@ class reader : public weights_reader {
     position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, output_count_)};
     position.begin = position.end;
     const size_t max_step_count = weights_.size() / step_bytes - position.begin[step_index];
-    const uint64_t last_block_start = input_count_ - block_size;
     size_t step_count = 0;
     const auto check_step = [&](uint64_t lower_input, uint64_t upper_input) {
+      if (step_count == max_step_count) return false;
       ++step_count;
-      return step_count <= max_step_count && lower_input <= last_block_start && upper_input <= last_block_start;
+      return lower_input + block_size <= input_count_ && upper_input + block_size <= input_count_;
     };
     // The width is the number of bits of each delta. It comes from the buffer, which may be invalid.
     if (delta_width(position) > 32) return false;
