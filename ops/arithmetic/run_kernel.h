@@ -160,10 +160,10 @@ template <size_t N> class kernel_runner {
       for (size_t i = 0; i < N; ++i)
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
       auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
+      // The addresses of each run are computed from the first ones. If the strides were added to the last addresses, or
+      // `first_in` copied, GCC would access two addresses at once, and these loads would wait for earlier stores.
       const input_pointers first_in = get_input_pointers(offset);
-      input_pointers in = first_in;
-      // The addresses of each run are computed from the first ones. If the strides were added to the last addresses, GCC
-      // would store two addresses with one instruction, and the loads of the kernel would wait for it.
+      input_pointers in = get_input_pointers(offset);
       for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {
         for (size_t i = 1; i < N; ++i)
           in[i - 1] = static_cast<const std::byte*>(first_in[i - 1]) + run * byte_strides[i];
