@@ -9,12 +9,10 @@
 namespace velt {
 namespace {
 
-// Merges the rows into a single row if they are contiguous both in the image and in the fp32 buffer.
-row_view merge_contiguous_rows(const row_view& rows, size_t fp32_stride) {
-  const bool is_contiguous_image =
-      rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length);
-  if (!is_contiguous_image || fp32_stride != rows.row_length) return rows;
-  return {.data = rows.data, .row_length = rows.row_count * rows.row_length};
+// Whether the rows are contiguous both in the image and in the fp32 buffer, so that they count as a single long row.
+bool are_rows_contiguous(const row_view& rows, size_t fp32_stride) {
+  return rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length) &&
+         fp32_stride == rows.row_length;
 }
 
 template <class T> void store_strided(const T* in, size_t n, void* out, ptrdiff_t stride) {
@@ -73,46 +71,48 @@ void prefetch_bytes(const std::byte* data, size_t size) {
 
 }  // namespace
 
-// fp32 rows are copied by a kernel. Other rows are converted one by one, and the next one is prefetched.
+// Contiguous rows are converted as a single one. Other fp32 rows are copied by a kernel, and rows of other types are
+// converted one by one, while the next one is prefetched.
 void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, float* out, size_t out_stride) {
-  const row_view merged = merge_contiguous_rows(rows, out_stride);
+  if (are_rows_contiguous(rows, out_stride)) return to_fp32.convert(rows.row_count * rows.row_length, rows.data, out);
   if (to_fp32.is_plain_copy())
     return select_kernels_for_cpu(convolution_table)
-        .copy_rows({.in = static_cast<const float*>(merged.data),
-                    .row_stride = merged.row_stride,
-                    .column_stride = merged.column_stride,
-                    .row_count = merged.row_count,
-                    .row_length = merged.row_length,
+        .copy_rows({.in = static_cast<const float*>(rows.data),
+                    .row_stride = rows.row_stride,
+                    .column_stride = rows.column_stride,
+                    .row_count = rows.row_count,
+                    .row_length = rows.row_length,
                     .out = out,
                     .out_row_stride = out_stride});
-  const auto* row = static_cast<const std::byte*>(merged.data);
-  const ptrdiff_t row_stride_bytes = merged.row_stride * static_cast<ptrdiff_t>(to_fp32.source_size());
-  for (size_t i = 0; i < merged.row_count; ++i) {
+  const auto* row = static_cast<const std::byte*>(rows.data);
+  const ptrdiff_t row_stride_bytes = rows.row_stride * static_cast<ptrdiff_t>(to_fp32.source_size());
+  for (size_t i = 0; i < rows.row_count; ++i) {
     const std::byte* const next_row = row + row_stride_bytes;
-    prefetch_bytes(next_row, merged.row_length * to_fp32.source_size());
-    if (merged.column_stride == 1) to_fp32.convert(merged.row_length, row, out);
-    else convert_from_strided(to_fp32, row, merged.row_length, static_cast<size_t>(merged.column_stride), out);
+    prefetch_bytes(next_row, rows.row_length * to_fp32.source_size());
+    if (rows.column_stride == 1) to_fp32.convert(rows.row_length, row, out);
+    else convert_from_strided(to_fp32, row, rows.row_length, static_cast<size_t>(rows.column_stride), out);
     row = next_row;
     out += out_stride;
   }
 }
 
-// Several contiguous fp32 rows are copied by a kernel, and other rows are converted one by one.
+// Contiguous rows are converted as a single one. Several fp32 rows with contiguous elements are copied by a kernel, and
+// other rows are converted one by one.
 void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& rows) {
-  const row_view merged = merge_contiguous_rows(rows, in_stride);
-  if (from_fp32.is_plain_copy() && merged.column_stride == 1 && merged.row_count > 1)
+  if (are_rows_contiguous(rows, in_stride)) return from_fp32.convert(rows.row_count * rows.row_length, in, rows.data);
+  if (from_fp32.is_plain_copy() && rows.column_stride == 1 && rows.row_count > 1)
     return select_kernels_for_cpu(convolution_table)
         .copy_rows({.in = in,
                     .row_stride = static_cast<ptrdiff_t>(in_stride),
                     .column_stride = 1,
-                    .row_count = merged.row_count,
-                    .row_length = merged.row_length,
-                    .out = static_cast<float*>(merged.data),
-                    .out_row_stride = static_cast<size_t>(merged.row_stride)});
-  auto* row = static_cast<std::byte*>(merged.data);
-  const ptrdiff_t row_stride_bytes = merged.row_stride * static_cast<ptrdiff_t>(from_fp32.destination_size());
-  for (size_t i = 0; i < merged.row_count; ++i) {
-    write_fp32_row(from_fp32, in, merged.row_length, row, merged.column_stride);
+                    .row_count = rows.row_count,
+                    .row_length = rows.row_length,
+                    .out = static_cast<float*>(rows.data),
+                    .out_row_stride = static_cast<size_t>(rows.row_stride)});
+  auto* row = static_cast<std::byte*>(rows.data);
+  const ptrdiff_t row_stride_bytes = rows.row_stride * static_cast<ptrdiff_t>(from_fp32.destination_size());
+  for (size_t i = 0; i < rows.row_count; ++i) {
+    write_fp32_row(from_fp32, in, rows.row_length, row, rows.column_stride);
     row += row_stride_bytes;
     in += in_stride;
   }
