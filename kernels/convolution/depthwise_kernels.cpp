@@ -92,7 +92,7 @@ template <int N> lane_pair concat_and_shift(lane_pair a, lane_pair b) {
   return _mm512_castsi512_ps(_mm512_alignr_epi32(_mm512_castps_si512(b.v), _mm512_castps_si512(a.v), N));
 }
 
-// Loads `Step` full vectors, and a short one for the elements after them, which are only under the last taps.
+// Loads `Step` full vectors, and a short one for the elements after them, which only the last windows contain.
 template <int Taps, int Step> struct window_reader {
   static constexpr int lanes_per_vector = lane_count<lane_pair>, tail_lanes = Taps == 7 ? 8 : 4;
   lane_mask masks[Step], tail_mask;

@@ -673,7 +673,7 @@ float estimate_working_set_floats(const convolution& conv, const layer_size& siz
 }
 
 // Returns the estimated time in nanoseconds, for few_outputs with a separate epilogue. A tile has the output channels
-// that are summed together. According to measurements, one or two channels take as long as a tile for each channel.
+// that are summed together. If there are only one or two, each is summed separately: see compute_channel_sums.
 float estimate_few_outputs_time(const convolution& conv, const layer_size& size) {
   // Measured times in nanoseconds. The products of a weight take mac_time for panel_width positions.
   constexpr float mac_time = 0.31f, sum_write_time = 0.28f, layer_time = 250;
