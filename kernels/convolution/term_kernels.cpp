@@ -479,14 +479,13 @@ template <size_t Phases> void deinterleave_row(const float* in, size_t n, float*
 void copy_rows(const row_copy_args& args) {
   const float* in = args.in;
   float* out = args.out;
-  const size_t length = args.row_length;
   for (size_t row = 0; row < args.row_count; ++row, in += args.row_stride, out += args.out_row_stride) {
-    if (args.phase_stride > 0 && args.column_stride == 2) deinterleave_row<2>(in, length, out, args.phase_stride);
-    else if (args.phase_stride > 0) deinterleave_row<4>(in, length, out, args.phase_stride);
-    else if (args.column_stride == 1) copy_row(in, length, out);
-    else if (args.column_stride == 2) copy_strided<2>(in, length, out);
-    else if (args.column_stride == 4) copy_strided<4>(in, length, out);
-    else for (size_t i = 0; i < length; ++i) out[i] = in[static_cast<ptrdiff_t>(i) * args.column_stride];
+    if (args.phase_stride && args.column_stride == 2) deinterleave_row<2>(in, args.row_length, out, args.phase_stride);
+    else if (args.phase_stride) deinterleave_row<4>(in, args.row_length, out, args.phase_stride);
+    else if (args.column_stride == 1) copy_row(in, args.row_length, out);
+    else if (args.column_stride == 2) copy_strided<2>(in, args.row_length, out);
+    else if (args.column_stride == 4) copy_strided<4>(in, args.row_length, out);
+    else for (size_t i = 0; i < args.row_length; ++i) out[i] = in[static_cast<ptrdiff_t>(i) * args.column_stride];
   }
 }
 
