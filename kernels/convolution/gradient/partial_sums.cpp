@@ -1,7 +1,5 @@
 #include "kernels/convolution/gradient/partial_sums.h"
 
-#include "kernels/convolution/gradient/area_packer.h"
-
 #include <algorithm>
 
 namespace velt {

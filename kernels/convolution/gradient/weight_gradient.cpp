@@ -2,9 +2,9 @@
 // channels of the other operand.
 #include "foundation/precise_sums.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/convolution/gradient/mac_lists.h"
 #include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_chunks.h"
+#include "kernels/convolution/gradient/mac_lists.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/vector/vector.h"
 #include "platform/large_pages.h"
