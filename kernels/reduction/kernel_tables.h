@@ -52,8 +52,9 @@ struct fold_args {
   // Returns the number of batch items whose columns can all be loaded eight elements at a time. This isn't safe in the
   // last items, because fewer than seven readable elements may follow their last column.
   size_t padded_item_count() const {
-    constexpr ptrdiff_t max_missing_elements = 6;
-    const auto unsafe_item_count = static_cast<size_t>(max_missing_elements / batch_stride + 1);
+    // The last item is followed by no elements, the item before it by `batch_stride`, and so on.
+    constexpr ptrdiff_t min_following_elements = 7;
+    const auto unsafe_item_count = static_cast<size_t>((min_following_elements - 1) / batch_stride + 1);
     return batch_count - std::min(batch_count, unsafe_item_count);
   }
 
