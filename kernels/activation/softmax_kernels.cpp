@@ -278,6 +278,7 @@ struct transposed_rows {
   }
 
   // These functions aren't inlined, because the large function that calls them has no free registers for the strides.
+  // They take references, because a copy is read with wider loads, which wait for the stores before them.
   template <class T>
   [[gnu::noinline]] void load_strided(const strided_rows<const T>& in, size_t rows, size_t row_length) {
     const size_t padded_rows = align_up(rows, size_t{8});

@@ -161,7 +161,7 @@ template <size_t N> class kernel_runner {
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
       auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
       // The addresses of each run are computed from the first ones. If the strides were added to the last addresses, or
-      // `first_in` copied, GCC would access two addresses at once, and these loads would wait for earlier stores.
+      // `first_in` copied, GCC would access two addresses at once, which delays the loads of the kernel.
       const input_pointers first_in = get_input_pointers(offset);
       input_pointers in = get_input_pointers(offset);
       for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {
