@@ -51,10 +51,12 @@ template <class E, class V> void store_block(typename E::type* out, V x, size_t 
 
 // Computes the cumulative sums of `row_count` rows and `block_count` blocks of 8 columns. A single block may have fewer
 // columns: `block_width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB:
-// loads would wait for earlier stores whose addresses have the same low 12 bits.
+// loads would wait for earlier stores whose addresses have the same low 12 bits. Always inlined, like the next function:
+// calls for a few rows would take up to 20 % of the time.
 template <class E, size_t row_count, size_t block_count, class Sum>
-void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t block_width,
-                       ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
+[[gnu::always_inline]] inline void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in,
+                                                     size_t block_width, ptrdiff_t out_stride, ptrdiff_t in_stride,
+                                                     bool exclusive) {
   using V = decltype(E::load(nullptr));
   V x[row_count][block_count];
   for (size_t k = 0; k < row_count; ++k) {
@@ -73,8 +75,7 @@ void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type*
 }
 
 // Computes the cumulative sums of the columns of a matrix with `row_count` rows, a cache line of each row at a time.
-// `sums` has the sum of each column so far, and is updated. Always inlined, because a call for every four rows would
-// take 10 % of the time for 64 columns.
+// `sums` has the sum of each column so far, and is updated.
 template <class E, size_t row_count, class Sum>
 [[gnu::always_inline]] inline void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in,
                                                        size_t columns, ptrdiff_t out_stride, ptrdiff_t in_stride,
