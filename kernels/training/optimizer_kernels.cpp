@@ -280,19 +280,28 @@ template <size_t length> void sum_squares_of_short_rows(float* sums, const float
   }
 }
 
-// Adds the squares of the elements in each column to the sum of this column, for a few rows.
-void add_squares_of_rows(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
-  for (size_t c = 0; c < columns; c += 8) {
-    const size_t remaining = columns - c;
-    double_lanes total = double_lanes::load(sums + c);
-    const float* row = x + c;
-    for (size_t r = 0; r < rows; ++r) {
-      const lanes v = remaining >= 8 ? lanes::load(row) : f32::load(partial_block(row, remaining).raw);
-      total = total + to_double(v * v);
-      row += row_stride;
-    }
-    store(sums + c, total);
+// Adds the squares of eight columns to their sums. `load_row` loads the elements of a row.
+template <class Load>
+void add_squares_of_eight_columns(double* sums, const float* x, size_t rows, ptrdiff_t row_stride, Load load_row) {
+  double_lanes total = double_lanes::load(sums);
+  for (size_t r = 0; r < rows; ++r) {
+    const lanes v = load_row(x);
+    total = total + to_double(v * v);
+    x += row_stride;
   }
+  store(sums, total);
+}
+
+// Adds the squares of the elements in each column to the sum of this column, for a few rows. The last columns have a
+// loop of their own. With a condition in a common loop, GCC would store each sum on the stack before it adds to it.
+void add_squares_of_rows(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
+  const auto load_full = [](const float* row) { return lanes::load(row); };
+  size_t c = 0;
+  for (; columns - c >= 8; c += 8) add_squares_of_eight_columns(sums + c, x + c, rows, row_stride, load_full);
+  const size_t remaining = columns - c;
+  if (remaining == 0) return;
+  const auto load_remaining = [=](const float* row) { return f32::load(partial_block(row, remaining).raw); };
+  add_squares_of_eight_columns(sums + c, x + c, rows, row_stride, load_remaining);
 }
 
 // Adds the squares of all rows to one sum for each column. Processes eight rows at a time, so that each sum is loaded
@@ -303,7 +312,7 @@ void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrd
     add_squares_of_rows(sums, x, columns, max_rows, row_stride);
     x += static_cast<ptrdiff_t>(max_rows) * row_stride;
   }
-  add_squares_of_rows(sums, x, columns, rows, row_stride);
+  if (rows > 0) add_squares_of_rows(sums, x, columns, rows, row_stride);
 }
 
 void square_roots(float* out, const double* sums, size_t n) {
