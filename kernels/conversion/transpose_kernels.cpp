@@ -402,6 +402,8 @@ void transpose_channels(size_t pixel_count, const std::byte* source, std::byte* 
   const register_layout channels = {.pixel_stride = ElementSize, .register_stride = channel_stride};
   const register_layout source_layout = ToPixels ? channels : pixels;
   const register_layout destination_layout = ToPixels ? pixels : channels;
+  // Unrolled, since this short loop would take up to 1.6 times as long at some addresses.
+#pragma GCC unroll 4
   for (size_t next_pixel = 0; next_pixel < pixel_count; next_pixel += block_length) {
     const size_t pixel = std::min(next_pixel, pixel_count - block_length);
     __m128i source_registers[Channels];
