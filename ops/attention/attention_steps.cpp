@@ -53,9 +53,10 @@ class attention_matcher {
       : context_(context), operations_(operations), has_data_(!is_planning) {}
 
   // Whether the operations are the steps of an attention, and sets `attention`. Matches them one after another: scores
-  // = queries * keys, an optional scale and masks, the softmax, and its product with the values. Each step up to the
-  // softmax adds the storage of its result to `result_storages_`, so the first element is that of the scores, and the
-  // last one that of the softmax.
+  // = queries * keys, an optional scale and masks, the softmax, and its product with the values. If a step up to the
+  // softmax matches, its result becomes `current_result_`, which the next step must read. The tensor that owns the
+  // result's memory is appended to `result_storages_`, which begins with the scores and ends with the attention
+  // weights, the result of the softmax.
   bool match(attention_operations& attention) {
     if (!match_score_matmul(attention)) return false;
     advance_to_next_step();
@@ -68,7 +69,7 @@ class attention_matcher {
     attention.operation_count = op_index_ + 1;
     attention.score_buffer = get_workspace_memory(context_, *result_storages_.front());
     attention.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
-    return load_matmul_operands(operations_[op_index_], attention) &&
+    return load_operands_of_both_matmuls(operations_[op_index_], attention) &&
            are_results_unused_elsewhere(attention.operation_count);
   }
 
@@ -139,7 +140,9 @@ class attention_matcher {
     return true;
   }
 
-  bool load_matmul_operands(const IR::SerializedOperationV3& output_op, attention_operations& attention) const {
+  // The first operation is the product of queries and keys, and `output_op` that of the softmax and the values.
+  bool load_operands_of_both_matmuls(const IR::SerializedOperationV3& output_op,
+                                     attention_operations& attention) const {
     const IR::SerializedOperationV3& score_op = operations_[0];
     const bool has_bias = score_op.input_count > bias_input;
     return load_operand(get_input(score_op, right_matrix_input), attention.keys) &&
@@ -316,6 +319,8 @@ std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& pr
                                               const uint64_t (&score_strides)[8], const uint64_t (&first_strides)[8],
                                               const uint64_t (&second_strides)[8], size_t head_count,
                                               size_t scores_per_head) {
+  // These loops only go through the batch dimensions. So each iteration, called a run, is the product of two whole
+  // matrices, and `offsets` has the offset of one matrix in each of the three operands.
   loop_nest<3> batch;
   for (size_t i = product.batch_rank; i-- > 0;)
     batch.add_dimension(product.batch_size[i],

@@ -167,8 +167,10 @@ class lstm_loop_builder {
     add_operation(block, make_operation<list_write>("list_write", "list_write"),
                   {{"index", current.counter}, {"ls", current.outputs}, {"value", next.h}}, {{"output", next.outputs}});
 
-    loop.body_results = {next.counter, next.outputs, next.h, next.c};          // copied to the loop variables
-    block.outputs = {next.counter, next.outputs, next.h, next.c};              // results that the block must keep
+    // After each step, the loop copies result i to its variable i, so the order must be that of `bind_loop_variables`.
+    loop.body_results = {next.counter, next.outputs, next.h, next.c};
+    // This set of tensors, whose order doesn't matter, protects the results from being removed as dead code.
+    block.outputs = {next.counter, next.outputs, next.h, next.c};
   }
 
   std::unique_ptr<lstm_elementwise> make_cell() const {

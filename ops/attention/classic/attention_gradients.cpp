@@ -134,9 +134,10 @@ size_t count_input_sum_bytes(const multihead_attention_filter& filter, const all
 
 }  // namespace
 
-// Returns the size in bytes of the workspace that callers have to provide, or nullopt after an overflow. It has the
-// gradients of the outputs of all heads, of the scores, of the projected queries, keys and values, and sums for those
-// of the inputs. A projection whose heads aren't merged (`merges_heads`) only needs memory for one head at a time.
+// Returns the size in bytes of the workspace that callers have to provide, or nullopt after an overflow. The backward
+// pass only checks this size, and allocates its own memory. The size counts the gradients of the outputs of all heads,
+// of the scores of a single head, of the projected queries, keys and values, and sums for those of the inputs. If the
+// heads of a projection aren't merged (`merges_heads`), only one of them is counted.
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size) {
   const intermediate_gradient_types types = choose_gradient_types(filter, gradients);
@@ -150,6 +151,8 @@ std::optional<size_t> backward_workspace_size(const multihead_attention_filter& 
   const size_t projection_bytes = get_projection_bytes(filter.value, key_count, types.values) +
                                   get_projection_bytes(filter.key, key_count, types.keys) +
                                   get_projection_bytes(filter.query, query_count, types.queries);
+  // Only this product can overflow. The lengths, heads and columns of a layer are limited when it is created, and the
+  // gradients of the inputs exist in memory.
   return checked_mul(head_bytes + score_bytes + projection_bytes + count_input_sum_bytes(filter, gradients),
                      batch_size);
 }

@@ -46,8 +46,9 @@ bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
   return has_alternating_values(reinterpret_cast<const bf16*>(bytes.data()), rows, columns);
 }
 
-bool is_static_matrix_like(const Tensor& tensor, const Tensor& reference) {
-  return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == reference.data_type;
+// Whether a tensor is a matrix with static sizes, and has the same data type as another tensor.
+bool is_static_matrix_with_type_of(const Tensor& tensor, const Tensor& other) {
+  return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == other.data_type;
 }
 
 // Whether `check` returns true for all inputs and outputs of an operation.
@@ -83,9 +84,11 @@ PatternPointer make_mask_matmul_add_pattern() {
     const auto& product = *producer_of<op::matmul>(&result);
     const Tensor &x = *match["input0"], &weights = *match["input1"], &bias = *match["input2"];
     if (!has_supported_type(result) || product.transpose_x || product.transpose_y) return false;
-    if (!is_static_matrix_like(result, result) || !is_static_matrix_like(x, result)) return false;
-    if (!is_static_matrix_like(weights, result)) return false;
-    // The kernel of the VXA, a matrix accelerator, only supports whole tiles of the result.
+    // All three must be matrices with static sizes and the type of the result. The result itself always has this type.
+    if (!is_static_matrix_with_type_of(result, result) || !is_static_matrix_with_type_of(x, result)) return false;
+    if (!is_static_matrix_with_type_of(weights, result)) return false;
+    // The kernel of the VXA, a matrix accelerator, only supports whole tiles of the result. The tile sizes are those of
+    // this kernel, which isn't part of the library.
     const int64_t rows_per_tile = result.data_type == VELTDataTypeBFloat16 ? 32 : 16, columns_per_tile = 448;
     return bias.rank() == 1 && bias.data_type == result.data_type && result.shape[0] % rows_per_tile == 0 &&
            result.shape[1] % columns_per_tile == 0;
@@ -125,7 +128,7 @@ PatternPointer make_matmul_mask_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     if (!has_supported_type(result) || result.shape != size_list{82, 1344}) return false;
     for (const char* input : {"input0", "input1", "input2"})
-      if (!is_static_matrix_like(*match[input], result)) return false;
+      if (!is_static_matrix_with_type_of(*match[input], result)) return false;
     return producer_of<op::matmul>(match["product"])->transpose_x && match["input2"]->shape == result.shape;
   };
   return commutative_op("add", make_masked_pattern(make_plain_matmul_pattern("product")), make_any_pattern("input2"),

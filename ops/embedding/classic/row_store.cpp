@@ -8,9 +8,12 @@
 
 namespace velt {
 
-// A dense store has a slot for each row of the embedding table. Otherwise, slots are added when rows are first used,
-// and a hash table with `buckets_` finds them. `initial_step` is the number of optimizer steps that have been applied
-// to all rows. Dense stores keep this number for each row in `last_steps_`, and others in `entries_`.
+// `initial_step` is the number of optimizer steps that have been applied to all rows. The accumulators of slot i begin
+// at values_[i * floats_per_row]. The other members depend on the kind of store:
+// - A dense store has a slot for each row of the embedding table, and last_steps_[i] is the number of steps of row i.
+//   `entries_` and `buckets_` stay empty.
+// - Otherwise, slots are added when rows are first used. entries_[i] has the row of slot i and its number of steps, and
+//   `buckets_` is the hash table that finds the entry of a row. `last_steps_` stays empty.
 row_store::row_store(const filter_parameters& allocation_functions, const row_store_config& config, size_t capacity,
                      bool is_dense, uint64_t initial_step)
     : config_(config), capacity_(is_dense ? config.row_count : std::min(capacity, config.row_count)),

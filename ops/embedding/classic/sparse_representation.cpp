@@ -200,9 +200,6 @@ bool check_hyperparameter_changes(const row_optimizer& optimizer, const hyperpar
 // Restores a training state: the accumulators, which are the values that the optimizer keeps for each weight, the
 // number of steps so far (`time_step`), and the changes of the hyperparameters. The accumulators are loaded into a new
 // store, which replaces the old one at the end. So nothing changes if an argument is invalid or memory is exhausted.
-//
-// If the optimizer has accumulators, rows that weren't saved have missed all steps. These are applied when the rows are
-// read.
 bool sparse_embedding_set_representation(sparse_embedding_filter& embedding, uint64_t accumulators,
                                          const sparse_tensor* values, uint64_t time_step,
                                          const hyperparameter_changes& changes) {
@@ -215,7 +212,10 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& embedding, uin
   const bool has_accumulators = !tensors.empty();
   if (has_accumulators && !check_values(embedding, tensors)) return false;
   if (!check_hyperparameter_changes(optimizer, changes)) return false;
-  // Without accumulators, all missed steps were applied when the state was saved.
+  // Rows that aren't loaded into the store count as rows with `initial_step` steps. The later ones, up to `time_step`,
+  // are applied when such a row is next used.
+  // - With accumulators, only rows that had been used were saved. The others have missed all steps.
+  // - Without accumulators, no row is loaded. The missed steps of all rows were applied before the state was saved.
   const uint64_t initial_step = has_accumulators ? 0 : time_step;
   try {
     row_store store(embedding.allocation_functions, embedding.store_config, initial_step);

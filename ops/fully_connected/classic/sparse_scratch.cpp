@@ -40,7 +40,8 @@ struct layer_properties {
 
 // Returns the size in bytes that callers reserve for layers that once computed one or two rows at a time on a VXA, a
 // matrix accelerator. It is the sum of the buffers in which inputs, bias and outputs were converted, whose elements
-// have 2 or 4 bytes. Nothing uses this memory anymore, but its size must not change.
+// have 2 or 4 bytes. Nothing uses this memory anymore, but its size must not change. Which buffers a layer needed was
+// decided by kernels that no longer exist, so the conditions can't be derived from today's code.
 uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const uint64_t fp32_inputs_size = align_up(4 * layer.inputs, alignment);
   const uint64_t fp32_outputs_size = align_up(4 * layer.outputs, alignment);
@@ -48,6 +49,7 @@ uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
   const bool has_fp16_output = layer.output_type == fp16, has_fp32_output = layer.output_type == fp32;
   uint64_t row_size = fp32_inputs_size;
   if (layer.has_bias_of_other_type(fp16)) row_size += fp16_outputs_size;
+  // Linear layers needed no buffers for fp16 and fp32 outputs, and layers with an activation none for fp32 outputs.
   if (layer.is_linear()) {
     if (!has_fp16_output && !has_fp32_output) row_size += fp32_outputs_size + fp16_outputs_size;
   } else if (!has_fp32_output) {

@@ -73,7 +73,8 @@ class backward_pass {
       const image_groups channel_groups = make_groups(parameter_sum_axes);
       if (are_runs_small_planes(channel_groups)) return compute_plane_deltas(channel_groups);
     }
-    // If the same elements are summed for the input as for gamma and beta, the sums are only computed once.
+    // If the same elements are summed for the input as for gamma and beta, the sums are only computed once. Then
+    // `compute_input_deltas` also writes the gradients of gamma and beta, but only those that the caller asks for.
     const bool shares_sums = normalized_axes == parameter_sum_axes;
     if (needs_parameter_deltas && !shares_sums) compute_parameter_deltas(make_groups(parameter_sum_axes));
     compute_input_deltas(make_groups(normalized_axes), shares_sums);

@@ -167,9 +167,10 @@ class plane_delta_loop {
 // --- Maxima and unpooling --------------------------------------------------------------------------------------------
 
 // Adds the gradient of each output to the first element of its window that is equal to the maximum. NaNs get no
-// gradient. `find_argmax` finds the maxima of a row of windows. It gets two pairs of strides: those of the input, to
-// read elements, and those of the input's gradient, so that `max_offsets` are offsets in this gradient. An offset is -1
-// if no element of the window is larger than -infinity.
+// gradient. `find_argmax` finds the maxima of a row of windows. It reads the input with the strides `in_row_stride` and
+// `in_column_stride`. The input's gradient has other strides, `row_stride` and `column_stride`. If the maximum is in
+// row r and column c, its element in `max_offsets` is r * row_stride + c * column_stride. It is -1 if no element of the
+// window is larger than -infinity.
 void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const pooling_filter& filter = loop.args.filter;
   const image_batch& in = loop.args.in;
@@ -186,6 +187,7 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
                             .y_axis = filter.y_axis, .x_axis = filter.x_axis, .output_row = y,
                             .maxima = maxima.data(), .max_offsets = max_offsets.data(),
                             .row_stride = ptrdiff_t(loop.in_delta_row_stride), .column_stride = 1});
+      // `add_and_round` adds in fp32, and then rounds the sum to bf16 if the layer requires this (`rounds_to_bf16`).
       for (size_t x = 0; x < outputs_per_row; ++x)
         if (max_offsets[x] >= 0) loop.add_and_round(plane.in_delta[max_offsets[x]], out_delta[x]);
     }

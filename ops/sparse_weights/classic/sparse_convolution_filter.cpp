@@ -171,7 +171,8 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
     input = make_contiguous_view(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
-  // If it computes in fp32, `convolve` converts images of other floating-point types itself.
+  // If the encoding of the weights requires fp16, inputs and outputs are converted. Otherwise, they keep their types,
+  // fp32, fp16 or bf16, and `convolve` converts the elements itself. Integer inputs have become fp32 above.
   constexpr VELTDataType fp16 = VELTDataTypeFloat16;
   const bool is_fp16 = filter.encoding->is_fp16;
   const converted_images input_images(input, is_fp16 ? fp16 : input.data_type),

@@ -259,9 +259,12 @@ void compute_yolo_batch(const loss_filter& filter, const loss_call& call, float*
   // Most boxes only get a gradient of their objectness, so the others are set to 0 first.
   if (gradient)
     for (size_t i = 0; i < cell_count; ++i) std::fill_n(get_cell(i).gradient, cell_elements, 0.0f);
+  // `loss` keeps the sums of all losses, and the number of boxes that are trained to predict an object.
   yolo_loss loss(layer, scratch);
   loss.sum_cell_losses(cell_count, get_cell);
   *static_cast<float*>(call.out) = loss.total_loss();
+  // The losses of positions, sizes and classes are averages over these boxes. So their gradients are divided by the
+  // number of boxes, which is only known now, and multiplied by the layer's scale for each of these losses.
   if (gradient)
     for (size_t i = 0; i < cell_count; ++i) loss.scale_cell_gradient(get_cell(i));
 }
