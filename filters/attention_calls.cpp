@@ -21,9 +21,11 @@ VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_lay
 }
 
 // Computes a multi-head attention layer for a batch. `add_to_attention` is added to the scores of all pairs of a query
-// and a key, and keys in `key_mask` are ignored. If there is a `backprop_cache`, stores the intermediate results in it
-// that the backward call reads. Strides are the distances between batch items, in elements, except that
-// `key_mask_stride` is in bytes.
+// and a key, and keys in `key_mask` are ignored. `backprop_cache` receives the intermediate results that the backward
+// call reads. Strides are the distances between batch items, in elements, except that `key_mask_stride` is in bytes.
+//
+// The cache and the workspace are optional: a buffer and its size may both be null. If only the buffer is null, the
+// call stores the required number of bytes in `*backprop_cache_size` or `*workspace_size`, and computes nothing.
 int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
                                 const void* key, size_t key_stride, const VELTNDArrayDescriptor* key_mask,
                                 size_t key_mask_stride, const void* value, size_t value_stride, void* output,
@@ -50,7 +52,8 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
 
 // Computes the gradients of a multi-head attention layer. Arguments that end in `_delta` are gradients.
 // `backprop_cache` has intermediate results that the forward call has stored. The masks are ignored: the attention
-// weights in the cache are 0 where a score was masked, and the masks themselves have no gradient.
+// weights in the cache are 0 where a score was masked, and the masks themselves have no gradient. If `workspace` is
+// null but `workspace_size` isn't, only stores the required number of bytes there.
 int VELTApplyMultiheadAttentionBackward(
     VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
     const multihead_attention_projection* query_param_delta, const void* key, size_t key_stride,

@@ -112,8 +112,8 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The result of checking the arguments of a call to an arithmetic layer. If `filter` is null, the C function must
-// return `return_value`.
+// The result of checking the arguments of a call to an arithmetic layer. If `filter` is null, because an argument is
+// invalid or the batch is empty, the C function must return `return_value`.
 struct checked_arithmetic_filter {
   const arithmetic_filter* filter = nullptr;
   int return_value = 0;
@@ -175,7 +175,7 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (batch_size == 0) zero_trainable_gradients(as_filter_base(filter), number_of_inputs, in_delta);
-  if (!layer) return return_value;
+  if (!layer) return return_value;                 // the filter is invalid, or the batch is empty
   if (!check_batch_size(batch_size, {out_stride, out_delta_stride})) return -1;
   if (!check_input_strides(*layer, batch_size, number_of_inputs, in_stride)) return -1;
   if (!check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride)) return -1;

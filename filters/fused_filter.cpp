@@ -212,7 +212,8 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
   filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *intermediate_stride;
   // Normalizations can read and write the same memory. So the first layer writes to the caller's output if the
-  // normalization's input and output have the same layout. The intermediate tensor then has it, too, as checked above.
+  // normalization's input and output have the same layout. `check_normalization_input` has made sure that the
+  // intermediate tensor has the layout of the input.
   filter->is_in_place =
       !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = info.has_bias;
@@ -227,6 +228,7 @@ fused_filter* create_fused_filter(fused_layer_kind first_layer_kind, const void*
 
   VELTFilterDestroy(filter->first_layer);          // does nothing if the layer is null
   filter_free(parameters, filter);
+  // If the first layer was created, the second one has failed. Only a quantizer has a message of its own for this.
   if (has_first_layer && is_quantization) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
   return report_error(" create filter failed");
 }

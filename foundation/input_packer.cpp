@@ -39,8 +39,9 @@ template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
 }
 
 // Copies `run_count` runs of `run_length` elements to contiguous memory. Run i begins at in[i * in_stride]. If
-// `is_broadcast` is set, this single element is repeated for the whole run. Frequent lengths have functions of their
-// own, in which the length is a constant, so that the compiler can unroll the loops.
+// `is_broadcast` is set, this single element is repeated for the whole run. `out` must have 15 bytes more than the runs
+// need, because whole vectors may be written. Frequent lengths have functions of their own, in which the length is a
+// constant, so that the compiler can unroll the loops.
 template <class T>
 void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size_t run_length, size_t run_count) {
   switch (run_length) {
@@ -55,7 +56,7 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
   }
   if (is_broadcast) {
     for (size_t i = 0; i < run_count; ++i) {
-      fill_with_overrun(*in, out, run_length);
+      fill_with_overrun(*in, out, run_length);             // the next run overwrites the bytes after this one
       in += in_stride;
       out += run_length;
     }

@@ -166,11 +166,13 @@ template <size_t N> constexpr bool continues_run(const loop_nest<N>& nest, size_
 //
 // For example, runs of 4 elements in a loop with size 3 and stride 4 become runs of 12 elements.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
+  // If a dimension has size 0, this removes all dimensions, and sets the run length to 0.
   remove_unit_dimensions(nest);
-  // A merged dimension makes the run longer, so a dimension that was skipped before may continue it now.
-  bool has_merged = nest.run_length != 0;
-  while (has_merged) {
-    has_merged = false;
+  // A merged dimension makes the run longer, so a dimension that was skipped before may continue it now. An empty nest,
+  // whose run length is 0, has nothing to merge.
+  bool can_merge_more = nest.run_length != 0;
+  while (can_merge_more) {
+    can_merge_more = false;
     size_t k = 0;
     while (k < nest.rank) {
       if (!continues_run(nest, k)) {
@@ -179,7 +181,7 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
       }
       nest.run_length *= nest.size[k];
       nest.remove_dimension(k);
-      has_merged = true;
+      can_merge_more = true;
     }
   }
 }

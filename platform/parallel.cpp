@@ -128,7 +128,9 @@ class alignas(64) loop_job {
  public:
   // Prepares a parallel loop, and then lets helper threads enter it. process_item(context, i, worker) processes item i.
   // There is a range of items for the calling thread and for each of the `max_helpers` helpers, which take items from
-  // other ranges when their own is finished.
+  // other ranges when their own is finished. If there are more threads than elements of `ranges_`, some begin with the
+  // same range. No helper reads the members now, because `wait_for_helpers` has waited until all had left the
+  // previous loop of this job.
   void start_loop(size_t item_count, unsigned max_helpers, parallel_body process_item, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
     // Divide the items evenly. The first ranges have one item more if there is a remainder.
@@ -147,8 +149,8 @@ class alignas(64) loop_job {
     exception_ = nullptr;
     has_failed_.store(false, std::memory_order_relaxed);
     start_time_ = clock::now();
-    // This store lets helpers enter, so it must be the last one. The upper bits of `helper_state_` count how many may
-    // still enter.
+    // The upper bits of `helper_state_` count how many helpers may still enter. Helpers only read the other members
+    // after they have entered, so this store must be the last one.
     helper_state_.store(max_helpers * one_helper_slot, std::memory_order_release);
   }
 

@@ -268,9 +268,11 @@ void Parser::check_declared_type(const DeclaredResult& result, const IRValueType
                                         result.type->ToString());
 }
 
-// Returns the type of result i of the current operation. The function of the operator has stored what it could infer in
-// `operator_call_`: the whole type (`inferred.type`), or only the shape. In the second case, the data type is the
-// declared one, the inferred one, or that of an argument. Throws a ParseError if the declared type doesn't match.
+// Returns the type of result i of the current operation. Throws a ParseError if the program declares another type. The
+// function of the operator has stored what it could infer in `operator_call_`:
+// - The whole type: `inferred.type` is set.
+// - Only the shape of a tensor: `inferred.type` is null. The data type is then the first of these that is known: the
+//   declared one, `inferred.data_type`, that of an argument, or a fixed one (`definition.data_type`).
 const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
                                              const DeclaredResult& declared_result) {
   const OperatorCall::InferredResult& inferred = operator_call_.results[i];
@@ -284,6 +286,7 @@ const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition&
 
   // A declared data type is used without a check here; the compiler reports types that the operator doesn't support.
   const IRTensorValueType* declared_tensor_type = operator_call_.declared_tensor_type(i);
+  // If the definition states no data type, the program must declare the type of a tensor.
   if (!declared_tensor_type && definition.needs_declared_type())
     throw ParseError(declared_result.type_pos, std::string(declared_result.symbol->text) + " is a tensor, not " +
                                                    declared_result.type->ToString());
@@ -294,6 +297,7 @@ const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition&
   else if (argument_type) data_type = argument_type->GetDataType();
   else data_type = *definition.data_type;
 
+  // If the rank of an argument is unknown, so is the shape of the result, unless the program declares it.
   if (operator_call_.has_unknown_rank()) {
     const IRTensorValueType type_of_unknown_rank(data_type);
     check_declared_type(declared_result, type_of_unknown_rank);

@@ -64,8 +64,10 @@ class FunctionWriter {
     }
   }
   // Describes a block to `builder_`, which writes the serialized graph later. A block is a list of operations: the body
-  // of the function, a branch or the body of a loop. The enclosing block must have been added before. `last_nested` is
-  // only set to its final value when all blocks have been added.
+  // of the function, a branch or the body of a loop. The enclosing block must have been added before.
+  //
+  // The blocks inside a block have the indices after its own, up to `last_nested`. No such block has been added yet, so
+  // `last_nested` begins as the block's own index. When all blocks have been added, `add_subgraphs` updates it.
   void add_subgraph(Subgraph& block) {
     auto ir_block = std::make_unique<IR::gen::Subgraph>();
     ir_block->index = static_cast<uint32_t>(builder_.subgraphs.size());

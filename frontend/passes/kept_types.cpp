@@ -159,11 +159,15 @@ class fp32_operation_finder {
  private:
   using fp32_request = std::pair<Tensor*, fp32_reason>;
 
-  // Adds the operation to `fp32_operations_` if it must compute in fp32 when the function is converted to fp16, because
-  // intermediate values don't fit into fp16. The operations that compute its operands must then compute in fp32, too.
-  // `reduction_results_` has the results of reductions, and of elementwise operations on such results.
+  // Adds the operation to `fp32_operations_` if it must compute in fp32 when the function is converted to fp16. Calls
+  // `require_fp32` for operands that earlier operations should then compute in fp32, too:
+  // - all operands, if `find_fp32_reason` returns a reason. For example, the operand of a square root may exceed the
+  //   range of fp16.
+  // - otherwise only operands that are read in fp32, and have so few elements that they could be a shape. fp16 would
+  //   round a size of 2049 to 2048, and fp32 costs almost nothing for a few elements.
   void add_if_fp32_is_required(const Operation& op) {
-    // Sums may exceed the range of fp16, which matters if a later operation divides them.
+    // Sums may exceed the range of fp16, which matters if they are divided. For example, a mean is a sum times 1 / n.
+    // `find_fp32_reason` recognizes this multiplication if its result is in `reduction_results_`, so add that first.
     if (computes_from_reductions(op, reduction_results_))
       for (const auto& [name, result] : op.outputs()) reduction_results_.insert(result);
     const fp32_reason reason = find_fp32_reason(op, reduction_results_);
@@ -172,9 +176,8 @@ class fp32_operation_finder {
       for (const auto& [name, input] : op.inputs()) require_fp32(input, reason);
       return;
     }
-    // Operations that scale integers also compute in fp32. But their operands only have to be fp32 if they are so small
-    // that they could be shapes, whose sizes fp16 may round. The same is true for single operands that an operation
-    // only reads in fp32.
+    // Operations that scale integers read all operands in fp32. Other operations only read some operands in fp32, such
+    // as the coordinates of a resampling.
     const bool is_scaling = scales_integers(op);
     if (is_scaling) fp32_operations_.insert(&op);
     for (const auto& [name, input] : op.inputs()) {

@@ -216,17 +216,21 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
 // Returns the matrix products with few rows in nested blocks, such as the loop of a text generator, that should
 // decompress the weights themselves. `decompression` is the operation that does this so far. Decompression takes about
 // as long as reading decompressed weights from memory. It would be slower if the decompressed weights stayed in the
-// caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale.
+// caches, if the product read the weights by columns, or if only a few adjacent elements shared a scale (see
+// `has_long_blocks`).
 std::vector<Operation*> find_matvecs_in_nested_blocks(const Operation& decompression) {
   const Subgraph& block = *decompression.owner;
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
+  // Whether `transpose_weights` can change the weights from [K, N] to [N, K] later.
   const bool can_be_transposed = can_transpose_in_all_blocks(decompression);
   std::vector<Operation*> matvecs;
   for (Operation* reader : block.find_users_and_producers(&weights)) {
     const auto* matvec = dynamic_cast<const op::matvec*>(reader);
     const bool is_in_nested_block = reader->owner != &block;
     if (!matvec || !is_in_nested_block || matvec->input("matrix") != &weights) continue;
+    // Each result is a sum of K products. If `transpose` is set, the weights are [K, N], and a sum reads a column of
+    // them, unless they can be transposed. Otherwise, they are [N, K], and a sum reads a row.
     const bool reads_columns = matvec->transpose && !can_be_transposed;
     const size_t summed_axis = matvec->transpose ? 0 : 1;
     if (!reads_columns && op::has_long_blocks(decompression, summed_axis)) matvecs.push_back(reader);

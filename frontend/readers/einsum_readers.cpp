@@ -291,9 +291,10 @@ dimension_order original_order(const einsum_equation& equation) {
   return {.a = std::string(equation.a), .b = std::string(equation.b), .out = std::string(equation.out)};
 }
 
-// Chooses the order of dimensions in which an einsum equation is computed, if no dimension is summed, as in "ab,b->ba".
-// Each letter is a dimension. Elements that are contiguous in the result should be contiguous in the operands. So
-// either the operands are permuted before the computation (`order.a`, `order.b`), or the result after it (`order.out`).
+// Chooses the order of dimensions in which an einsum equation is computed, if no dimension is summed. Each letter is a
+// dimension. Elements that are contiguous in the result should be contiguous in the operands, too. There are two ways:
+// - The result is permuted after the computation: "ab,b->ba" is computed as "ab,b->ab".
+// - Operands are permuted before the computation: "ab,a->ba" is computed as "ba,a->ba".
 dimension_order choose_order_without_sum(const einsum_equation& equation) {
   dimension_order order = original_order(equation);
   const auto& [a, b, out] = equation;
@@ -302,7 +303,8 @@ dimension_order choose_order_without_sum(const einsum_equation& equation) {
   const auto is_strided_in = [&](string_view subscript) {
     return contains_letter(subscript, contiguous_letter) && subscript.back() != contiguous_letter;
   };
-  // If the same dimension is contiguous in both operands, permuting only the result is sufficient.
+  // If the same dimension is contiguous in both operands, permuting only the result is sufficient. The result is then
+  // computed in the order of the first operand. So this operand must have all dimensions of the result.
   const bool has_result_same_letters = a.size() == out.size();
   if (is_strided_in(a) && has_result_same_letters && a.back() == b.back()) {
     order.out = a;

@@ -144,8 +144,8 @@ void add_single_row_layer(OperationParser<op::matmul>& parser, const product_ope
 }
 
 // Reads the operator `linear`, which multiplies x by the transposed weights and adds a bias. Uses matrix-vector
-// products (`matvec`) if x has few rows, or if the weights are sparse. `matvec` needs a matrix with static sizes, and
-// no bf16 tensors.
+// products (`matvec`) if x is one matrix with few rows (see `prefers_matvec`), or if the weights are sparse. `matvec`
+// needs a matrix with static sizes, and no bf16 tensors.
 void parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   OperationParser<op::matmul> parser(context, qef_op, opsets);
   Tensor* const x = read_required_argument(parser, "x", " Failed to parse x argument");
@@ -157,6 +157,7 @@ void parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op
   if (!supports_matvec) return add_matmul(parser, layer);
 
   const row_counts counts = count_rows(*x);
+  // `add_single_row_layer` also adds a `matvec`, but reshapes x and the result to vectors.
   if (counts.rows == 1 && !x->has_dynamic_shape() && !out->has_dynamic_shape())
     return add_single_row_layer(parser, layer);
   // The number of batches may also only be known at run time.

@@ -715,6 +715,8 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   if (cond_bytes == planning_failed || body_bytes == planning_failed) return planning_failed;
   // The condition and the body are never executed at the same time, so they share the container.
   workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
+  // This call sets `container.data_offset`. Tensors can only share memory if the operations of their subgraph tell when
+  // they are in use. `own_subgraph` has no operations, only the two blocks and the container.
   const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, mode_without_sharing);
   // So far, the tensors of the condition and the body have offsets in the container.
   rebase_subgraph_tree_workspace(plan, loop.cond_block, container.data_offset);

@@ -117,7 +117,8 @@ const char* find_context_requirement(const GraphView& view, const IR::Serialized
 
 // Executes a function for a caller without a context. This is only possible for functions that have static shapes, keep
 // no state between executions, and call no other functions. `workspace` is the memory for intermediate tensors, or
-// null. Returns 0 on success.
+// null. Returns 0 on success. Callers may compare the error messages, so these stay as they are, even if they name
+// another function or another reason.
 int execute_without_context(const GraphView& view, const char* function_name,
                             std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (view.status != ViewStatus::valid) return -1;
