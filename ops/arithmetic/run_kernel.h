@@ -160,8 +160,9 @@ template <size_t N> class kernel_runner {
       for (size_t i = 0; i < N; ++i)
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
       auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
-      // The addresses of each run are computed from the first ones. If the strides were added to the last addresses, or
-      // `first_in` copied, GCC would access two addresses at once, which delays the loads of the kernel.
+      // Don't write `in = first_in`, or `in[i - 1] += byte_strides[i]` in the loop. In both cases, GCC moves two
+      // addresses with one vector instruction, and loads wait for stores of another width. Operations on small tensors
+      // then take up to 1.3 times as long.
       const input_pointers first_in = get_input_pointers(offset);
       input_pointers in = get_input_pointers(offset);
       for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {

@@ -45,13 +45,17 @@ CachedCall cache_copy(const GraphInternal& context, const IR::SerializedTensor& 
 }
 
 // Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
-// that repeats the copy in later iterations, without looking up shapes and addresses. This call is only valid until an
-// address or a shape changes (see `ContextState::is_current`). Copies nothing if both operands have the same memory,
-// because the body updates the variable in place. Returns 0 on success.
+// that repeats the copy in later iterations, without looking up shapes and addresses. Copies nothing if both operands
+// have the same memory, because the body updates the variable in place. Returns 0 on success.
+//
+// The context counts all changes of addresses in `address_version`, and those of shapes in `shape_version`. A cached
+// call has the numbers for which it is valid, and is no longer used when one of them has changed. A call with
+// `any_shape_version` is valid for all shapes.
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
-  // If an operand is a modified version of a state, gets the tensor of the state, which owns the memory.
+  // A state is a tensor that keeps its value between executions. If an operand is a modified version of a state, gets
+  // the state itself, which owns the memory.
   const IR::SerializedTensor& destination_tensor =
       resolve_mutable_version(context, get_op_tensor(context, loop.op, destination_index));
   const IR::SerializedTensor& source_tensor =
@@ -89,6 +93,7 @@ int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, 
   }
 
   cached_call = cache_copy(context, destination_tensor, destination_data, source_data, byte_size);
+  // Cached calls take an array with the addresses of all inputs. Here, it has one element.
   copy_bytes(destination_data, &source_data, static_cast<size_t>(byte_size));
   return 0;
 }

@@ -92,8 +92,10 @@ int compute_all_tiles(const feed_forward_block& block, size_t worker_count) {
 // each thread, which holds the hidden values of some rows. `has_valid_feed_forward_operands` has checked all shapes
 // when the graph was loaded, so the rows of the input and the output have a constant stride.
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
-  const view scratch = make_tensor_shape_view(call.context, call.output(1));
-  const size_t hidden_size = make_tensor_shape_view(call.context, call.input(1)).size[0];
+  const view scratch = make_tensor_shape_view(call.context, call.output(scratch_operand));
+  // The hidden bias has an element for each hidden value. `call.input` counts from the first input on.
+  constexpr size_t hidden_bias_input = hidden_bias - in_operand;
+  const size_t hidden_size = make_tensor_shape_view(call.context, call.input(hidden_bias_input)).size[0];
   const tensor_rows out_rows = *find_uniform_rows(make_tensor_shape_view(call.context, call.output()));
   const tensor_rows in_rows = *find_uniform_rows(make_tensor_shape_view(call.context, call.input()));
   if (out_rows.count == 0 || out_rows.length == 0) return 0;
@@ -101,6 +103,7 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
   const size_t worker_count = std::min<size_t>(get_global_config().default_thread_count, buffer_count);
   if (worker_count == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
 
+  // `call.data` counts the outputs first, and then the inputs, as `feed_forward_operand` does.
   half* data[feed_forward_operand_count];
   for (size_t i = 0; i < feed_forward_operand_count; ++i) data[i] = static_cast<half*>(call.data(i));
   if (!data[scratch_operand]) return call.fail(error, "VELT_GRAPH: error with workspace");

@@ -204,7 +204,8 @@ void neighbor_lists::update_lists() {
 }
 
 // Copies the list of a sample, or all lists if `sample` is negative. A list has the indices and distances of the `k_`
-// nearest neighbors, the nearest one first. New samples are compared with all others before.
+// nearest neighbors, the nearest one first. New samples are compared with all others before. Samples that haven't been
+// added yet have lists, too, with indices of -1 and infinite distances.
 int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {
   if (!indices && !distances) return 0;
   if (!is_supported_sample_type(type_))

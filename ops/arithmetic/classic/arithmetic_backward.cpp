@@ -475,7 +475,8 @@ class gradient_computation {
       : filter_(filter), kernel_(kernel), args_(args), buffers_(buffers) {}
 
   // Computes the gradients of all inputs. If a sum has too many terms for fp32, computes the gradients for two halves
-  // of the output, one after the other, which may be split again.
+  // of the output, one after the other, which may be split again. Both halves add to the same fp32 sums, because the
+  // write mode of such a sum is `add`. After each half, `flush_sums` moves these sums to totals in double precision.
   void compute_all_gradients(const nest_operands& operands) const {
     const backward_plan plan =
         plan_backward(operands, args_.input_count, filter_.function->is_transcendental, filter_.thread_count());
@@ -488,7 +489,8 @@ class gradient_computation {
       gradients[i] = {.data = nullptr,               // `run_backward` sets the address for each run
                       .mode = buffers_.write_modes[i],
                       .is_single_element = plan.broadcast[first_delta + i],
-                      // a buffer of another type than the gradient always has fp32 sums
+                      // Kernels write the type of the gradient, unless this flag is set. So only a buffer with another
+                      // type needs it: the fp32 sums of a 16-bit gradient.
                       .is_fp32 = buffers_.gradient_views[i].data_type != args_.in_delta[i].data_type};
     run_backward(kernel_, plan, operands, gradients, args_.input_count, filter_.thread_count());
     buffers_.flush_sums();

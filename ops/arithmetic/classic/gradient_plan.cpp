@@ -351,14 +351,14 @@ void use_strided_calls(backward_plan& plan, bool has_sums) {
 
 }  // namespace
 
-// Plans the loops that compute the gradients of all inputs. A kernel call processes a run, which is a range of
-// contiguous elements. For example, if a bias of 64 elements was added to 100 x 64 elements, there are 100 runs of 64
-// elements. These runs form a group, because the gradient of the bias is their sum, and a single thread must add them
-// in order.
+// Plans the loops that compute the gradients of all inputs. A run is a range of contiguous elements. Runs whose
+// gradients are added up form a group, and a single thread must add them in order. For example, if a bias of 64
+// elements was added to 100 x 64 elements, there is 1 group of 100 runs with 64 elements.
 //
-// `operands` begins with the gradient of the output, whose dimensions are split into two parts: the first ones make up
-// a run, and there is a loop over each of the others. The order of the loops depends on whether there are several
-// threads, so the work is split twice: first to find this out, and then with the final runs.
+// 1. The first dimensions of the output's gradient become the runs, and the others become loops over the runs.
+// 2. The order of these loops depends on whether several threads are used. So the work is split a first time.
+// 3. Usually, a kernel call processes a run. If runs have a single element, a call processes many runs instead.
+// 4. The work is split again, with the final kernel calls.
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads) {
   const view& delta = *operands[output_delta].tensor;
   backward_plan plan;
@@ -379,8 +379,9 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   }
 
   if (nest.run_length == 1 && nest.rank > 0) {
-    // Kernel calls now take the place of runs, and each processes `strided_call_length` of them. They belong to the
-    // inner loop, which is a loop within the groups if these have several runs.
+    // From here on, `work` counts kernel calls instead of runs. A call processes all runs of the inner loop, which is a
+    // loop within the groups if these have several runs. For example, if a call processes 100 runs, then 6 groups of
+    // 100 runs become 6 groups of 1 call, and 600 groups of 1 run also become 6 groups of 1 call.
     use_strided_calls(plan, has_sums);
     if (work.runs_per_group > 1) work.runs_per_group /= plan.strided_call_length;
     else work.group_count /= plan.strided_call_length;

@@ -217,9 +217,9 @@ struct layer_properties {
     if (input_channels != 1 || groups != 1 || window_width != 1 || window_height < 64) return false;
     if (is_dilated() || has_strides() || in_width != out_width || out_height % 64 != 0) return false;
     // Only padding above and below the image is supported, and it must be the same.
-    const bool has_pads_for_each_side = std::ranges::any_of(parameters.pad, [](uint64_t pad) { return pad != 0; });
+    const bool has_asymmetric_padding = std::ranges::any_of(parameters.pad, [](uint64_t pad) { return pad != 0; });
     const uint64_t y_padding = parameters.y_padding;
-    return !has_pads_for_each_side && parameters.x_padding == 0 && y_padding % 4 == 0 && y_padding < window_height &&
+    return !has_asymmetric_padding && parameters.x_padding == 0 && y_padding % 4 == 0 && y_padding < window_height &&
            y_padding <= out_height;
   }
   bool is_depthwise() const { return groups == output_channels && groups == input_channels; }

@@ -16,8 +16,8 @@ namespace {
 bool has_1x1_kernel(const conv_layer_parameters& layer) {
   return layer.w_desc.size[0] == 1 && layer.w_desc.size[1] == 1;
 }
-// Whether the padding is specified for each of the four sides, instead of for each dimension.
-bool has_pads_for_each_side(const conv_layer_parameters& layer) {
+// Whether the padding differs on opposite sides. `set_pads` only stores it in `pad` in this case.
+bool has_asymmetric_padding(const conv_layer_parameters& layer) {
   return std::ranges::any_of(layer.pad, [](uint64_t pad) { return pad != 0; });
 }
 
@@ -295,22 +295,29 @@ bool has_many_unused_lanes(const conv_layer_parameters& layer) {
 }
 
 // Whether kernels first copy the input, to convert it or to add its padding. `types` is the class of kernels that
-// computes the layer. Only the kernels with 16-bit sums can treat the padding as zeros without a copy, if it is the
-// same on opposite sides.
+// computes the layer. If nothing is converted, the first line that applies decides:
+//
+//   no padding                                             no copy
+//   kernels without 16-bit sums, or asymmetric padding     copy
+//   strides                                                no copy here, but another one: see `phase_copy_plan`
+//   kernels with bf16 sums                                 copy
+//   kernels with fp16 sums                                 copy if rows are short, so that vectors have unused lanes
 bool needs_padded_input(operand_type_class types, const conv_layer_parameters& layer) {
   const VELTDataType in = layer.i_desc.data_type, weights = layer.w_desc.data_type, out = layer.o_desc.data_type;
   const bool has_fp16_sums = types == operand_type_class::fp16_with_fp16_sums,
              has_bf16_sums = types == operand_type_class::bf16_with_bf16_sums;
-  const bool reads_type_directly =
+  // These kernels read the input as it is. All others need a copy of type fp16 or fp32 if the input has another type,
+  // or if the weights or the output are bf16.
+  const bool reads_input_directly =
       has_fp16_sums || has_bf16_sums || types == operand_type_class::bf16 || is_int8(layer);
-  const bool has_unsupported_types = weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
-                                     !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32});
-  if (has_unsupported_types && !reads_type_directly) return true;
+  const bool other_kernels_need_copy = weights == VELTDataTypeBFloat16 || out == VELTDataTypeBFloat16 ||
+                                       !is_one_of(in, {VELTDataTypeFloat16, VELTDataTypeFloat32});
+  if (other_kernels_need_copy && !reads_input_directly) return true;
   if (!has_pads(layer)) return false;
-  const bool can_skip_padding = (has_fp16_sums || has_bf16_sums) && !has_pads_for_each_side(layer);
+  const bool can_skip_padding = (has_fp16_sums || has_bf16_sums) && !has_asymmetric_padding(layer);
   if (!can_skip_padding) return true;
-  if (has_strides(layer)) return false;                    // such layers have another copy, see phase_copy_plan
-  if (has_bf16_sums) return true;                          // only skips the padding of layers with strides
+  if (has_strides(layer)) return false;
+  if (has_bf16_sums) return true;
   constexpr uint64_t lanes_per_register = 32;              // of fp16 elements
   const bool is_narrow = layer.i_desc.size[0] < lanes_per_register;
   return is_narrow || has_many_unused_lanes(layer);

@@ -173,10 +173,14 @@ int execute_slice_update_op(const OpCall& call) {
   const auto& params = op_params<velt_graph_slice_update_params>(call);
   const int64_t out_bytes = get_tensor_byte_size(call.context, call.output());
   if (out_bytes <= 0) return static_cast<int>(out_bytes);
+  // A state is a tensor that keeps its value between executions. Modified versions of a state have no memory of their
+  // own, so `resolve_mutable_version` returns the state instead.
   const void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
   const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
   if (!out || !in) return -1;
-  int64_t update_offset = params.update_copy.dest_type;  // this field holds the offset, in elements, instead of a type
+  // The record has no field for the offset of the slice, in elements. `dest_type` holds it, because the update isn't
+  // converted and so has no second type.
+  int64_t update_offset = params.update_copy.dest_type;
   if (call.input_count() > offset_input) {
     if (!read_ints(call.context, call.input(offset_input), {&update_offset, 1}) || update_offset < 0) return -1;
     if (!is_output_in_bounds(params.update_copy, static_cast<uint64_t>(update_offset),

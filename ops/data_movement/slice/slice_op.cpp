@@ -59,6 +59,8 @@ void slice_base::remove_ineffective_inputs() {
     remove_input(name);
     std::ranges::fill(values, 0);
   };
+  // A mask whose values are known is a constant and not an input. So it stays as it is, even if the bounds that are set
+  // to 0 here meet a condition below.
   if (all_equal(begin_mask, 1)) discard_input("begin", begin);
   if (all_equal(end_mask, 1)) discard_input("end", end);
   // With a negative stride, a masked begin means the last element instead of element 0.
@@ -307,9 +309,9 @@ void slice::merge_consumer(slice* consumer) {
   set_output("output", result);
 }
 
-// Returns whether the output may be a view of the input, or the input a view of the output. The latter requires that
-// the slice selects all elements, and that the output's memory is fixed and its size known. If the output can't be a
-// view because it belongs to the caller, the pass that creates the views rejects `view_of_input`.
+// Returns how the slice can avoid a copy. Usually, the output may be a view of the input (`view_of_input`). If the
+// memory of the output is fixed, because it belongs to the caller, the input may be a view of the output
+// (`inputs_in_output`).
 AliasDirection slice::alias_direction() const {
   const Tensor *in = input("input"), *out = output("output");
   const auto has_fixed_storage = [](const Tensor* tensor) {
@@ -318,8 +320,10 @@ AliasDirection slice::alias_direction() const {
   };
   if (has_dynamic_bounds() || !all_equal(stride, 1)) return no_sharing;
   if (!has_fixed_storage(out)) return view_of_input;
+  // The output can't be a view. The input can be a view of the output if its elements all fit there.
   if (has_fixed_storage(in)) return no_sharing;
   const bool selects_all_elements = in->num_elements() == out->num_elements();
+  // This leads to a copy, as `no_sharing` would: the pass that creates views leaves the caller's outputs as they are.
   if (!selects_all_elements) return view_of_input;
   return out->has_dynamic_shape() ? no_sharing : inputs_in_output;
 }

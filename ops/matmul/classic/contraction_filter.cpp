@@ -249,11 +249,12 @@ bool init_filter_definition(tensor_contraction_filter& filter, const parsed_expr
   // A descriptor has at least one dimension. For a scalar output, this dimension has size 1 and no index.
   const bool is_output_scalar = output.index_string.empty();
   if (is_output_scalar) output.tensor.rank = 0;
-  // A wildcard stands for all dimensions that have no index of their own. Operands can have different numbers of them.
-  // The largest number is needed to match the dimensions that are next to those with an index.
-  const size_t wildcard_axis_count =
+  // Dimensions with the same symbol are matched. The symbol is a letter, or a number if * stands for the dimension. If
+  // * stands for 3 dimensions of a and 2 of b, "*ik" becomes "123ik", and "*kj" becomes "23kj". The largest count is
+  // needed so that the numbers next to the letters are the same in all operands.
+  const size_t max_wildcard_axis_count =
       std::max({a.wildcard_axis_count(), b.wildcard_axis_count(), output.wildcard_axis_count()});
-  for (einsum_operand* operand : {&a, &b, &output}) assign_axis_symbols(*operand, wildcard_axis_count);
+  for (einsum_operand* operand : {&a, &b, &output}) assign_axis_symbols(*operand, max_wildcard_axis_count);
 
   contraction& definition = filter.definition;
   if (!build_indices(operation, operands, definition)) return false;

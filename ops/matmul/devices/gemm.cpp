@@ -125,9 +125,12 @@ uint64_t block_stripe_width(uint64_t elements, VELTDataType packed_type) {
 // `keep_b`) are packed when the model is compiled, in stripes as wide as a tile. Other operands are packed at run time,
 // in the stripes that the device's kernels expect:
 //
-//   operands that must be transposed   as wide as a tile for fp32, and as a block for 16-bit types
-//   other operands                     as wide as a tile if they are too large to be read in place, otherwise as a
-//                                      block; if the first generation converts their type, always as a block
+//   without a supported layout   as wide as a tile for fp32, and as a block for 16-bit types
+//   with a supported layout      as wide as a tile if they are too large to be read in place, otherwise as a block; if
+//                                the first generation converts their type, always as a block
+//
+// Kernels support layouts whose values are adjacent along m or n. Matrices are column-major, so a has such a layout if
+// it isn't transposed, and b if it is.
 stripe_widths choose_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                    stripe_widths tile) {
   const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
@@ -136,6 +139,7 @@ stripe_widths choose_stripe_widths(product_back_end generation, const gemm_probl
     const bool converts_blocks = generation == product_back_end::vxa1 && type != packed_type;
     return !is_too_large_in_place || converts_blocks;
   };
+  // `a_exceeds` and `b_exceeds` mean that the operand is too large to be read in place.
   const bool has_a_blocks = is_packed_in_blocks(problem.a, !problem.transpose_a, blocks.a_exceeds);
   const bool has_b_blocks = is_packed_in_blocks(problem.b, problem.transpose_b, blocks.b_exceeds);
   stripe_widths widths = tile;

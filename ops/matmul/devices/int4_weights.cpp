@@ -155,7 +155,8 @@ void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, s
 }
 
 // Quantizes a tile of the second layout, where all rows of a tile share the offset and the scale of 128 columns.
-// `table` receives an offset and a scale for every 128 columns. `codes` receives the rows of the tile.
+// `table` receives an offset and a scale for every 128 columns. `codes` receives the rows of the tile. `columns` is a
+// multiple of 128.
 void quantize_tile(const weight_rows<bf16>& tile, uint64_t rows, uint64_t columns, bf16* table, std::byte* codes) {
   const uint64_t row_bytes = columns / 2;
   float values[group_size];
@@ -213,7 +214,8 @@ uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
 
 // Quantizes bf16 weights to 4 bits in tiles, which are stored from top to bottom, and then from left to right. A tile
 // has two entries in the table for each group of 128 columns, the offset and the scale, which all of its rows share.
-// The codes of a tile begin at a multiple of 256 bytes.
+// The codes of a tile begin at a multiple of 256 bytes. `n` must be a multiple of 256, and `k` of 8, so each tile has
+// complete groups.
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
   const auto* const weights = static_cast<const bf16*>(data);
   auto* table = reinterpret_cast<bf16*>(tables);
