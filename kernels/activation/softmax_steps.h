@@ -71,11 +71,13 @@ constexpr size_t max_running_sum_terms(size_t row_length) {
 // itself.
 template <class E, softmax_kind kind> class exponential_sum {
  public:
-  // Stores the results of n elements, and adds their exponentials to the sums. Processes as many elements at once as
-  // possible, and then smaller blocks. The last n % 8 elements are kept separately, because they are added last.
+  // Stores e^(x - maximum), or x - maximum for log-softmax, for n elements. Adds the exponential of element i to
+  // partial sum i % 8, in the same order for any block size: large blocks of up to 128 elements only save time. The
+  // last n % 8 exponentials are in no partial sum, because `add_total_to` adds them one by one at the end.
   template <class In>
   [[gnu::flatten]] void add_exponentials(typename E::type* out, const In& in, float maximum, size_t n) {
     constexpr size_t block_lanes = lane_count<unrolled_lanes>;
+    // Processes a block from element i on. Only the type V of the first argument matters: a block fills such a vector.
     const auto process_block = [&]<class V>(V, size_t i) {
       const V difference = load_blocks<V>(in, i) - V(maximum);
       const V exponentials = exp_nonpositive(difference);
@@ -90,6 +92,7 @@ template <class E, softmax_kind kind> class exponential_sum {
     if (i < n) add_tail(out + i, in.load(i, n - i), maximum, n - i);
   }
 
+  // Adds the total of the eight partial sums to `sum`, and then the last n % 8 exponentials.
   float add_total_to(float sum) const {
     float partial_sums[8];
     sums_.store(partial_sums);

@@ -321,12 +321,17 @@ class tile_computation {
     packed_panels
   };
 
-  // Returns how to add the terms, which are the products that make up each sum. `row_dot_products` computes one sum
-  // after another, and the others compute many at a time: from operands that are read in place, or from copies in
-  // `packed_panels`. `terms` are those of the innermost loop, and all terms of a sum if `has_single_loop`.
+  // Returns how to add the terms, which are the products that make up each sum. `terms` are those of the innermost
+  // loop, and all terms of a sum if `has_single_loop`.
+  // - Matrix products use each element for many sums, so copying the operands to `packed_panels` pays off. With a
+  //   single column, each element of a is used only once, so `outer_products` reads a in place.
+  // - Others usually compute 8 sums at a time, which fill a register: in place if possible (`unpacked_rows`), else from
+  //   `packed_panels`. With fewer rows, or if packing takes too long, `row_dot_products` computes sum after sum.
   strategy choose_strategy(const term_range& terms, bool has_single_loop) const {
     const dimension& row_dim = plan_.row_dim;
     if (plan_.is_matrix_product) {
+      // The kernel loads the elements of adjacent rows together, so these must be contiguous, and more than a register
+      // holds. Sums of `max_sum_terms` or more terms would have to be split, to limit rounding errors.
       const bool uses_outer_products = plan_.column_dim.size == 1 && row_dim.a_stride == 1 &&
                                        row_dim.size > register_rows &&
                                        plan_.params.sum_nest.run_count() < max_sum_terms;
@@ -334,8 +339,9 @@ class tile_computation {
     }
     if (plan_.params.fp16_sums) return strategy::packed_panels;          // only its kernel rounds the sums to fp16
     if (tile_.height() < register_rows) return strategy::row_dot_products;
-    // Packing is fast if it reads contiguous memory: rows, or the terms of many rows. Otherwise, it takes longer than
-    // it saves for short sums.
+    // Packing is fast if it reads contiguous memory: the elements of all rows for a term, or the terms of a row if
+    // there are at least `max_l1_rows` rows. Otherwise, it takes longer than it saves for sums of less than
+    // `min_packed_terms` terms.
     const bool has_contiguous_rows = row_dim.a_stride == 1 || row_dim.b_stride == 1;
     const bool has_contiguous_terms = terms.a_stride == 1 && terms.b_stride == 1 && tile_.height() >= max_l1_rows;
     const bool is_short_sum = has_single_loop && terms.count < min_packed_terms;

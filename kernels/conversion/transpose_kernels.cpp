@@ -228,7 +228,9 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
   constexpr size_t tile_width = 512;
   constexpr size_t max_width = max_block_width<ElementSize>, max_height = max_block_height<ElementSize>;
   alignas(cache_line) std::byte buffer[max_width * buffer_stride];
-  // For `stream_row_part`: the incomplete cache line of each destination row of a tile.
+  // Non-temporal stores need whole cache lines. If a block ends within a cache line of a destination row, the bytes of
+  // this line wait here until the next block of the same columns completes it. There is a line for each column of the
+  // tile, since columns become destination rows.
   alignas(cache_line) std::byte pending_lines[Streaming ? tile_width : 1][cache_line];
   for (size_t tile_begin = 0; tile_begin < width; tile_begin += tile_width) {
     const size_t tile_end = std::min(width, tile_begin + tile_width);
@@ -240,6 +242,8 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
             .block = block, .block_height = block_height, .source_stride = source_stride};
         transpose_in_register_blocks<ElementSize>(block_width, block_height, block, source_stride, buffer,
                                                   buffer_stride, prefetch_rows);
+        // The first and the last part of a destination row may share a cache line with other data, so `write_block` has
+        // to know them.
         const buffered_block transposed_block = {.data = buffer,
                                                  .row_count = block_width,
                                                  .row_bytes = block_height * ElementSize,

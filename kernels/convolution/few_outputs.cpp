@@ -108,9 +108,12 @@ class few_outputs_convolution {
   // Computes all chunks of the output in parallel.
   void run() const {
     const size_t chunk_count = conv_.images * conv_.groups * row_chunk_count() * column_chunk_count();
-    // The copied rows of a chunk are usually summed as one long row, with unused sums between two output rows.
+    // At a step of n, a copied row is split into n phases, each with every n-th element. A phase has `phase_length`
+    // elements: one for each output column, and a few more for the ends of the last windows. The rows of a chunk are
+    // usually summed as one long row, so there are also sums for these additional elements, which aren't used.
     const size_t sums_per_channel = chunk_height_ * staged_x_axis_.phase_length;
     const size_t chunk_macs = conv_.weights_per_output() * conv_.output_channels * sums_per_channel;
+    // Less than `min_chunk_macs` multiply-accumulates aren't worth another thread.
     const size_t threads = chunk_count * chunk_macs < 2 * min_chunk_macs ? 1 : resolve_thread_count(conv_.threads);
     // Computes several adjacent chunks in each task if the chunks are small.
     const size_t chunks_per_task =

@@ -244,9 +244,9 @@ struct phase_block_axis {
 class phase_channel_convolution {
  public:
   // Defines block_conv_, except its weights and biases, and chooses its algorithm. block_conv_ computes the same
-  // results without input dilation. Each of its positions is a block of adjacent outputs, and each output of a block
-  // has its own channels. With a column dilation of 2, for example, it has about half as many columns as the output,
-  // and twice as many output channels.
+  // results without input dilation. With a column dilation of 2 and 3 output channels, for example, two adjacent output
+  // columns form a block. A block is a single column of block_conv_, which has 6 output channels: 3 for the first
+  // column of each block, and 3 for the second one. `row_blocks_` and `column_blocks_` describe the blocks.
   explicit phase_channel_convolution(const convolution& conv)
       : conv_(conv), row_blocks_(conv.y_axis, conv.input_row_dilation),
         column_blocks_(conv.x_axis, conv.input_column_dilation), block_conv_(conv) {
@@ -255,6 +255,7 @@ class phase_channel_convolution {
     block_conv_.x_axis = column_blocks_.block_axis;
     block_conv_.input_row_dilation = 1;
     block_conv_.input_column_dilation = 1;
+    // The weights will be packed in panels, so `fastest_algorithm` only returns algorithms that can read panels.
     block_conv_.has_weight_panels = true;
     block_conv_.activation = {};                         // applied when the results are interleaved
     block_conv_.normalization = nullptr;
@@ -514,11 +515,12 @@ class phase_channel_convolution {
     write_phase_rows(chunk, phase, results);
   }
 
-  // Stores interleaved results [row][column] in the output. The results consist of blocks, which have one output of
-  // each phase, and all rows have the same phase in their block. So they are stored in every `block_size`-th row of the
-  // output. Omits the positions of the first and the last block that aren't outputs. The first block begins
-  // `leading_padding` positions before the first output.
+  // Stores interleaved results [row][column] in the output. The first block begins `leading_padding` positions before
+  // the first output. With a dilation of 2 and a `leading_padding` of 1, for example, the blocks have the output rows
+  // (none, 0), (1, 2), (3, 4), ... So row phase 0 of block 2 is position 2 * 2 + 0, and output row 4 - 1 = 3. All of
+  // the results have the same row phase, so they are stored in every `block_size`-th output row.
   void write_phase_rows(const block_chunk& chunk, const phase_rows& phase, const float* results) const {
+    // The columns of `results` that are outputs. The first and the last block can have others.
     const range columns = column_blocks_.outputs_in_blocks(chunk.columns);
     const size_t width = chunk.columns.size() * column_blocks_.block_size;
     const size_t image = chunk.images.begin + phase.image;

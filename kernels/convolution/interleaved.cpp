@@ -125,15 +125,19 @@ class interleaved_convolution {
     return {.data = converted_planes, .stride = static_cast<ptrdiff_t>(plane_size)};
   }
 
-  // Computes fp32 results, including bias and activation. `input` begins with the plane of the first output channel.
+  // Computes fp32 results, including bias and activation. Each group has one input plane, and conv_.output_channels
+  // output channels that use it. `input` begins with the plane that output channel `first_channel` uses. With two
+  // output channels per group, for example, the output channels 16, 17 and 18 use the planes 0, 0 and 1 of `input`.
   void convolve_planes(size_t first_channel, size_t channel_count, const fp32_planes& input, const fp32_planes& output,
                        float* staged, float* kernel_scratch) const {
     const float* channel_inputs[interleaved_channels];
     float initial_sums[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
     for (size_t c = 0; c < interleaved_channels; ++c) {
       const size_t channel = first_channel + std::min(c, channel_count - 1);   // unused lanes repeat the last channel
-      const size_t input_index = channel / conv_.output_channels - first_channel / conv_.output_channels;
+      const size_t group = channel / conv_.output_channels, first_group = first_channel / conv_.output_channels;
+      const size_t input_index = group - first_group;
       channel_inputs[c] = input.data + static_cast<ptrdiff_t>(input_index) * input.stride;
+      // At most one of these is the bias, depending on conv_.initial_sum. The other one changes nothing.
       initial_sums[c] = channel_initial_sum(conv_, channel);
       final_biases[c] = final_bias(conv_, channel);
     }
@@ -160,6 +164,7 @@ class interleaved_convolution {
                        .max_value = activation.max_value,
                        .staged = staged,
                        .scratch = kernel_scratch});
+    // The kernel has added the biases, but can only clamp the results. Other activations are applied here.
     if (activation.is_supported) return;
     for (size_t c = 0; c < channel_count; ++c) {
       float* const plane = output.data + static_cast<ptrdiff_t>(c) * output.stride;

@@ -426,14 +426,16 @@ class panel_convolution : tiled_convolution {
                            const tile_scratch& scratch) {
     // Positions whose windows contain no input are in no subset, and keep these initial values.
     initialize_sums(tile, panel, scratch.sums);
+    // The multiply-accumulates (MACs) for a result of the first subset. Those of the next subsets follow.
     const mac_offsets* mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
+      // For each position of the subset, the start of its window in the copied input, and its 32 sums.
       const float* scalars[max_subset_positions];
       float* sums[max_subset_positions];
       size_t position_count = 0;
-      for_each_position(tile, subset, [&](size_t i, size_t, size_t) {
-        scalars[position_count] = window_ptrs[i];
-        sums[position_count] = scratch.sums + i * panel_width;
+      for_each_position(tile, subset, [&](size_t index_in_tile, size_t /*row*/, size_t /*column*/) {
+        scalars[position_count] = window_ptrs[index_in_tile];
+        sums[position_count] = scratch.sums + index_in_tile * panel_width;
         ++position_count;
       });
       if (position_count > 0) {
@@ -442,7 +444,7 @@ class panel_convolution : tiled_convolution {
                                      .column_count = position_count,
                                      .mac_list = mac_list,
                                      .mac_count = subset.mac_count,
-                                     .sums = nullptr,
+                                     .sums = nullptr,  // replaced by column_sums, since positions may not be adjacent
                                      .accumulate = true,
                                      .column_sums = sums,
                                      .active_lanes = channels_in_panel(panel)});
@@ -450,6 +452,7 @@ class panel_convolution : tiled_convolution {
         // is then computed again with padding.
         if (tiling_.skips_padding) detect_non_finite_sums(sums[0]);
       }
+      // Each list ends with copies of its last MAC, because the kernel prefetches the operands of later MACs.
       mac_list += subset.mac_count + mac_prefetch_distance;
       window_ptrs += scratch.window_ptr_stride;          // 0 if all subsets share the window_ptrs
     }

@@ -428,7 +428,12 @@ template <size_t EvenMacs, size_t OddMacs> void convolve_phases(const phase_pair
 }
 
 // Computes rows whose even and odd results use different taps. Calls a loop that is specialized for these two numbers
-// of taps, or the general loop. The specialized loops are those for kernels with 2 to 5 rows and columns.
+// of taps, or the general loop.
+//
+// The specialized loops are those for square kernels of 2 to 5 rows if the input is dilated by 2. A result then uses
+// every second row and column of the kernel. With 3 x 3 taps, for example, these are one or two rows, and one or two
+// columns. So output rows that use two kernel rows have 2 * 2 MACs for the even results and 2 * 1 for the odd ones, or
+// the other way round, and the other output rows have half as many.
 void convolve_phase_pairs(const phase_pair_args& args) {
   struct specialized_loop {
     size_t even_macs, odd_macs;

@@ -168,15 +168,17 @@ class upsampling_convolution {
   }
 
   // Copies the input rows for `chunk_height_` output rows of each phase, from their row `first_row` on. With an input
-  // row dilation of n, a phase has every n-th output row, and successive rows of a phase use successive input rows. The
-  // copy begins y_axis_.padding_before rows above input row `first_row`, and has zeros for rows and columns in the
-  // padding.
+  // row dilation of n, a phase has every n-th output row, and successive rows of a phase use successive input rows.
+  //
+  // Row i of the copy is input row first_row + i - y_axis_.padding_before, or zeros if there is no such row. With a
+  // padding of 1, for example, the copy for `first_row` 0 begins with a row of zeros, and that for `first_row` 8 with
+  // input row 7. Columns are copied in the same way, but always from the first one on.
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t float_count) const {
     std::fill_n(out, float_count, 0.0f);
     const size_t padding_rows = y_axis_.padding_before > first_row ? y_axis_.padding_before - first_row : 0;
     const size_t first_input_row = first_row + padding_rows - y_axis_.padding_before;
     if (first_input_row >= y_axis_.input_length) return;
-    const size_t max_rows = y_axis_.staged_length(chunk_height_) - padding_rows;
+    const size_t max_rows = y_axis_.staged_length(chunk_height_) - padding_rows;   // rows of the copy after the zeros
     const row_view input_rows = {.data = conv_.input.element_ptr(image, channel, first_input_row),
                                  .row_stride = conv_.input.row_stride,
                                  .column_stride = conv_.input.column_stride,

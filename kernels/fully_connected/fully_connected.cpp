@@ -128,11 +128,15 @@ bool suits_dot_products(const layer_args& layer) {
   // The int8 kernel only reads plain int8 operands, and can't use copies that were converted to fp32.
   const bool needs_converted_operand = layer.w.table || !layer.can_read_inputs_in_place();
   if (layer.is_int8() && needs_converted_operand) return false;
+  // The conditions above are requirements of the kernels. From here on, sizes decide whether `dot_products` is fastest.
+  //
   // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
   constexpr size_t max_small_layer_weights = 1 << 8;
   if (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights) return true;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
   constexpr size_t max_passes = 4;                   // over the weights; with more, other algorithms are faster
+  // With int8 and more than `max_int8_rows` rows, `packed_panels` is faster. It computes 16 neurons at a time, so this
+  // limit only applies if there are that many.
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : max_passes * kernels.max_dot_product_rows;
   // Weights that can't be read in place are converted to fp32. The buffer must have space for 16 neurons.

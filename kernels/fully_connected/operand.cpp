@@ -9,7 +9,8 @@ namespace velt {
 namespace {
 
 // Converts n elements to fp32, beginning with element `first_index`. `stride` is the distance between them, in
-// elements.
+// elements. Palette indices and integers of less than 8 bits have a `source.table`, which has the fp32 value of each
+// possible element: 16 values for 4-bit elements, for example. For other types, the table is null.
 void convert_strided_values_to_fp32(const operand& source, ptrdiff_t first_index, ptrdiff_t stride, size_t n,
                                     float* out) {
   if (source.table) {

@@ -64,13 +64,14 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
     for (size_t first_row = 0; first_row < args_.rows; first_row += max_rows) {
       const size_t row_count = std::min(max_rows, args_.rows - first_row);
       const element* const x = input_row(first_row);
-      float means[max_rows] = {}, inv_stds[max_rows] = {};
+      float means[max_rows] = {}, inv_stds[max_rows] = {};   // begin with 0, because `sum_rows` adds to them
       constexpr const float* sum_elements = nullptr;     // without means, `sum_rows` adds the elements themselves
       sum_rows<E>(means, x, args_.n, row_count, args_.x_stride, sum_elements);
       for (float& mean : means) mean = args_.statistics.mean_from_sum(mean);
       // With means, it adds squared distances from the means. They are replaced by the inverse deviations below.
       sum_rows<E>(inv_stds, x, args_.n, row_count, args_.x_stride, means);
       const auto to_inv_std = [&]<class V>(V squares) { return compute_inv_std(squares, args_.statistics); };
+      // Converts all `max_rows` values in place, sixteen at a time.
       transform_two_blocks<f32>(inv_stds, max_rows, to_inv_std, contiguous_reader<f32>{inv_stds});
       for (size_t k = 0; k < row_count; ++k) write_short_row(first_row + k, means[k], inv_stds[k]);
     }

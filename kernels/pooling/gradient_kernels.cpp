@@ -92,11 +92,13 @@ block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axi
     return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
       return load_strided<float_vector>(unbounded_row<In>{row}, column, x_axis.step);
     });
-  // Loads of a `bounded_row` are fast if they begin soon after its `data`, so that is the first window.
+  // The reader counts columns from the start of the first window, because loads of a `bounded_row` are fast if they
+  // begin soon after its `data`. If this window begins with 1 column of padding, for example, `first_input_column` is
+  // -1, and the image begins at column 1 of the reader. Lanes outside of the image get -infinity.
   bounded_row<In> reader{.data = nullptr, .first = -block.first_input_column,
                          .end = x_axis.in_size - block.first_input_column, .outside_value = -infinity};
   return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
-    reader.data = row + block.first_input_column;
+    reader.data = row + block.first_input_column;        // each call can be for another row
     return load_strided<float_vector>(reader, column - block.first_input_column, x_axis.step);
   });
 }

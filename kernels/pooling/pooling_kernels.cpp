@@ -481,7 +481,7 @@ template <size_t n> void deinterleave(float_vector (&blocks)[n]) {
   } else if constexpr (n > 1) {
     float elements[n * floats_per_vector];
     for (size_t k = 0; k < n; ++k) blocks[k].store(elements + k * floats_per_vector);
-    transpose_rows(blocks, elements);
+    transpose_rows(blocks, elements);                    // sets blocks[k] to the elements k, k + n, k + 2 * n, ...
   }
 }
 

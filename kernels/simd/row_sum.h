@@ -147,9 +147,11 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
   (lanes::load(sums) + sum).store(sums);
 }
 
-// Adds the sums of rows with up to `max_eight_rows_length` elements, several rows at a time, and returns the number of
-// rows that were processed. get_terms(elements, means) returns the terms of the sums. Not inlined, so that the caller's
-// loop over the remaining rows stays small and `row_sum` is inlined there.
+// Adds the sums of short rows to `sums`, several rows at a time, and returns the number of rows that were processed.
+// get_terms(elements, means) returns the terms of the sums. `means` has a value for each row, and must not be null. The
+// caller checks that rows have up to `max_eight_rows_length` elements, since longer ones are summed faster one by one.
+//
+// Not inlined, so that the caller's loop over the remaining rows stays small and `row_sum` is inlined there.
 template <class F>
 [[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t row_length, size_t rows,
                                             ptrdiff_t row_stride, const float* means, F get_terms) {
@@ -158,8 +160,9 @@ template <class F>
   if (row_length <= max_short_row_length && is_contiguous)
     // `length` is the row length as a compile-time constant, which `for_each_sixteen_rows` needs.
     with_static_length(row_length, [&](auto length) {
-      row = rows / 16 * 16;                        // only full groups, so the number of rows in a group is ignored
-      for_each_sixteen_rows<length>(x, row, [=](size_t first_row, auto& columns, size_t) {
+      row = rows / 16 * 16;                        // only full groups, so `row_count` is always 16
+      // columns[k] has element k of sixteen rows. It is replaced by the terms of these elements, which are then added.
+      for_each_sixteen_rows<length>(x, row, [=](size_t first_row, auto& columns, size_t /*row_count*/) {
         for (sixteen_lanes& column : columns) column = get_terms(column, sixteen_lanes::load(means + first_row));
         add_elements_per_row(sixteen_lanes::load(sums + first_row), columns).store(sums + first_row);
       });

@@ -86,7 +86,9 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const range channels = panel_channels(panel);
   const size_t channel_count = channels.size(), pixel_count = pixels.pixel_count;
-  // Either the channels or panel_stride select the panel: without a panel_stride, each panel has other channels.
+  // Only one of two terms depends on the panel. If panel_stride is 0, this is channels.begin: with 32 channels per
+  // panel, panel 1 begins 32 channels after panel 0. Otherwise, it is panel * panel_stride, and `channels` are the same
+  // for all panels.
   const float* const first_pixel = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
                                    channels.begin * planes_.channel_stride + pixels.row * planes_.row_stride +
                                    pixels.column * planes_.column_stride;

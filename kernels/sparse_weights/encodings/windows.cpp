@@ -73,13 +73,19 @@ constexpr uint64_t counted_delta_size(size_t input_count) {
 // a window of adjacent inputs. Outputs are split into panels, which have their own windows. Deltas are the distances
 // between the windows of a panel.
 //
-// The encoder allocates its own memory, but is limited as if everything had to fit into the workspace: the deltas of
-// all panels and their widths, a list with the deltas of the current panel, a few reserved bytes, and the entries.
-// Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small.
+// The caller limits the encoded size by the size of the workspace, although the encoder allocates its own memory. So
+// this function counts what the workspace would have to hold: the deltas of all panels and their widths, a list with
+// the deltas of the current panel, a few reserved bytes, and the entries. If 172 bytes are left for fp32 entries, for
+// example, 12 are reserved, and the others hold 8 windows of 4 entries with 5 bytes each, which are 32 entries.
+//
+// Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small, so that less than
+// `min_entries_size` bytes are left for entries.
 template <class T>
 std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
   using traits = window_traits<T>;
   const uint64_t delta_size = counted_delta_size(weights.input_count), panels = panel_count<T>(weights.output_count);
+  // Counts a delta for each input, although panels usually have fewer windows. Numbers of widths and deltas are rounded
+  // up to multiples of 4, and their total size to a multiple of 16 bytes.
   const uint64_t widths_size = align_up<uint64_t>(panels, 4),
                  deltas_size = align_up<uint64_t>(weights.input_count, 4) * panels * delta_size,
                  deltas_of_one_panel = (weights.input_count + 1) * delta_size;
@@ -117,6 +123,8 @@ template <class T> class encoder {
   // from the window. `deltas_` has the distances between successive windows as packed integers, and `widths_` the
   // number of bits of these integers for each panel of outputs.
   bool write_buffer(uint32_t id, const encode_request& request) {
+    // The format defines where sections begin: the deltas, which are packed in 32-bit words, at a multiple of 4, and
+    // the codes and weights at multiples of 16. `reader` finds them by the offsets in the header.
     widths_.resize(align_up<size_t>(widths_.size(), 4));
     buffer_writer buffer(header_size);
     buffer.set_field(widths_field, buffer.add_section(widths_));
@@ -151,7 +159,7 @@ template <class T> class encoder {
     size_t previous_start = 0, window_start = find_next_window();
     while (window_start < input_count) {
       if (codes_.size() + lane_count > max_entries_) return false;
-      add_window(window_start, lane_count);
+      add_window(window_start, lane_count);          // also updates `next_inputs_`, which determine the next window
       deltas.push_back(static_cast<uint32_t>(window_start - previous_start));
       previous_start = window_start;
       window_start = find_next_window();
