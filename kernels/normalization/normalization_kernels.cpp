@@ -126,11 +126,12 @@ template <class E, class Statistic, class Finish>
                                                              contiguous_reader<E> x, size_t n,
                                                              const normalize_runs_args& runs, size_t run,
                                                              Finish scale_and_add) {
+  // The first pointer is the one for which GCC has no register left. The addend is rarely an array.
+  const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
   const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f);
   const operand_reader<Statistic> inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);
   const operand_reader<E> gamma(select_run<E>(runs.gamma, run), 1.0f);
   const operand_reader<E> beta(select_run<E>(runs.beta, run), -0.0f);
-  const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
   const auto compute_x_hat = []<class V>(V x, V mean, V inv_std) { return normalize(x, mean, inv_std); };
   const auto compute_result = [=]<class V>(V x, V mean, V inv_std, V gamma, V beta, V addend) {
     return scale_and_add(normalize(x, mean, inv_std), gamma, beta, addend);
