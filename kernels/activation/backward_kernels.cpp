@@ -279,7 +279,9 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row_ope
   const auto* out_delta = static_cast<const float*>(first_row_operands.out_delta);
   auto* in_delta = static_cast<float*>(first_row_operands.in_delta);
   bool are_sums_nonzero = true;
-  for (size_t row = 0; row < rows.count; ++row) {
+  // Copies, because stores could alias `rows`.
+  const auto [row_count, x_or_y_stride, out_delta_stride, in_delta_stride] = rows;
+  for (size_t row = 0; row < row_count; ++row) {
     const float* softmax = scratch;
     if (!has_output) {
       if (!compute_softmax(scratch, x_or_y, n)) are_sums_nonzero = false;
@@ -290,9 +292,9 @@ bool compute_softmax_gradients(const activation_backward_operands& first_row_ope
       softmax = x_or_y;
     }
     store_softmax_gradient<is_log_softmax>(in_delta, softmax, out_delta, n, accumulate);
-    x_or_y += rows.x_or_y_stride;
-    out_delta += rows.out_delta;
-    in_delta += rows.in_delta;
+    x_or_y += x_or_y_stride;
+    out_delta += out_delta_stride;
+    in_delta += in_delta_stride;
   }
   return are_sums_nonzero;
 }
