@@ -46,9 +46,9 @@ constexpr size_t max_vector_bytes = 16;
 // Copies every second element of the source to contiguous memory. Each output vector is shuffled from two loads. The
 // second load begins one element early, so that it doesn't read beyond the last element. For example, the elements 0,
 // 2, 4 and 6 are taken from the loads {0, 1, 2, 3} and {3, 4, 5, 6}. The last output vector may overlap the previous
-// one. Inlined, since most calls copy a short row.
+// one.
 template <size_t Bytes, size_t Width = max_vector_bytes>
-[[gnu::always_inline]] inline void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
+void pack_every_second(size_t count, const std::byte* source, std::byte* destination) {
   constexpr size_t elements_per_vector = Width / Bytes;
   if constexpr (Width < 16) {
     pack_strided<Bytes, 2>(count, source, destination);
@@ -56,9 +56,8 @@ template <size_t Bytes, size_t Width = max_vector_bytes>
     pack_every_second<Bytes, Width / 2>(count, source, destination);
   } else {
     typename word<Bytes>::template vector<elements_per_vector>::type first_load, second_load;
-    const size_t last = count - elements_per_vector;           // where the last output vector begins
-    size_t i = 0;
-    while (true) {
+    // The last output vector begins at count - elements_per_vector.
+    for (size_t i = 0;; i = std::min(i + elements_per_vector, count - elements_per_vector)) {
       std::memcpy(&first_load, source + 2 * i * Bytes, Width);
       std::memcpy(&second_load, source + (2 * i + elements_per_vector - 1) * Bytes, Width);
       // The indices of elements of the second load are higher by one, because this load begins one element early.
@@ -66,8 +65,7 @@ template <size_t Bytes, size_t Width = max_vector_bytes>
         return __builtin_shufflevector(first_load, second_load, (2 * k + (k < elements_per_vector / 2 ? 0 : 1))...);
       }(std::make_index_sequence<elements_per_vector>());
       std::memcpy(destination + i * Bytes, &packed, Width);
-      if (i == last) return;
-      i = std::min(i + elements_per_vector, last);
+      if (i == count - elements_per_vector) return;
     }
   }
 }
