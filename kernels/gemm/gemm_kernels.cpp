@@ -312,27 +312,32 @@ template <class Element, size_t Columns>
   using type = typename Element::type;
   const auto row_ptr = [&](size_t row) { return a + static_cast<ptrdiff_t>(row) * a_row_stride + p; };
   eight_dot_products<Columns> sums;
+  // Adds the products of eight elements of each even row (if `parity` is 0) or odd row (if it is 1).
+  const auto add_eight = [&](size_t parity) {
+    // Loads eight elements of four rows: elements p to p + 3 of each row, and then elements p + 4 to p + 7.
+    const auto [first_four, last_four] = load_row_halves<Element>(row_ptr(parity), row_ptr(parity + 4),
+                                                                  row_ptr(parity + 2), row_ptr(parity + 6));
+    sums.add_products(parity, first_four, b + p, ldb);
+    sums.add_products(parity, last_four, b + p + 4, ldb);
+  };
+  // The same for four elements. `load_four` loads them into the lower half of a register, and `even_quarters` combines
+  // the lower halves of four registers.
+  const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
+  const auto add_four = [&](size_t parity) {
+    const twice<lanes> first_rows(load_four(parity), load_four(parity + 4));
+    const twice<lanes> last_rows(load_four(parity + 2), load_four(parity + 6));
+    sums.add_products(parity, even_quarters(first_rows, last_rows), b + p, ldb);
+  };
   for (; end - p >= 8; p += 8) {
     const bool should_prefetch = prefetch_offset != 0 && p % 16 == 0;            // 16 floats fill a cache line
     if (should_prefetch)
       for (size_t row = 0; row < 8; ++row) __builtin_prefetch(row_ptr(row) + prefetch_offset);
-    for (size_t parity = 0; parity < 2; ++parity) {  // the even rows, and then the odd ones
-      // Loads eight elements of four rows: elements p to p + 3 of each row, and then elements p + 4 to p + 7.
-      const auto [first_four, last_four] = load_row_halves<Element>(row_ptr(parity), row_ptr(parity + 4),
-                                                                    row_ptr(parity + 2), row_ptr(parity + 6));
-      sums.add_products(parity, first_four, b + p, ldb);
-      sums.add_products(parity, last_four, b + p + 4, ldb);
-    }
+    add_eight(0);
+    add_eight(1);
   }
   if (end - p >= 4) {
-    // Four more elements of each row. `load_four` loads them into the lower half of a register, and `even_quarters`
-    // combines the lower halves of four registers.
-    const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
-    for (size_t parity = 0; parity < 2; ++parity) {
-      const twice<lanes> first_rows(load_four(parity), load_four(parity + 4));
-      const twice<lanes> last_rows(load_four(parity + 2), load_four(parity + 6));
-      sums.add_products(parity, even_quarters(first_rows, last_rows), b + p, ldb);
-    }
+    add_four(0);
+    add_four(1);
     p += 4;
   }
   sums.store_totals(totals);
