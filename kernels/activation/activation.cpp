@@ -239,6 +239,7 @@ class activation_backward {
       case VELTActivationFunctionSigmoidHard:
       case VELTActivationFunctionLogSigmoid:
       case VELTActivationFunctionReLU6: return true;
+      // With a negative alpha, no output is negative, so the outputs don't tell the signs of the inputs.
       case VELTActivationFunctionLeakyReLU: return activation_.alpha >= 0 && !operands_.alpha_delta;
       default: return false;
     }

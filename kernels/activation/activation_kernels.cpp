@@ -118,7 +118,8 @@ template <class E> constexpr bool always_adds_bias(int code) {
          (code == VELTActivationFunctionHardSwish || code == VELTActivationFunctionGELUApproxTanh);
 }
 
-// Computes out[i] = f(in[i] + bias). 16-bit ReLU without a bias needs no conversion to fp32.
+// Computes out[i] = f(in[i] + bias). 16-bit ReLU without a bias needs no conversion to fp32. `always_adds_bias` returns
+// true for the functions that add even a bias of +0.
 template <class E, int code>
 void apply_to_elements(void* out, const void* in, size_t n, float bias, float alpha, float beta) {
   constexpr bool is_16_bit_relu = code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>;
@@ -133,7 +134,7 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
       transform_elements<E, code>(results, elements, n, function);
       return;
     }
-    bias = -0.0f;
+    bias = -0.0f;                                // changes no number, but adding +0 would turn -0 into +0
   }
   const auto function = [=]<class V>(V x) { return apply_function<code>(x + V(bias), V(alpha), V(beta)); };
   transform_elements<E, code>(results, elements, n, function);

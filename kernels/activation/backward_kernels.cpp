@@ -92,6 +92,7 @@ template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V
       return silu_derivative(scaled_x, sigmoid(scaled_x)) * dy;
     }
     case VELTActivationFunctionGELUApproxTanh: {
+      // The function is x / 2 * (1 + tanh_term), and `slope_term` is x / 2 times the derivative of `tanh_term`.
       const V x2 = x * x, tanh_term = tanh(alpha * x * (one + beta * x2));
       const V slope_term = (V(1.5f) * beta * x2 + V(0.5f)) * (alpha * x * (one - tanh_term * tanh_term));
       return (slope_term + V(0.5f) * tanh_term + V(0.5f)) * dy;

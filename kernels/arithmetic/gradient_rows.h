@@ -363,7 +363,8 @@ struct run_steps {
   size_t other_steps_end;              // the steps before the last one process the elements from 0 up to here
   lanes unwritten_lanes[2];            // for each block of the last step: the elements that no other step processes
 
-  // Requires at least two elements. The comments show the values for 20 elements.
+  // Requires at least two elements. The comments show the values for 20 elements: the steps 0 to 15 and 4 to 19, each
+  // of which consists of two blocks.
   explicit run_steps(size_t n) {
     step_length = 16;
     if (n <= 16) step_length = 8;
@@ -430,9 +431,12 @@ void write_gradients_in_steps(const gradient_loops<E>& loops, const gradient* gr
   }
 }
 
-// Writes the gradients of a run of n contiguous elements, with the simplest loop that supports the outputs.
-// gradients[j] tells where and how to write the gradient of input j. `in` has the inputs, and dy is the gradient of the
-// output.
+// Writes the gradients of a run of n contiguous elements. gradients[j] tells where and how to write the gradient of
+// input j. `in` has the inputs, and dy is the gradient of the output. Calls the simplest function that is possible:
+// - `write_strided_gradients` for a single element, which some functions round differently
+// - `store_gradients` if all gradients are only stored, in the type of the elements
+// - `write_blocks` for a multiple of 16 elements, if no gradient is a sum over the run
+// - `write_gradients_in_steps` otherwise
 template <class E>
 [[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
                                               const void* const* in, const void* dy, size_t n) {
@@ -453,7 +457,7 @@ template <class E>
 
   gradient local_gradients[max_gradients];              // stores can't alias this local copy
   std::copy_n(gradients, loops.input_count, local_gradients);
-  if (!has_sums && n % 16 == 0) {                        // `write_blocks` processes 16 elements at a time
+  if (!has_sums && n % 16 == 0) {
     lanes unused_sums[max_gradients][2] = {};
     return loops.write_blocks(local_gradients, run.operands, n, unused_sums);
   }

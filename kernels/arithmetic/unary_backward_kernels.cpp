@@ -184,6 +184,9 @@ size_t find_single_rounding_begin(size_t n) {
   return n < 16 ? 0 : n - 16;
 }
 
+// Writes the gradients of n contiguous elements. `dst` tells where and how to write them. A gradient that is added to
+// an old one is usually rounded twice, before and after the addition. With `rounds_once`, the last elements of a run,
+// or all elements of a short run, are only rounded after it (see `single_rounding`).
 template <class E>
 void write_unary_gradients(gradient_function<E> compute_chunk, bool rounds_once, const gradient& dst,
                            const void* x_or_y, const void* delta, size_t n) {

@@ -384,8 +384,8 @@ struct statistics_calculator {
     for (size_t i = first_imprecise; i < chunk.group_count; ++i) {
       const double pivot_distance = double{pivots[i]} - double{means[i]};
       // This is the sum of squared distances from the mean, and `pivot_squares` has those from the pivots.
-      const double mean_squares = double{variances[i]} / statistics.variance_weight;
-      const double correction = (mean_squares - pivot_squares[i]) * statistics.mean_weight;
+      const double squares_from_mean = double{variances[i]} / statistics.variance_weight;
+      const double correction = (squares_from_mean - pivot_squares[i]) * statistics.mean_weight;
       if (is_imprecise(i) && pivot_distance > 0)
         means[i] += static_cast<float>((pivot_distance + correction / pivot_distance) / 2);
     }
@@ -404,7 +404,8 @@ void update_moving_statistics(const normalized_groups& groups, const group_chunk
   };
   const float new_weight = 1 - layer.momentum;
   const auto count = static_cast<float>(groups.group_size());
-  // Makes the variance of this batch an unbiased estimate for all data, which is divided by n - 1 instead of n.
+  // Makes the variance of this batch an unbiased estimate for all data, which is divided by n - 1 instead of n. The
+  // variance of a single element is 0, and must not be multiplied by 1 / 0.
   const float bessel_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
   if (layer.moving_mean) update(layer.moving_mean, means, new_weight);
   if (layer.moving_variance) update(layer.moving_variance, variances, new_weight * bessel_correction);
@@ -499,10 +500,10 @@ normalize_runs_kernel find_kernel_with_same_statistics_type(VELTDataType type) {
 
 }  // namespace
 
-// Normalizes groups of elements: subtracts the mean of the group, and divides by its standard deviation. Computes the
-// statistics of a chunk of groups, and then writes its results while the elements are in the cache:
-// - If the groups are columns, which means that their first elements are adjacent, then their second elements, and so
-//   on, and so few that these rows would be short, packs several rows into a run.
+// Normalizes groups of elements: subtracts the mean of the group, and divides by its standard deviation. Contiguous
+// rows usually have a kernel of their own. For all other groups, computes the statistics of a chunk, and then writes
+// its results while the elements are in the cache:
+// - Groups are columns if each row in memory has one element of every group. Several short rows are packed into a run.
 // - Otherwise, writes either several runs of one group at a time, or one run of each group, whichever is faster. A run
 //   has contiguous elements.
 //
@@ -575,8 +576,9 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
                              find_kernel_with_same_statistics_type(settings.type), statistics_match_operand_type);
   const loop_nest<norm_operands>& nest = plan.nest;
   const operand_flags& is_broadcast = plan.is_broadcast;
-  // If gamma, beta and the statistics have a single value for each run, short runs needn't be packed into longer ones.
-  // Packing is still faster for runs of up to 8 elements, which hardly fill a register.
+  // Short runs needn't be packed if one kernel call can process many of them. This requires that no other step follows
+  // the kernel (`is_finished_by_kernel`), and it is fast if gamma, beta and the statistics have a single value for each
+  // run. Packing is still faster for runs of up to 8 elements, which hardly fill a register.
   const bool are_parameters_broadcast = is_broadcast[norm_gamma] && is_broadcast[norm_beta] &&
                                         is_broadcast[norm_mean] && is_broadcast[norm_inv_std];
   const bool writes_single_runs =

@@ -10,7 +10,7 @@ namespace {
 // --- Statistics -----------------------------------------------------------------------------------------
 
 // Adds get_term(x[c], c) to sums[c] for each column c, row by row. Loads and stores each sum only once for eight rows,
-// or for more rows if there are few columns.
+// or for more rows if there are few columns. `sums` must have space for a multiple of eight columns.
 template <class E, class Term>
 void accumulate_columns(float* sums, const void* data, size_t columns, size_t rows, ptrdiff_t stride, Term get_term) {
   const typename E::type* x = as_elements<E>(data);
@@ -126,7 +126,7 @@ template <class E, class Statistic, class Finish>
                                                              contiguous_reader<E> x, size_t n,
                                                              const normalize_runs_args& runs, size_t run,
                                                              Finish scale_and_add) {
-  // The first pointer is the one for which GCC has no register left. The addend is rarely an array.
+  // Keep the addend first: GCC has no register left for the first pointer, and the addend is rarely an array.
   const operand_reader<E> addend(select_run<E>(runs.addend, run), -0.0f);
   const operand_reader<Statistic> mean(select_run<Statistic>(runs.mean, run), 0.0f);
   const operand_reader<Statistic> inv_std(select_run<Statistic>(runs.inv_std, run), 1.0f);

@@ -395,7 +395,7 @@ void group_fold::sum_many_fp32_elements(group_accumulators& accumulators, const 
   }
   sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
   // This check reads a few samples of each group. It follows the summation in fp32, which has loaded the samples into
-  // the cache.
+  // the cache. `expected_matches` only affects its speed.
   if (samples.count_nearly_constant_groups(group_samples::expected_matches::few) == 0) return;
   replace_with_precise_sums(sums, groups, op, exp_shifts, element_range,
                             [&](size_t group) { return samples.are_samples_nearly_equal(group); });
@@ -425,8 +425,9 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
   const size_t term_count = elements_per_term == 0 ? 0 : element_count / elements_per_term;
   const size_t max_partial_sums = !exp_shifts && can_interleave_partial_sums(groups) ? max_interleaved_sums : 1;
   // Adds a range of terms to the accumulators. If this range is split into several partial sums, passes them to the
-  // kernel as batch items. For three partial sums over the elements 0 to 3071, the first item begins at element 0, the
-  // second at element 1024, and the third at element 2048.
+  // kernel as batch items, each with its own accumulators, which `accumulate_sums` adds up. For three partial sums over
+  // the elements 0 to 3071, the first item begins at element 0, the second at element 1024, and the third at element
+  // 2048.
   const auto add_terms = [&](range terms, size_t partial_sum_count) {
     const size_t first_element = element_range.begin + terms.begin * elements_per_term;
     const size_t elements_per_partial_sum = terms.size() / partial_sum_count * elements_per_term;

@@ -303,7 +303,7 @@ void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const type
     transpose_lanes(tail_elements);
     for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
   }
-  // Products in double precision hardly ever overflow.
+  // An infinite partial product times one that underflowed to 0 is NaN. In double precision, this hardly ever happens.
   constexpr bool is_fp32_product = std::is_same_v<Op, product> && std::is_same_v<V, lanes>;
   if constexpr (is_fp32_product) result = recompute_nan_products<E>(result, row_count, row_length, row_ptr);
   store(accumulators, Op::combine(V::load(accumulators), result));
@@ -489,8 +489,10 @@ void find_extrema_in_rows(void* accumulators, const void* in, size_t row_length,
       continue;
     }
     const scalar<V> previous_best = accumulator[row];
+    constexpr float unused_op_parameter = 0;
     // The last block of eight elements may overlap the previous one.
-    const V partial_results = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(previous_best), 0.0f);
+    const V partial_results =
+        fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(previous_best), unused_op_parameter);
     scalar<V> lane_results[8];
     store(lane_results, Op::combine(partial_results, E::load(elements + row_length - 8)));
     const scalar<V> best = find_best_value<Op>(lane_results);

@@ -151,6 +151,7 @@ template <class V> inline V sigmoid(V x) {
   const V scale(0x1p25f);
   // The exponent of a float begins at bit 23, and has an offset of 127. So these are the bits of 2^(25 - n).
   const V numerator = float_with_bits(V((127 + 25) * 0x1p23f) - n * V(0x1p23f));
+  // For the remainder r, e^-r is 1 - r + r^2 * polynomial. The coefficients are close to 1/2!, 1/3! and so on.
   V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
   for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
     polynomial = value_barrier(V(coefficient) - polynomial * remainder);

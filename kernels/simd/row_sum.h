@@ -115,7 +115,7 @@ void add_eight_row_sums(float* sums, const float* x, size_t row_length, ptrdiff_
                         F get_terms) {
   const size_t tail = row_length % 4;
   // Register k has the four partial sums of row k, followed by those of row k + 4. Register k + 4 has the last four
-  // terms of the same rows.
+  // terms of the same rows, because the partial sums lack the last row_length % 4 terms.
   lanes partial_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
     const float* const row = x + k * row_stride;

@@ -135,7 +135,7 @@ template <class Record, class Plan> int execute_unary(const OpCall& call, const 
   if (!load_data_pointers(call, operands)) return -1;
   unary_kernel unary = find_unary_kernel(call);
   if (!unary.kernel) return -1;
-  if (uses_constants(params.function)) {         // they follow the output and the input
+  if (uses_constants(params.function)) {         // `data` has space for them after the output and the input
     operands.data[2] = &unary.constants[0];
     operands.data[3] = &unary.constants[1];
   }

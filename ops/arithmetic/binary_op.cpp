@@ -224,7 +224,7 @@ bool is_constant_sixth(const Tensor* tensor, VELTDataType type) {
   return value && std::abs(*value - 1.0 / 6) <= tolerance;
 }
 
-// Returns the hard swish that begins with the addition `add`.
+// Returns the hard swish x * clip(x + 3, 0, 6) * (1 / 6) whose addition is `add`, or nullopt if there is none.
 std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const Tensor* const sum = add.output("output");
   const VELTDataType type = sum->data_type;

@@ -166,7 +166,7 @@ uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_d
   const VELTDataType type = params.data_type;
 
   if (unit == TargetUnit::SME) {
-    if (params.sme_class != 2) return generic_kernel;
+    if (params.sme_class != 2) return generic_kernel;    // other matrix extensions have no kernels
     return find_accelerator_kernel(sme_kernels, type, params.function, plan.is_broadcast).value_or(generic_kernel);
   }
 

@@ -233,8 +233,9 @@ class transposed_normalizer {
   }
 
   // Normalizes some columns of all transposed items in place. The buffer has the layout
-  // [row_count][row_length][item_count]. The strides of views are those of rows, columns and items. Each group extends
-  // along the rows. Gamma and beta keep their own layout, in which the elements of a row are contiguous or the same.
+  // [row_count][row_length][item_count]. The strides of views are those of rows, columns and items. A group is a column
+  // of an item, so it has one element of each row. Gamma and beta keep their own layout, in which the elements of a row
+  // are contiguous or the same.
   void normalize_columns(const normalization& settings, float* buffer, size_t item_count, range columns) const {
     const auto make_view = [&](void* data, const std::array<ptrdiff_t, 3>& strides) {
       const ptrdiff_t offset = static_cast<ptrdiff_t>(columns.begin) * strides[1];
@@ -331,6 +332,7 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
   if (!loader.load_tensor_shapes(tensors, channel_axis)) return std::nullopt;
   if (!loader.load_pointers(data, settings.epsilon)) return std::nullopt;
 
+  // `channel_normalization` applies the activation after the addend is added, but it must be applied before.
   const bool has_activation = settings.activation.function != 0;
   if (data[norm_addend] && has_activation) return std::nullopt;
   for (const norm_operand i : {norm_x, norm_out, norm_addend})

@@ -244,9 +244,10 @@ bool is_square_root(float x, float n, VELTDataType type) {
   return std::fabs(x - std::sqrt(n)) <= get_relative_tolerance() * std::sqrt(n);
 }
 
-// Whether a scaled L2 normalization of the model can be replaced by an RMS normalization. The L2 normalization divides
-// by max(length, bound), but the RMS normalization adds epsilon under the root. Their results only differ if the length
-// is close to the bound. So the bound must be tiny, which makes this unlikely except for rows of zeros.
+// Whether a scaled L2 normalization of the model, x / max(length, bound) * factor * scale, can be replaced by an RMS
+// normalization. The factor must be the square root of the row length. The RMS normalization has no bound, but adds
+// epsilon under the root. The results only differ if the length is close to the bound. So the bound must be tiny, which
+// makes this unlikely except for rows of zeros.
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr float max_length_bound = 1.02e-6f;   // 1e-6, with a margin for the rounding error of any type
   const Tensor &x = *match["input"], &scale = *match["scale"], &bound = *match["bound"];
@@ -306,8 +307,9 @@ Fusions normalization_fusions() {
                        .rewrite = rewrite_layer_norm_mixed_type,
                        .is_enabled = is_enabled});
   }
-  // An RMS normalization that may round differently from the model is only used if the model is optimized for KORV, or
-  // converted to a narrower type. Otherwise, the fused operation must return the same bits.
+  // An RMS normalization that may round differently from the original operations is only used with the optimizations
+  // for the model KORV, or if the model is converted to a narrower type. Otherwise, the fused operation must return the
+  // same bits.
   fusions.push_back(
       {.pattern = make_rms_norm_pattern({}, is_rms_norm),
        .rewrite = rewrite_rms_norm,

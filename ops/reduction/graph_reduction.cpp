@@ -58,6 +58,7 @@ std::optional<planned_reduction> plan_reduction_for_graph(const graph_reduction&
     // Kernels with this id add elements in the same order as reduction layers of the C interface.
     const bool are_packed = is_packed(input) && is_packed(output);
     result.args.sum_order = classic_layer_sum_order(are_packed, input, *output_view);
+    // `execute` then logs that the requested compute type isn't supported.
     result.warns_about_compute_type = reduction.compute_type != no_data_type && !is_floating(reduction.compute_type);
   }
   result.plan = plan_reduction(result.args);

@@ -374,6 +374,7 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
   for (size_t i = 0; i < n; i += block_length) {
     gradient_block block{.element_count = std::min(block_length, n - i),
                          .channel = find_channel(gradient, offset[slope_index], i)};
+    // The operands are `in_delta`, which may be missing, `out_delta` and `forward_value`, in this order.
     for (size_t k = gradient.has_in_delta() ? in_delta : out_delta; k <= forward_value; ++k)
       block.data[k] = element_ptr(gradient.operands[k], offset[k] + static_cast<ptrdiff_t>(i));
     if (uses_operands_directly)

@@ -17,6 +17,7 @@ float_tensor get_beta(const normalization_filter& filter) {
 //
 // Gamma, beta and the statistics have fewer elements than the images. `make_index_view` describes them by strides of 0:
 // the offset of an element in such a view is the index of the gamma or the mean that belongs to the element.
+// `norm_mean` is for the moving mean and variance, which have a value for each channel.
 normalized_groups plan_groups(const normalization_filter& filter, const filter_call& call, bool is_training) {
   const normalization_layer_parameters& parameters = filter.layer;
   const view images = make_images_view(filter, parameters.i_desc, call.batch_size, call.in_stride);
@@ -166,7 +167,7 @@ static size_t compute_batch_capacity(const normalization_filter& filter, size_t 
 }
 
 // Replaces the cache for the values that the gradients need by memory of the caller. It has space for `capacity`
-// images: first their normalized elements (`x_hat`), and then the inverse deviations.
+// images: first their normalized elements (`x_hat`), `sample_count` for each image, and then the inverse deviations.
 int normalization_filter_set_state(normalization_filter& filter, const VELTNDArrayDescriptor& state) {
   if (state.layout != VELTDataLayoutVector)
     return report_failure("VELT Normalization Set State: Backprop cache must be in VELTDataLayoutVector");

@@ -226,8 +226,8 @@ class backward_pass {
   // If `writes_parameter_deltas` is set, the same sums are also the gradients of beta and gamma. Those don't depend on
   // gamma, so they are written before the sums are multiplied by it.
   void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
-    // Whether gamma varies among the elements that are normalized together. In layer and group normalizations, the
-    // statistics are only not broadcast to whole runs if each group has a single element, and then gamma doesn't vary.
+    // Whether gamma varies among the elements of a group, which are normalized together. It only can in layer and group
+    // normalizations. Without broadcast statistics, their groups have a single element each, so gamma doesn't vary.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
