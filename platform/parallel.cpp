@@ -256,6 +256,7 @@ class pool {
  public:
   // Processes all items of a loop, with the calling thread and up to `max_workers - 1` helper threads (0: no limit).
   // process_item(context, i, worker) processes item i. Rethrows the first exception that was thrown for an item.
+  // There must be at least one item.
   //
   // A job is the state of a loop. The pool has 32 jobs for loops that run at the same time. A bit in `used_jobs_` marks
   // a job as taken, and a bit in `open_jobs_` invites helpers. If no job is free, the calling thread processes all
@@ -272,7 +273,8 @@ class pool {
     job.start_loop(item_count, max_helpers, process_item, context);
     open_jobs_.fetch_or(job_bit);
     wake_sleepers(1);
-    job.process_items(calling_thread, 0);
+    constexpr size_t first_range = 0;                  // the range of the calling thread
+    job.process_items(calling_thread, first_range);
     open_jobs_.fetch_and(~job_bit);
     const std::exception_ptr exception = job.wait_for_helpers();
     used_jobs_.fetch_and(~job_bit, std::memory_order_release);
@@ -342,7 +344,8 @@ class pool {
       job.use_caller_fp_environment();
       const auto work_begin = clock::now();
       const clock::duration start_delay = work_begin - job.start_time();
-      job.process_items(worker, helper_index + 1);
+      const size_t first_range = helper_index + 1;     // range 0 is that of the calling thread
+      job.process_items(worker, first_range);
       job.leave_job();
       contention.update_time_gain(clock::now() - work_begin, start_delay);
     }

@@ -102,7 +102,7 @@ void check_kbit_quantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t axis = read_int_or_default(operation, "axis", -1);
   const int64_t group_size = read_int_or_default(operation, "group_size", 0);
-  check_groups(axis, group_size, x.Rank());
+  check_groups(axis, group_size, x.Rank());    // rejects negative axes, which `kbit_dequantize` accepts
 
   // The results are the quantized values, the scales, and optionally the zero points.
   std::vector<related_tensor> result_tensors;

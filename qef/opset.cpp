@@ -73,8 +73,10 @@ const ParameterKind* find_kind(std::string_view text) {
   return nullptr;
 }
 
-// Parses a parameter in the syntax of `IRParameter::Parse`. "axis=i?-1" is a constant integer that is -1 if omitted,
-// and "shape~i[]" is a list of integers that needn't be constant.
+// Parses a parameter of an operator: its name, a sign, and a letter for the accepted type (see `parameter_kinds`). The
+// sign is = for a constant, ~ for a value that needn't be constant, and : for other arguments, such as tensors. For
+// example, "axis=i?-1" is a constant integer that is -1 if omitted, and "shape~i[]" is a list of integers that needn't
+// be constant. An attribute begins with @, and the name * stands for any other name.
 IRParameter parse_parameter(std::string_view text) {
   IRParameter parameter{.data_types = all_tensor_types_mask};
   parameter.is_attribute = consume_prefix(text, "@");
@@ -223,6 +225,8 @@ struct Suggestion {
 
 }  // namespace
 
+// Returns an error text that suggests the operator with the most similar name, unless all names are too different. The
+// smallest `Suggestion` wins: `distance` is compared first, and then `is_no_prefix`.
 std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
   // the opset's prefix, such as "veltx.", which is also put before the suggestion
   const std::string_view prefix = name.substr(0, name.find('.') + 1);

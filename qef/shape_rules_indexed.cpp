@@ -158,6 +158,7 @@ shape_error slice_by_index(const shape& x, int_span begin, int_span end, int_spa
 
     const slice_bound last = read_slice_bound(end, end_mask, i);
     const bool is_size_known = x[i] >= 0 && step != unknown_value && first.is_known && last.is_known;
+    // `select_by_index` only fails if the step is 0, which was rejected above.
     if (is_size_known) sliced.add(slice_rules::select_by_index(x[i], first.value, last.value, step)->count);
     else sliced.add(shape::unknown);
   }

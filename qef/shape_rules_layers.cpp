@@ -244,7 +244,8 @@ shape_error scaled_dot_product_attention(const shape& query, const shape& key, c
                                          const shape* attn_mask, shape& result) {
   if (query.rank < 2) return wrong_shape_error("query", query, "[..., L, E]");
   const size_t row_dim = query.rank - size_t{2}, column_dim = query.rank - size_t{1};
-  // `key` must have as many columns as `query`, and `value` as many rows as `key`.
+  // `key` must have as many columns as `query`, and `value` as many rows as `key`: these are the last two arguments.
+  // Both must have the batch dimensions of `query`, the third argument.
   if (const shape_error error = check_attention_operand("key", key, query, column_dim, query)) return error;
   if (const shape_error error = check_attention_operand("value", value, query, row_dim, key)) return error;
   if (attn_mask) {
@@ -528,6 +529,7 @@ shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zer
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
     sizes[i] = output_shape[i] == -1 ? unknown_value : output_shape[i];
   shape dense_shape;
+  // The shape rule of the operator `fill` converts the list to a shape, and rejects lists that are too long.
   if (const shape_error error = fill({sizes, output_shape.size()}, dense_shape)) return error;
   kbit_shapes quantized;
   if (const shape_error error = infer_kbit_shapes(dense_shape, bits, group_size, axis, quantized)) return error;

@@ -236,7 +236,8 @@ class storage_sharing {
     Operation& op = *proposals_.at(tensor).op;             // moves the elements between the two
     const bool is_input = op.reads(tensor);
     // If an input becomes a view of the output, its producer writes the memory of the output. So the producer must wait
-    // until this memory is planned. This only changes predictions. They aren't undone if the view isn't created below.
+    // until this memory is planned. This only changes `predicted_partitions_`, and isn't undone if no view is created
+    // below.
     if (is_input && !try_move_to_later_partition(tensor, op)) return nullptr;
     std::unique_ptr<TensorView> view = op.make_alias_view(tensor, target);
     if (!view || !can_all_users_use_view(op, *tensor, *view)) return nullptr;
@@ -244,7 +245,9 @@ class storage_sharing {
     Subgraph& block = *op.owner;
     const bool view_is_output = !is_input;
     insert_alias_op(op, target, tensor, view_is_output);   // orders the operations that use the shared memory
-    op.commit_alias(tensor, target, view.get());           // removes the copy: all of `op`, or the input `tensor`
+    // Tells `op` that it needn't copy these elements any more. This removes `op`, unless it still copies other inputs,
+    // or sizes are dynamic.
+    op.commit_alias(tensor, target, view.get());
     Tensor* const added_view = block.add_tensor(std::move(view));
     block.replace_tensor(tensor, added_view);
     return added_view;

@@ -133,6 +133,7 @@ bool scales_integers(const Operation& op) {
     const float factor = read_scalar_constant(operand).value_or(0);
     const bool fits_fp16 = std::abs(factor) <= max_fp16;
     if (!fits_fp16) return false;
+    // fp16 represents 8-bit integers exactly, so only larger ones count, and only if they aren't broadcast.
     const bool was_cast_from_integers = casts_multibyte_integers(op.owner->find_sole_producer(operand));
     if (was_cast_from_integers && operand->shape == result.shape) reads_integers = true;
   }

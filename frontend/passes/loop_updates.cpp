@@ -24,6 +24,7 @@ class variable_updates {
   bool try_update_variable_in_place(size_t variable_index) {
     Subgraph& body = *loop_.body_block;
     Tensor* const next_value = loop_.body_results[variable_index];
+    // The outputs of the loop are its variables: the body reads the current value there.
     variable_ = loop_.output(op::numbered_name("output", variable_index));
     updates_.clear();
     const bool is_next_value_of_several_variables = std::ranges::count(loop_.body_results, next_value) > 1;
@@ -34,7 +35,8 @@ class variable_updates {
     for (const in_place_update& update : updates_) {
       for (Operation* reader : update.readers)
         update.overwriting_op->add_control_dependency(reader->outputs().begin()->second);
-      // A branch writes the result of the enclosing conditional: the view is added to the block of the conditional.
+      // Both branches of a conditional write its result, which belongs to the enclosing block. `updates_` also has an
+      // entry for the conditional itself, which replaces the result by a view.
       if (!update.block->owns(update.result)) continue;
       Tensor* const view = update.block->add_tensor(TensorView::make_view_of(*update.result, variable_));
       update.block->replace_tensor(update.result, view);

@@ -13,7 +13,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // Assigns an offset to the memory that each operation of a function keeps between executions. The memory of the
-// function begins at `function_offset`. Returns the size of this memory in bytes.
+// function begins at `function_offset`, a multiple of 256. Returns the size of this memory in bytes.
 uint64_t plan_persistent_memory(Function& function, uint64_t function_offset) {
   const bool wants_small_graph = function.options()->wants_small_graph();
   uint64_t function_size = 0;

@@ -197,7 +197,8 @@ class partitioner {
       tensor_state_.computed_tensors.insert(output);
       if (can_deduce_elements) add_deduced_tensor(output);
     }
-    // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
+    // Shapes of selected operations may also depend on `known_inputs_`. Their values are known when this block is
+    // planned, for example in each iteration of a loop, but possibly not when the enclosing block is planned.
     const auto is_known = [&](const Tensor* tensor) { return has_known_value(tensor); };
     if (!std::ranges::all_of(shape_inputs, is_known)) result_.has_unknown_sizes = true;
   }
@@ -331,6 +332,7 @@ class partitioner {
   // At run time, one operation plans the memory of a partition, and another one executes it. Both are in the previous
   // partition, and are linked by `plan_tensor`.
   void create_next_partition() {
+    // The sizes in the next partition are unknown when the memory of the whole block is planned.
     result_ = {.was_split = true, .has_unknown_sizes = true};
     moved_operation_count_ += deferred_operations_.size();   // `max_moved_operations` limits the time of the pass
     // The new partition is planned after these tensors have been computed.

@@ -309,7 +309,9 @@ class precision_converter {
     }
     const bool is_function_result = function_.outputs.contains(output);
     function_.replace_tensor(output, computed);
-    if (is_function_result) {                          // the function itself still returns `output`
+    // `replace_tensor` has also replaced the result of the function, which must still be `output`. Tensors that are
+    // copied to an output buffer aren't results themselves.
+    if (is_function_result) {
       function_.outputs.erase(computed);
       function_.outputs.insert(output);
     }
@@ -406,7 +408,8 @@ class precision_converter {
     }
     const bool was_converted = tensor->data_type == conversion_.new_type;
     if (!was_converted) return;
-    // If the tensor was itself cast from the old type, the operation reads the source of this cast.
+    // If the tensor was itself cast from the old type, the operation can read the source of this cast. It does so if it
+    // needs the old type, is a cast itself, or is more precise with fp32 operands.
     const bool needs_old_type = read_type == expected_type::old_type;
     const bool reads_original = needs_old_type || prefers_original(op, name);
     Tensor* const original = reads_original ? find_original(*tensor, block) : nullptr;

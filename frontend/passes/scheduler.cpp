@@ -70,7 +70,8 @@ void reduce_unit_changes(std::vector<unit_choice>& choices) {
   size_t begin = 0;                        // the units before this index are final
   while (begin < n) {
     // Flexible operations that prefer `unit` use it. After the first iteration, this is the unit from before the last
-    // switch, so these operations may switch back at once. Compiled graphs have always been scheduled like this.
+    // switch, so these operations may switch back at once. For example, d uses the default unit in D, A, d, A, although
+    // the accelerator would save two changes. Compiled graphs have always been scheduled like this.
     for (; begin < n && choices[begin].is_flexible && choices[begin].prefers(unit); ++begin) choices[begin].unit = unit;
     if (begin > 0) unit = choices[begin - 1].unit;
 

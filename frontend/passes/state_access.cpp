@@ -49,7 +49,8 @@ class state_accesses {
   void try_write_next_version_in_place(MutableTensor* previous_version) {
     const std::optional<state_write> write = find_replaceable_write(previous_version);
     if (!write) return;
-    // Moves an operation to a later position in `ordering_` if possible. This doesn't change the function.
+    // Moves an operation in `ordering_` after everything that must run before the state changes, such as copies of the
+    // previous version. Returns whether this is possible. Doesn't change the function.
     const Operation::CanDelay try_delay = [&](const Operation& op) {
       return try_schedule_after_producers(write->needed_tensors, op);
     };
@@ -58,10 +59,12 @@ class state_accesses {
     const bool has_other_readers = find_sole_user(write->value) != write->copy;
     const std::string location = write->copy->location;
     function_.discard_operation(write->copy);
+    // Usually, the producer is the only writer. But it may leave this to other operations, which change only a part of
+    // the state.
     const std::vector<Operation*> writers = redirect_producer_to_state(*write, try_delay);
     const Operation* last_operation = write->value_producer;
     for (const Operation* writer : writers) last_operation = add_to_order(writer, last_operation);
-    // These may also be operations that only mark aliases.
+    // The next version may also have producers that only mark aliases.
     for (const Operation* producer : function_.producers_of(write->next_version))
       last_operation = add_to_order(producer, last_operation);
     if (has_other_readers) {
@@ -86,9 +89,11 @@ class state_accesses {
     Operation* const value_producer = function_.find_sole_producer(value);
     if (!value_producer || !can_write_to_state(*value_producer, *value, previous_version, *next_version))
       return std::nullopt;
+    // Tensors that must be computed before the state changes, such as copies of its previous version. The value itself
+    // may be such a copy, but its producer will write the state, and can't wait for its own result.
     std::optional<TensorSet> needed_tensors = find_tensors_needed_before_write(*copy, previous_version);
     if (!needed_tensors) return std::nullopt;
-    needed_tensors->erase(value);          // the producer may itself read the previous version
+    needed_tensors->erase(value);
     return state_write{
         .copy = copy,
         .value = value,

@@ -81,8 +81,8 @@ void set_same_pads(Op& op, window_padding padding, const Tensor& input, const Te
 }
 
 // Computes the pads of a transposed convolution for "same" padding. They are those of the forward convolution that it
-// inverts. For each element of its output, the forward convolution has `stride` input elements, so the pads are those
-// for these sizes. A 1D convolution is computed as a 2D convolution with a height of 1, so its first axis is 1.
+// inverts, which computes n output elements from n * stride input elements. These pads don't depend on n, so they are
+// computed for n = 1. A 1D convolution is computed as a 2D convolution with a height of 1, so its first axis is 1.
 template <class Op> void set_transposed_same_pads(Op& conv) {
   const size_t first_axis = first_window_axis(conv);
   const auto input_sizes = image_sizes(*conv.input("input"));
@@ -92,9 +92,10 @@ template <class Op> void set_transposed_same_pads(Op& conv) {
     const window_axis forward_window = make_window_axis(conv, axis, forward_input_size, forward_output_size);
     set_pads(conv, axis, compute_same_padding(forward_window, same_padding));
     if constexpr (Op::dimensions == 2) {
-      // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output. The
-      // runtime subtracts `excess_end_pads` from the pads. A negative pad at the end adds the missing elements. A
-      // static output size tells how many elements are missing without this.
+      // A window that spans fewer elements than the stride leaves a gap after it. For example, n windows of 2 elements
+      // with a stride of 3 write 3n - 1 elements, but "same" padding requires 3n. A negative pad at the end adds the
+      // missing element: the pad is `pads` minus `excess_end_pads`. Static sizes already tell how many elements are
+      // missing.
       const int64_t missing_elements = forward_input_size - window_span(forward_window);
       const bool has_dynamic_size = input_sizes[axis - first_axis] < 0;
       if (missing_elements > 0 && has_dynamic_size) conv.excess_end_pads[2 * axis + 1] = missing_elements;

@@ -330,15 +330,18 @@ bool has_many_contiguous_rows(string_view subscript, string_view row_letters, co
   return false;
 }
 
-// Whether an operand of an einsum equation is slow to read as it is, because of the order of its dimensions.
-// `subscript` has a letter for each dimension of the operand. Some dimensions are summed (`letters.inner`). An operand
-// is fast to read if its last dimension is that of the innermost loop, or if adjacent results read adjacent elements.
+// Whether an operand of an einsum equation is slow to read as it is, because of its last dimension. `subscript` has a
+// letter for each dimension of the operand. Some dimensions are summed (`letters.inner`). Usually, the operand is fast
+// to read if its last dimension is one of these:
+// - the summed dimension of the innermost loop
+// - a row or a column, because adjacent results then read adjacent elements
+// - a batch dimension that is also the last one of the other operand, except in matrix products
 bool needs_permutation(string_view subscript, string_view other_subscript, const letter_groups& letters) {
   // If an operand has fewer dimensions than the other one, its elements are reused, and then come from the caches.
   const bool is_reused = subscript.size() < other_subscript.size();
   if (is_reused && !letters.is_matrix_product()) return false;
   const char last_letter = subscript.back();
-  const char innermost_letter = letters.inner.back();
+  const char innermost_letter = letters.inner.back();  // the summed letter that comes first in the equation
   const bool has_summed_last = contains_letter(letters.inner, last_letter);
   if (has_summed_last) return last_letter != innermost_letter;
   const bool has_row_or_column_last = !contains_letter(letters.batch, last_letter);
@@ -378,11 +381,12 @@ std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equa
   const bool permutes_a = needs_permutation(equation.a, equation.b, letters);
   const bool permutes_b = has_second_tensor && needs_permutation(equation.b, equation.a, letters);
   const bool merges_inner = should_merge_sums(equation, letters, permutes_a, permutes_b, a_sizes);
-  // Threads can only split the batch if batch dimensions aren't permuted.
+  // Keep the order of matrix products with a batch, because threads can only split the batch if batch dimensions aren't
+  // permuted.
   if (merges_inner && letters.is_matrix_product() && !letters.batch.empty()) return std::nullopt;
 
   dimension_order order = original_order(equation);
-  if (merges_inner) order.merged_inner_count = letters.inner.size();
+  if (merges_inner) order.merged_inner_count = letters.inner.size();  // all summed dimensions become a single one
   if (merges_inner || permutes_a) order.a = a_inner_last;
   if (merges_inner || permutes_b) order.b = b_inner_last;
   // Matrix products are computed batch by batch, so the batch must not be the last dimension of the result.
@@ -390,6 +394,7 @@ std::optional<dimension_order> choose_order_with_sum(const einsum_equation& equa
   if (letters.is_matrix_product() && has_result_batch_last)
     order.out = letters.batch + letters.rows + letters.columns;
   // For shorter sums, permuting an operand takes longer than it saves if only one operand has rows or columns.
+  // `plan_operand_sizes` checks this, since it knows the sizes.
   constexpr int64_t min_sum_length = 8;                              // measured
   const bool has_only_rows_or_columns = !letters.is_matrix_product() && !letters.is_dot_product();
   if (has_only_rows_or_columns) order.min_sum_length = min_sum_length;

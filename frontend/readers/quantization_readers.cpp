@@ -199,7 +199,7 @@ void read_kbit_dequantize(QuantizeParser& parser) {
     parser->scheme = quantization_scheme::symmetric_lut;
   }
   read_bit_width(parser);
-  const uint32_t elements_per_byte = 8 / parser->packed_bits;
+  const uint32_t elements_per_byte = 8 / parser->packed_bits;  // rounded down, for example to 2 for 3 bits
   read_group_size(parser, packed, elements_per_byte);
   parser.create_output("output");
 }

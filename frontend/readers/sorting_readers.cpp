@@ -47,7 +47,7 @@ void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parse
 // operation, or 1 if the argument is missing.
 NamedReaders sorting_readers() {
   using op::argsort, op::non_maximum_suppression, op::topk;
-  constexpr float smallest_normal_score = 0x1p-126f;
+  constexpr float smallest_normal_score = 0x1p-126f;  // stored in graphs, but not used if there is no threshold
   NamedReaders readers;
   add_readers(readers, {"argsort"},
               make_reader<argsort>(store_input("input", "x"), store_axis(&argsort::axis, "axis", -1),
