@@ -88,7 +88,8 @@ void log_copy(const copy_operands& operands, const filter_parameters* parameters
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
 // Returns which weights of an LSTM are arrays of pointers. Each gate has four bits: 1 for input weights, 2 for
-// recurrent weights, 4 for peephole weights. The input gate has the lowest bits.
+// recurrent weights, 4 for peephole weights. The input gate has the lowest bits. `input_weights[0]` belongs to the
+// first layer, and `input_weights[1]` to all later ones.
 uint32_t get_pointer_array_mask(const lstm_layer_parameters& layer) {
   constexpr unsigned bits_per_gate = 4;
   const auto is_pointer_array = [](const VELTNDArrayDescriptor& weights) {

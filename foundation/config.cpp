@@ -12,6 +12,9 @@ namespace {
 bool is_environment_variable_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
 // Reads the configuration. Must not call functions that use `get_global_config`, which is still initializing.
+//
+// The first two environment variables enable logs of all layer calls, and attempts to convert dense weights to sparse
+// ones. The third one sets the default number of threads to 1.
 global_config make_global_config() {
   global_config config;
   config.processor.performance_cores = platform::physical_core_count();

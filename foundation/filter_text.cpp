@@ -83,6 +83,9 @@ text<100> describe_bias(const VELTNDArrayDescriptor& bias) {
 }
 
 // Returns the parameters of a layer for the log, in the form of command-line options, or an empty text for null.
+// - `-LPA 3` allows the layer to accumulate sums of 16-bit elements in 16 bits.
+// - `-clientptr=on` means that the layer reads the caller's weights in place. The environment variable turns this off:
+//   some layers then copy the weights.
 text<100> describe_parameters(const filter_parameters* parameters) {
   constexpr unsigned accumulation_shift = 20;              // the position of the two `narrow_accumulation_flags`
   constexpr VELTFlags low_memory_flag = 0x40000;

@@ -109,7 +109,7 @@ bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
 //
 // `nest_` describes the input as runs of `run_length` contiguous elements.
 void input_packer::pack_if_repeating() {
-  repeat_length_ = find_repeat_length(nest_, is_broadcast_);
+  repeat_length_ = find_repeat_length(nest_, is_broadcast_);     // 0 if the input is contiguous
   is_input_contiguous_ = repeat_length_ == 0;
   if (is_input_contiguous_) return;
   if (repeat_length_ > max_elements) {

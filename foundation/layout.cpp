@@ -330,6 +330,7 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
     result.size[dimension.view_index] = dimension.size;
     result.stride[dimension.view_index] = static_cast<ptrdiff_t>(dimension.stride);
   }
+  // Weights in panels aren't strided, so keep the descriptor's strides as they are, even if they are 0.
   if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
   // No memory can hold more elements of 8 bytes. The limit also rejects negative sizes that a caller has converted to
   // size_t.
