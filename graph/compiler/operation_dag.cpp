@@ -110,6 +110,7 @@ OperationDAG::Predecessors OperationDAG::collect_predecessors(OrderConstraints c
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const OperandBinding& tensor : op->control_dependencies()) add_producers(tensor);
     if (constraints == OrderConstraints::dependencies_and_extra_predecessors) add_extra_predecessors(op);
+    // Where the predecessors of the next operation begin. `offsets` already contains a 0 for the first operation.
     predecessors.offsets.push_back(static_cast<uint32_t>(predecessors.indices.size()));
     visit_operation(*op);                    // The operation is still in the cache, so visit it now.
   }

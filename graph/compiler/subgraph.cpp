@@ -331,6 +331,7 @@ class Subgraph::StorageCollector {
       add_storage_root(tensor);
       if (tensor->has_dynamic_shape()) summary_.has_dynamic_shapes = true;
     }
+    // Other tensors whose memory the operation uses, such as the workspace of a loop.
     for (Tensor* tensor : op.extra_dependencies()) add_storage_root(tensor);
     summary_.max_scratch_bytes = std::max(summary_.max_scratch_bytes, op.get_scratch_size(unit));
   }

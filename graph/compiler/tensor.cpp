@@ -185,7 +185,8 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
   shape = prototype.shape;
   strides = prototype.strides;
   data_type = prototype.data_type;
-  // Skip targets that are views themselves, so that chains stay short.
+  // Skip targets that are views themselves, so that chains stay short. But a view with dynamic sizes stays the target,
+  // since the execution may set its offset.
   while (this->target->is_view() && !this->target->has_dynamic_shape()) {
     const auto& inner_view = static_cast<const TensorView&>(*this->target);
     this->byte_offset += inner_view.byte_offset;

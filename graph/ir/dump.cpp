@@ -57,6 +57,7 @@ class DumpWriter {
     print("  .layout_info_table_offset = %llu\n", (llu)header_.layout_info_table_offset);
     print("  .shape_workspace_size = %llu\n  .attributes = {", (llu)header_.shape_workspace_size);
     const auto* attributes = reinterpret_cast<const uint32_t*>(graph_.graph + sizeof header_);
+    // Only attribute 0 has a name. The others are printed as numbers.
     for (uint64_t i = 0; i < header_.attribute_count; ++i)
       write_enumerator_name(attributes[i], std::array{"placeholder"});
     print(" }\n}\n");

@@ -130,7 +130,8 @@ class memory_packer {
     // Reserves memory for a tensor during its lifetime, which is an interval of time steps. Merges the reservation with
     // adjacent ones. In `reservations_`, the key is the last step of a reservation, and the value has the first one.
     // The memory of several tensors is divided into chunks: `starts_in_earlier_chunk` is true if the tensor begins in
-    // an earlier chunk, and extends into this one.
+    // an earlier chunk, and extends into this one. This only matters in the step after a reservation, so a merged one
+    // keeps the value of the tensor that uses the memory last.
     void add_reservation(const interval& lifetime, bool starts_in_earlier_chunk) {
       // The first reservation that ends after the lifetime has begun.
       auto merged = find_next(reservations_, lifetime);
@@ -305,8 +306,9 @@ memory_owner_info find_memory_owner(const GraphView& graph, const IR::Serialized
   while (tensor->id.storage() == IR::Storage::view) {
     const TensorShape shape = get_tensor_shape(graph, *tensor);
     const bool is_strided = tensor->layout == IR::Layout::strided || tensor->layout == IR::Layout::strided_dynamic;
+    // A modified version of a state is stored as a view, and has the layout of the first version.
     const bool is_contiguous = resolve_mutable_version(graph, *tensor).layout == IR::Layout::plain;
-    // Whether the view repeats its elements along the outermost dimension.
+    // Whether the view repeats its elements along the outermost dimension, or this dimension is empty.
     const bool is_broadcast =
         is_strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
     if (tensor->data_offset != 0 || !(is_contiguous || is_broadcast)) is_reusable = false;
@@ -504,6 +506,7 @@ class workspace_planner {
     size_t i = 0;
     while (i < ops.size()) {
       const FusedMemory fused_memory = plan_fused_memory(graph_, *plan_.context, ops.subspan(i));
+      // A result that belongs to an enclosing subgraph gets its memory there.
       if (fused_memory.operation_count == 0 || find_result(ops[i]).subgraph != subgraph) {
         ++i;
         continue;

@@ -148,6 +148,7 @@ class ConstantWriter {
     if (!end || *end >= INT64_MAX) return false;
     end_ = *end;
     if (weights_ && !write_data(tensor, {.offset = *start, .size = *size}, alignment)) return false;
+    // If the same bytes were written before, `write_data` has set `data_offset` to their offset, not to `start`.
     if (deduplicates_by_source())
       offsets_by_source_.insert_or_assign(tensor.data.get(), weights_ ? tensor.data_offset : *start);
     return true;
@@ -409,7 +410,8 @@ class SectionWriter {
   }
 
   // Writes the record of a tensor, and its shape and its name into their own sections. `extra_words` follow the shape:
-  // for example, how far each execution moves a state of a streaming function.
+  // for example, how far each execution moves a state of a streaming function. `sd_available` is whether shape
+  // deduction can read the elements. `target_or_alignment` is the target of a view, otherwise the alignment or 0.
   void write_tensor(Sections& sections, const Tensor& tensor) const {
     const Layout layout = choose_layout(tensor);
     // An empty view may begin beyond the end of its target, so set its offset to 0.
