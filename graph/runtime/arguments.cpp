@@ -656,6 +656,7 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
   const bool may_be_elided = context.state->elides_results;
   if (!op_has_dynamic_outputs(context, op) && !may_be_elided) return 0;
   for (const IR::TensorId id : get_op_outputs(context, op)) {
+    // If the output is a view of such a tensor, the tensor itself needs the memory.
     const IR::SerializedTensor& tensor = may_be_elided ? get_storage_root(context, id) : get_tensor(context, id);
     if (ensure_capacity(context, tensor) != 0) return -1;
   }

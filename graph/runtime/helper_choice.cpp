@@ -22,15 +22,16 @@ constexpr HelperThreadChoice::time preemption_time{4000};
 
 // Records the time of an execution, and chooses whether the next ones use one thread or several. In the normal stage,
 // executions use the better choice so far. From time to time, a trial follows: a few executions use the alternative,
-// and its mean time decides which choice is kept. Nothing is measured any more if the first execution had no work for
-// other threads.
+// and its mean time decides which choice is kept. `estimated_alternative_time_` is the time per execution with the
+// choice that isn't in use: during a trial, the one before the trial. Nothing is measured any more if the first
+// execution had no work for other threads.
 void HelperThreadChoice::record_execution(time duration, bool requested_helper_threads) {
   // The first execution isn't representative, because it also allocates memory.
   if (stage_ == stage::first_execution) {
     stage_ = requested_helper_threads ? stage::normal : stage::disabled;
     return;
   }
-  // Cut off the delay if the thread was interrupted.
+  // Cut off the delay if the thread was interrupted. The limit is high enough for all comparisons of times.
   duration = std::min(duration, preemption_time + 2 * estimated_alternative_time_);
   total_time_ += duration;
   ++execution_count_;

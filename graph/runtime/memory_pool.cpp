@@ -68,8 +68,9 @@ bool grow_block(MemoryBlock& block, uint64_t size) {
 
 // The callback with which the built-in allocator allocates or enlarges a block of memory. `*address` is the previous
 // address of the block, or null for a new one, and becomes the new address. The pool lists its blocks, so a block is
-// found by its previous address. Returns 0, or -1 if there isn't enough memory.
-int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
+// found by its previous address. Blocks begin at a page, so the alignment isn't needed. Returns 0, or -1 if there isn't
+// enough memory.
+int pool_allocate(void* pool_ptr, size_t /*pool_size*/, void** address, size_t /*alignment*/, size_t size) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
   const void* const previous_address = *address;
   *address = nullptr;

@@ -347,7 +347,8 @@ OpShapeTraits get_op_shape_traits(const GraphInternal& context, const IR::Serial
 
 // Returns the traits of all operations: whether the outputs have dynamic sizes, and whether shapes must be deduced
 // before the operation is executed. Some kernels set the sizes of their output themselves. They need no shape
-// deduction, unless the shapes of other tensors depend on these sizes.
+// deduction, unless the shapes of other tensors depend on these sizes. `shape_pass` is set if shape deduction executes
+// the operation itself, because it computes sizes.
 static std::vector<OpShapeTraits> find_shape_traits(const GraphInternal& context) {
   std::vector<OpShapeTraits> shape_traits;
   // For each tensor, whether shapes of other tensors depend on it.
@@ -477,7 +478,8 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   const ScopedAssignment scoped_operations(state.elided_operations, {});
 
   // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
-  // Subgraphs that are planned during the execution set their entries of `shape_deduction_needed` again.
+  // Subgraphs that are planned during the execution set their entries of `shape_deduction_needed` again. The entries
+  // are false at first, because the deduction plans fusions, which aren't allowed in subgraphs that deduce shapes.
   const uint32_t subgraph_count = context.subgraphs[subgraph].last_nested - subgraph + 1;
   const auto deduction_needed = context.shape_deduction_needed.subspan(subgraph, subgraph_count);
   std::ranges::fill(deduction_needed, false);
@@ -509,8 +511,9 @@ static bool reads_estimated_tensors(const GraphInternal& context, const IR::Seri
 }
 
 // Marks the outputs of an operation as estimates, whose sizes or values the execution may still change, or removes
-// their marks. `has_estimates` is whether the operation has read or made estimates. A mark belongs to the storage root,
-// the tensor that owns the memory, so all views of a tensor share it.
+// their marks. `has_estimates` is whether the operation has read or made estimates. Only outputs with dynamic sizes,
+// and values that shape deduction has computed (`shape_pass`), depend on them. A mark belongs to the storage root, the
+// tensor that owns the memory, so all views of a tensor share it.
 static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool has_estimates) {
   std::vector<bool>& is_estimated = context.state->estimated_tensors;
   if (is_estimated.empty()) {
@@ -593,6 +596,7 @@ static int execute_during_deduction(const GraphInternal& context, const IR::Seri
   const bool has_unknown_operands = has_unknown_outputs(context, op) ||
                                     (reads_estimates && computes_with_unknown_elements(context, op, kernel));
   int result = -1;
+  // Without `state`, the operation caches no addresses, since tensors may not have any yet.
   if (!has_unknown_operands)
     result = execute_op({.context = context, .op = op, .scratch = {}, .state = nullptr}, kernel);
   if (result < 0) {
@@ -695,8 +699,11 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
 
     const bool is_incomplete = shape_result > 0 || value_result > 0;
     mark_estimated_outputs(context, op, is_incomplete || reads_estimates);
+    // Outputs in an enclosing subgraph may still contain values of an earlier execution. Record them, so that the
+    // following operations don't deduce shapes from these values.
     record_outer_outputs_without_values(context, op);
     combined_result.result = std::max({combined_result.result, shape_result, value_result});
+    // `KERNEL_SUBGRAPH_IN_ORDER` executes a subgraph that deduces its own shapes later, when its memory is planned.
     if (is_incomplete && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER) combined_result.is_incomplete = true;
   }
   return combined_result;

@@ -195,6 +195,7 @@ void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedT
     case IR::Storage::user_input:
     case IR::Storage::user_in_out: {
       if (void* data = get_argument_data(context, tensor)) return data;
+      // Between calls, no arguments are bound, so even an empty argument has no data.
       return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
     }
     case IR::Storage::workspace:
