@@ -418,15 +418,17 @@ class tile_computation {
   // contiguous dimension at a time, and stores them in the order of the sum.
   //
   // Example: a sum adds the columns of a row-major matrix, one after another. Then, 16 columns are copied at a time,
-  // and each of them is contiguous in the copy.
+  // and each of them is contiguous in the copy. `add_columns` adds the products of their elements to the sum, column by
+  // column.
   void sum_transposed_terms(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     a_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.a_stride;
     b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.row_dim.b_stride;
     const size_t contiguous_dim = plan_.contiguous_dimension;
     const loop_nest<2, 16>& sum_nest = plan_.params.sum_nest;
-    // From the innermost to the outermost, the loops of `sum_nest` are: dimension 0, over which `transpose_terms`
-    // iterates itself, those of `inner_nest`, the contiguous dimension, and those of `outer_nest`. The contiguous
-    // dimension is never dimension 0, for which no transposed copies are needed.
+    // `sum_nest` lists its dimensions from the innermost loop on. For example, it has the dimensions 0 to 3, and
+    // dimension 2 is the contiguous one. Then `inner_nest` has dimension 1, `outer_nest` has dimension 3, and
+    // `transpose_terms` iterates over dimension 0 itself. The contiguous dimension is never dimension 0, for which no
+    // transposed copies are needed.
     loop_nest<2, 16> inner_nest, outer_nest;
     for (size_t k = 1; k < contiguous_dim; ++k)
       inner_nest.add_dimension(sum_nest.size[k], {sum_nest.stride[0][k], sum_nest.stride[1][k]});
@@ -466,6 +468,7 @@ class tile_computation {
     if (is_broadcast) return source;                     // the only element is read in place
     float* out = buffer;
     for_each_run(inner_nest, all_runs(inner_nest), [&](const operand_offsets& offset, size_t) {
+      // The rows of this matrix are the positions of dimension 0, and its columns those of the contiguous dimension.
       pack_matrix(
           with_strides(source, offset[operand], stride[0], stride[plan_.contiguous_dimension]),
           {.columns = column_count, .rows = sum_nest.size[0], .out = out, .out_stride = transposed_column_stride()});
@@ -509,7 +512,8 @@ class tile_computation {
 
   // Appends terms to the `packed_term_count_` terms that are already in the panels. A term is one of the products that
   // are added up to a result. For each term, packs the elements of all rows of the tile, from both operands. In a
-  // matrix product, b doesn't vary along the rows, so its elements are packed for all columns instead.
+  // matrix product, b doesn't vary along the rows, so its elements are packed for all columns instead. Each operand has
+  // one stride from row to row, and another one from term to term.
   void pack_terms(const term_range& terms) {
     append_rows(a_, terms.a_offset, plan_.row_dim.a_stride, terms.a_stride, terms.count, buffers_.packed_a);
     if (plan_.is_matrix_product) {
@@ -576,7 +580,8 @@ class tile_computation {
     move_long_sums_to_totals(terms.count);
   }
 
-  // Adds the products of all packed terms to the sums, and empties the panels.
+  // Adds the products of all packed terms to the sums, and empties the panels. `move_long_sums_to_totals` counts the
+  // terms, and splits long fp32 sums to limit rounding errors.
   void multiply_panels() {
     const size_t padded_rows = round_up(tile_.height(), 8);
     if (plan_.is_matrix_product) {
@@ -589,7 +594,8 @@ class tile_computation {
     } else {                                             // adds to the sums, which `compute_sums` has initialized
       const multiply_accumulate_kernel multiply_accumulate =
           plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate;
-      multiply_accumulate(buffers_.sums, buffers_.packed_a, buffers_.packed_b, packed_term_count_, padded_rows,
+      const size_t term_stride = padded_rows;              // in the panels
+      multiply_accumulate(buffers_.sums, buffers_.packed_a, buffers_.packed_b, packed_term_count_, term_stride,
                           tile_.height());
     }
     move_long_sums_to_totals(packed_term_count_);

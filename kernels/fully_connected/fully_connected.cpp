@@ -167,6 +167,7 @@ bool suits_neuron_lanes(const layer_args& layer) {
     return layer.input_rows * weight_count <= max_macs;
   }
   if (is_small) return true;
+  // Large layers must have few rows, since the weights are read again for each row.
   const bool can_read_in_place = layer.w.stride[0] == 1 && layer.w.is_float() && layer.can_buffer_inputs();
   return layer.input_rows <= max_unpacked_rows && can_read_in_place;
 }
@@ -363,6 +364,8 @@ class tile_computation {
       if (layer_.is_int8()) add_int8_block(block, i, block_count);
       else accumulate_block(block, i > 0);
     }
+    // Adds up the eight partial sums of each output. Those of int8 layers were added up when they became integers.
+    // A run has n contiguous sums, from `offset` on.
     for_each_run_of_sums([&](size_t offset, size_t n) {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, scratch_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, partial_sum_stride, n);
@@ -371,6 +374,7 @@ class tile_computation {
       constexpr bool accumulate = true;
       accumulate_block({.inputs = {groups_end, layer_.input_count}}, accumulate);
     }
+    // Outer products have their sums in groups of 16 neurons. They are stored as rows, like those of other algorithms.
     if (layer_.algorithm == algorithm::outer_products) store_rows_of_outer_products();
   }
 
@@ -510,7 +514,7 @@ class tile_computation {
                       .out = out + first_neuron / micropanel_rows * micropanel_stride,
                       .out_stride = out_stride,
                       .out_micropanel_stride = micropanel_stride,
-                      .out_eight_columns_stride = micropanel_rows});
+                      .out_eight_columns_stride = micropanel_rows});       // from input k to input k + 8
     }
   }
 
@@ -716,6 +720,7 @@ tile_size max_neuron_lanes_tile(const layer_args& layer) {
     max_neurons = std::min(max_neurons_for_sums(layer, max_unpacked_sums), l1_neurons);
   }
   const size_t neurons = std::min(layer.neurons, max_neurons);
+  // Rows are padded to a multiple of 8 when they are converted. The length is a divisor, so it must not be 0.
   const size_t converted_row_length = std::max<size_t>(round_up(layer.input_count, 8), 8);
   const size_t max_rows =
       layer.can_read_inputs_in_place() ? layer.input_rows : max_converted_values / converted_row_length;

@@ -81,7 +81,7 @@ lanes reduce_partial_sums(const lanes (&partial_sums)[4]) {
 template <class Element, size_t Registers, bool Prefetch>
 void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
   const neuron_streams<typename Element::type> streams(args, first_neuron);
-  const auto& w = streams.w;
+  const auto& w = streams.w;                         // w[n] points to the weights of neuron streams.neurons[n]
   constexpr size_t row_count = Registers * rows_per_register;
   const float* x[row_count];
   for (size_t r = 0; r < row_count; ++r) {
@@ -138,13 +138,14 @@ void sum_leading_lanes(lane_pair (&partial_sums)[4], size_t count) {
                high = _mm512_unpackhi_ps(partial_sums[0].v, partial_sums[1].v),
                other_low = _mm512_unpacklo_ps(partial_sums[2].v, partial_sums[3].v),
                other_high = _mm512_unpackhi_ps(partial_sums[2].v, partial_sums[3].v);
-  // Transposes each quarter: columns[i] has lane i of each quarter of the four registers.
+  // Transposes each quarter of the four registers a, b, c and d: the first quarter of columns[0] has the lanes a[0],
+  // b[0], c[0] and d[0], that of columns[1] has a[1], b[1], c[1] and d[1], and so on.
   const lane_pair columns[] = {_mm512_shuffle_ps(low, other_low, 0x44), _mm512_shuffle_ps(low, other_low, 0xee),
                                _mm512_shuffle_ps(high, other_high, 0x44), _mm512_shuffle_ps(high, other_high, 0xee)};
   lane_pair sums = columns[0] + columns[1] + columns[2] + columns[3];
   if (count > 4) {
-    // Lanes 4 to 7 are in the second quarter of each half. Moves the sums there, adds these lanes, and moves the sums
-    // back.
+    // Lanes 4 to 7 are in the second quarter of each half. Copies the sums from the first quarter there (0xa0), adds
+    // these lanes, and copies the sums back (0xf5).
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xa0);
     for (const lane_pair& column : columns) sums = sums + column;
     sums = _mm512_shuffle_f32x4(sums.v, sums.v, 0xf5);
@@ -311,7 +312,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
   const size_t leading_input_count = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
-  size_t scale_block = 0;
+  size_t scale_block = 0;                            // in each stream, counted from its first neuron
   for (size_t n = 0; n < streams.length; ++n) {
     row_lanes partial_sums[4];
     auto& [a, b, c, d] = partial_sums;

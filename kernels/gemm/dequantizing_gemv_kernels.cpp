@@ -19,6 +19,8 @@ template <class T> column_halves load_weight_halves(const T* row_0, const T* row
 #ifdef __AVX512F__
   const __m128 rows_0_1 = _mm_castsi128_ps(load_codes_of_two_rows(row_0, row_1)),
                rows_2_3 = _mm_castsi128_ps(load_codes_of_two_rows(row_2, row_3));
+  // Four 8-bit weights have the size of a float, so they are shuffled as one. 0x88 selects floats 0 and 2 of both
+  // registers: the first four weights of each row. 0xdd selects floats 1 and 3: the last four.
   return {codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0x88))),
           codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(rows_0_1, rows_2_3, 0xdd)))};
 #else

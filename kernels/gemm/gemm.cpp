@@ -37,6 +37,8 @@ class work_partition {
       products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, max_products_per_task);
       return;
     }
+    // More tiles would have less than `min_task_macs` each. With `balanced_tile_count`, all threads get the same number
+    // of tasks.
     const size_t max_tile_count = tile_count() * tile_macs / min_task_macs;
     const size_t target_tile_count = std::min(balanced_tile_count(target_task_count, threads), max_tile_count);
     if (target_tile_count > tile_count()) split_tiles(gemm, target_tile_count, threads);
@@ -92,7 +94,8 @@ class work_partition {
     // Each part of A is read by a single task, in long contiguous runs. With more columns, tasks take longer. Smaller
     // tasks then keep a task from being delayed for long while it waits for a core.
     const size_t streaming_task_count = std::clamp<size_t>(columns_ / 8, 1, 4) * threads;
-    split_rows(target_tile_count, min_rows_per_task(rows_, streaming_task_count));
+    const size_t min_tile_rows = min_rows_per_task(rows_, streaming_task_count);
+    split_rows(target_tile_count, min_tile_rows);
   }
 
   void split_columns(size_t target_tile_count) {

@@ -245,9 +245,8 @@ void multiply_tail_columns(const gemm_block& block, tile_operands<Vector, Elemen
 struct row_halves {
   twice<lanes> first_halves, last_halves;
 };
-// Loads eight elements of each of four rows. 16-bit elements are permuted before they are converted to fp32, since they
-// then fill only half as many registers. Each register consists of four quarters with four floats: `even_quarters`
-// returns quarters 0 and 2 of both registers, and `odd_quarters` returns quarters 1 and 3.
+// Loads eight elements of each of four rows. Returns the first four elements of rows 0 to 3, and then the last four.
+// 16-bit elements are put into this order before they are converted to fp32, since they then fill half the registers.
 template <class Element, class T>
 row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
 #ifdef __AVX512F__
@@ -256,10 +255,12 @@ row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const
       return _mm256_inserti128_si256(_mm256_castsi128_si256(Element::load_raw(lower).v), Element::load_raw(upper).v, 1);
     };
     const __m256i rows_0_2 = load_two_rows(row_0, row_2), rows_1_3 = load_two_rows(row_1, row_3);
+    // Four elements have 64 bits. `unpacklo` returns the first four of rows 0 to 3, and `unpackhi` the last four.
     return {Element::pair_to_fp32(_mm256_unpacklo_epi64(rows_0_2, rows_1_3)),
             Element::pair_to_fp32(_mm256_unpackhi_epi64(rows_0_2, rows_1_3))};
   }
 #endif
+  // A quarter of these registers has the first four elements of a row (quarters 0 and 2), or the last four (1 and 3).
   const twice<lanes> rows_0_1(Element::load(row_0), Element::load(row_1)),
       rows_2_3(Element::load(row_2), Element::load(row_3));
   return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
@@ -719,7 +720,7 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
     // Runs once for k = 0, too, since the epilogue must be applied.
     for (size_t first_k = 0; first_k == 0 || first_k < block.k; first_k += k_block_size)
       for_each_tile<max_dot_vectors>(block.n, [&](auto column_count, size_t j) {
-        lanes totals[column_count];
+        lanes totals[column_count];                  // `column_count` is known at compile time
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
                                 block.a_stride, prefetch_offset(first_k), block.b + j * block.ldb, block.ldb, first_k,
                                 std::min(block.k, first_k + k_block_size), totals);
@@ -791,7 +792,8 @@ void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool a
     a_columns[product] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + product) * block.a_stride;
 
   // Prefetches a short distance ahead in each column of A: row i + distance while row i is processed. If there is no
-  // such row, prefetches row i + distance - m of the columns that are processed next.
+  // such row, prefetches row i + distance - m of the columns that are processed next, which begin `next_columns_offset`
+  // elements after these columns.
   constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
   const ptrdiff_t offset_in_next_columns =
       next_columns_offset<Products>(block, p) + prefetch_distance - static_cast<ptrdiff_t>(block.m);
@@ -901,7 +903,7 @@ template <class Element> void pack_contiguous_columns(const gemm_packing& packin
       __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
       (load_blocks<twice<lanes>>(contiguous_reader<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
     }
-    if (i < end) (Element::load(column + i) * lanes(packing.scale)).store(out);
+    if (i < end) (Element::load(column + i) * lanes(packing.scale)).store(out);      // `end` is a multiple of 8
   };
   for (size_t first_column = 0; first_column < packing.columns; first_column += columns_at_once) {
     const size_t end_column = std::min(packing.columns, first_column + columns_at_once);

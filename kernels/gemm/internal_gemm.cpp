@@ -14,7 +14,7 @@ constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * uni
 
 // Returns the size of the workspace in bytes. It has room for a panel of A and a panel of B, with at most 128 columns
 // of A and rows of B. The size is 0 if the panels need at most 64 KiB. Stored graphs contain this size, so the formula
-// must not change.
+// must not change. Products don't use a workspace anymore, so the formula can't be derived from today's code.
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t depth = std::min<uint64_t>(k, 128);
   const uint64_t full_rows = round_down(std::min<uint64_t>(m, 128), 8);
