@@ -79,7 +79,8 @@ bool conv_specialized_kernel_applicable(const conv_layer_parameters& layer) {
   const bool has_strided_columns = in.stride[0] > 1 || weights.stride[0] > 1 || out.stride[0] > 1;
   if (has_strided_columns) return false;                   // a stride of 0 is the default, 1
 
-  struct supported_layer { uint64_t window, stride, width_multiple, min_height; };       // sizes of the output
+  // `width_multiple` and `min_height` are conditions for the size of the output.
+  struct supported_layer { uint64_t window, stride, width_multiple, min_height; };
   constexpr supported_layer supported_layers[] = {{3, 1, 8, 2}, {5, 1, 8, 4}, {3, 2, 8, 2}, {5, 2, 4, 3}};
   return std::ranges::any_of(supported_layers, [&](const supported_layer& supported) {
     const bool has_window = weights.size[0] == supported.window && weights.size[1] == supported.window,

@@ -158,6 +158,7 @@ static bool supports_transposed_sme_kernel(const conv& op) {
 // unless that one needs SME and the operation was assigned to another unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape()) {
+    // Tests the channels and all dimensions after them. The number of images doesn't matter.
     const bool has_dynamic_images = has_dynamic_sizes(input("input"), channel_dimension) ||
                                     has_dynamic_sizes(output("output"), channel_dimension);
     if (has_dynamic_images) return KERNEL_CONV_VERSION_2_DYNAMIC;
@@ -182,6 +183,7 @@ SupportedUnits conv::supported_target_units() const {
     // For SME, `choose_forward_kernel` returns the best kernel of all units. If it is one for SME, the VXA supports the
     // layer, too, and the kernel's `units` contain both.
     const SupportedUnits units = find_conv_kernel(choose_forward_kernel(TargetUnit::SME)).units;
+    // Without a kernel for accelerators, the result is the same for sparse weights, so they aren't encoded.
     const bool has_sparse_weights = units.prefers_accelerator && !encode_pruned_weights(*this).empty();
     return has_sparse_weights ? SupportedUnits{} : units;
   }

@@ -146,6 +146,7 @@ uint64_t copied_weight_bytes(const VELTNDArrayDescriptor& weights, uint64_t grou
 
 // Returns the scratch size in bytes of the general convolution algorithm, or UINT64_MAX on overflow. Devices copy the
 // input with its padding. They also have fp32 copies of the output and the bias if kernels don't support their types.
+// While a graph is compiled, the layer's bias has no data yet, so `has_bias` tells whether there is one.
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
@@ -217,7 +218,7 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& original,
     params.scratch_bytes = dedicated_kernel_scratch_size(params.kernel_number);
     return params;
   }
-  params.threads = planned_thread_count(target);   // of the target
+  params.threads = planned_thread_count(target);   // for which partition_work plans, unless `parts` is set
   partition_work(params, layer);
   return params;
 }

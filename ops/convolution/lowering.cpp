@@ -150,6 +150,7 @@ void conv::convert_to_ordinary_convolution() {
     const axis_padding padding = find_ordinary_padding(*this, axis, x->shape[k], y->shape[k]);
     new_pads[2 * axis] = std::max<int64_t>(padding.before, 0);
     new_pads[2 * axis + 1] = std::max<int64_t>(padding.after, 0);
+    // Negative padding removes elements. An end of 0 or less counts from the end of the dimension.
     input_ranges[k] = {.begin = std::max<int64_t>(-padding.before, 0), .end = std::min<int64_t>(padding.after, 0)};
     if (padding.before < 0 || padding.after < 0) needs_crop = true;
   }

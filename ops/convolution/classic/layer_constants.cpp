@@ -68,7 +68,8 @@ struct weight_strides { ptrdiff_t column = 0, row = 0, input_channel = 0, output
 //   In an input-major layout, [input channel][output channel], they aren't.
 // - In depthwise layers, stride 2 is that of channels, each of which is a group, and stride 3 that of the windows for
 //   the same channel.
-// Groups are successive ranges of the outermost channels.
+// In plain and transposed layers, groups are successive ranges of the outermost channels, which have stride 3. So the
+// stride of groups is the number of these channels in a group, multiplied by stride 3.
 weight_strides find_weight_strides(const convolution_filter& filter, const convolution_shape& shape,
                                    const VELTNDArrayDescriptor& tensor) {
   const auto stride = [&](size_t k) { return static_cast<ptrdiff_t>(tensor.stride[k]); };
@@ -112,7 +113,8 @@ void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor&
   if (direction == copy_direction::to_tensor_order)
     for (copy_axis& axis : axes) std::swap(axis.out_stride, axis.in_stride);
 
-  // If the tensor has the rows and columns of each window in reverse order, reads them backwards.
+  // If the tensor has the rows and columns of each window in reverse order, reads the input backwards. This reverses
+  // them in both directions, whether the tensor is the input or the output.
   ptrdiff_t first_element = 0;
   if (is_flipped(tensor.layout))
     for (copy_axis& axis : std::span(axes).first(2)) {
