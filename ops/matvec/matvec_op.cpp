@@ -131,8 +131,11 @@ int matvec::repack_data(TargetUnit unit) {
   const uint32_t kernel_id = choose_kernel_id(unit);
   const Tensor& weights = *input("matrix");
   if (weights.is_constant() && should_transpose_weights()) {
-    const uint64_t row_bytes = padded_row_bytes(kernel_id, static_cast<uint64_t>(weights.shape[0]));
-    transpose_constant_input(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
+    // A row of the transposed matrix has a weight from each row of the present one.
+    const auto new_row_length = static_cast<uint64_t>(weights.shape[0]);
+    const uint64_t new_row_bytes = padded_row_bytes(kernel_id, new_row_length);
+    const auto new_row_stride = static_cast<int64_t>(new_row_bytes / get_data_size(weights.data_type));
+    transpose_constant_input(*this, "matrix", new_row_stride);
     transpose = !transpose;
   }
   if (kernel_id == KERNEL_MATVEC_GENERIC || runs_on_host() || wavernn_kernel_id()) return 0;

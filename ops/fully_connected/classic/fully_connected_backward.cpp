@@ -220,8 +220,9 @@ class gradient_computation {
     const size_t inputs = layer_.i_desc.size[0], outputs = layer_.o_desc.size[0];
     if (!check_weights_delta(requested_delta, inputs, outputs)) return computation_failed;
     const view dw = make_weights_delta_view(requested_delta, inputs, outputs);
-    // For layouts of arrays, `dw` assigns the two strides to inputs and neurons in the opposite order of what the
-    // layout states. The caller's buffer has the size that follows from the stated order, and `dw` must not exceed it.
+    // For layouts of arrays, `dw` has the strides of inputs and neurons exchanged. For example, a 2DLastMajor layout
+    // states that inputs are contiguous, but the gradient is stored with contiguous neurons. The size of the caller's
+    // buffer follows from the stated strides. So this checks that `dw` fits into it.
     const bool has_array_layout = requested_delta.layout == VELTDataLayout2DFirstMajor ||
                                   requested_delta.layout == VELTDataLayout2DLastMajor;
     if (has_array_layout && !are_transposed_strides_valid(dw))
@@ -252,7 +253,7 @@ class gradient_computation {
       return report_failure<computation_failed>(
           "VELT Fully Connected Backward: bias delta has fewer elements than the layer has outputs");
     view bias_delta = make_row_view(requested_delta);
-    // the smallest of the sizes that the descriptors state
+    // The smallest of the sizes that the descriptors state. A size of 0 was left out, and doesn't count.
     bias_delta.size[0] = bias_delta_length(layer_.bias, requested_delta, dy_.size[0]);
     view summed_rows = dy_;
     if (!has_bias) summed_rows.size[1] = 0;      // without a bias, its gradient is 0: a sum of no rows

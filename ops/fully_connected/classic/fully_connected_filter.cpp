@@ -167,7 +167,7 @@ bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits_per_
 // Whether the descriptors of input, output and weights are valid. Logs an error if one isn't.
 bool check_descriptors(const layer_parameters& layer) {
   const auto is_valid_vector = [](descriptor vector) {
-    vector.size[1] = 0;
+    vector.size[1] = 0;                          // the number of rows, which isn't a size of the vector
     return validate_ndarray_descriptor(vector) == 0;
   };
   const descriptor& w = layer.w_desc;
@@ -445,7 +445,8 @@ struct layer_memory {
 
 // Allocates memory for a layer whose copies of weights and bias need `operand_bytes`. Callers have measured their
 // arenas, so the number and size of these allocations must not change. A tiny layer makes one. All other layers in an
-// arena make two, and the first one has full pages.
+// arena make two, and the first one has full pages. In `unaligned_filter_size` bytes, there is space for the filter at
+// an address of any alignment.
 layer_memory allocate_layer_memory(const stored_filter_parameters& parameters, uint64_t operand_bytes, bool is_tiny) {
   const bool is_preallocated = parameters.flags & VELTFlagsPreallocatedMemory;
   const uint64_t total_bytes = operand_bytes + unaligned_filter_size;
@@ -525,8 +526,8 @@ void flatten_bias(descriptor& bias) {
   const bool has_constant_stride = nest.rank <= 1;
   if (!has_constant_stride) return;
   const ptrdiff_t stride = nest.stride[0][0];
-  // Strides that don't suit the order of the dimensions are invalid: elements would be far outside of the data.
-  // Contiguous elements can't be, so their strides aren't checked.
+  // Strides that don't suit the order of the dimensions are invalid: elements would be far outside of the data. This
+  // can't happen with a stride of 0 or 1, so such a bias isn't checked.
   if (stride > 1 && validate_ndarray_descriptor(d) != 0) return;
   bias.layout = VELTDataLayoutVector;
   bias.size[0] = nest.run_count();                       // each run has one value

@@ -62,9 +62,9 @@ uint64_t vxa_scratch_size(const layer_properties& layer, uint64_t alignment) {
 // fp16 or fp32. Inputs and results of other types were converted in buffers. fp32 inputs were only buffered for a
 // single row. Nothing uses this memory anymore, but its size must not change.
 uint64_t single_row_scratch_size(const layer_properties& layer, bool has_fp32_weights) {
-  const bool has_float_bias = !layer.has_bias_of_other_type(fp16) || layer.bias_type == fp32;
+  const bool has_float_or_no_bias = !layer.has_bias_of_other_type(fp16) || layer.bias_type == fp32;
   const bool computes_in_fp16 =
-      !has_fp32_weights && layer.output_type == fp16 && layer.is_linear() && has_float_bias;
+      !has_fp32_weights && layer.output_type == fp16 && layer.is_linear() && has_float_or_no_bias;
   const bool converts_output = !computes_in_fp16 && layer.output_type != fp32;
   const bool converts_input = layer.input_type != (has_fp32_weights ? fp32 : fp16);
   const uint64_t buffered_rows = layer.rows < 2 ? 1 : 2;
