@@ -77,7 +77,8 @@ size_t bit_reader::skip_words_below_sum(uint64_t& remaining_sum, unsigned width,
         std::min({(remaining_sum - 1) / integers.max_word_sum(), (max_count - count) / integers.count_per_word(),
                   packed_integers::max_words});
     if (word_count == 0) break;
-    uint64_t partial_sums = 0;                       // several sums side by side, each with 16 bits or more
+    // `add_pairs` adds up the integers of a word to several sums side by side, each with 16 bits or more.
+    uint64_t partial_sums = 0;
     for (uint64_t i = 0; i < word_count; ++i) {
       partial_sums += integers.add_pairs(peek_bits());
       position_ += integers.count_per_word() * width;  // in bits

@@ -23,9 +23,9 @@ constexpr const sparse_encoding* matrix_encodings[] = {
 // Returns a view of the weights of a fully connected layer, with the inputs as dimension 0 and the outputs as dimension
 // 1. Returns nullopt if there is no data, or if the size overflows.
 //
-// stride[1] of the descriptor is the distance between rows, or 0 if they are packed. If it is smaller than the number
-// of elements in a row, contiguous rows (stride[0] <= 1) count as packed. With other elements, this is an error, which
-// is logged, unless there is a single row.
+// stride[1] of the descriptor is the distance between rows, or 0 if they are packed. It can be too small, which means
+// less than the number of elements in a row. If the elements of a row are contiguous, the rows then count as packed. If
+// they are strided (stride[0] > 1) and there are several rows, this is an error, which is logged.
 std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& descriptor) {
   const size_t row_length = descriptor.size[0], row_count = descriptor.size[1];
   const size_t element_stride = std::max<size_t>(descriptor.stride[0], 1);
@@ -87,12 +87,12 @@ bool encode_weights(const dense_weights& weights, const encode_request& request)
 // it writes one row after another, so the result must be transposed.
 void read_columns(const view& matrix, range columns, float* out) {
   const size_t column_count = columns.size(), rows = matrix.size[0];
-  value_table palette_codes;
+  value_table table;
   operand source(matrix, matrix.stride[0], matrix.stride[1]);
   if (value_table::is_used_for(matrix.data_type)) {
-    constexpr bool is_unscaled = false;
-    palette_codes = value_table(matrix, is_unscaled);
-    source.table = &palette_codes;
+    constexpr bool is_unscaled = false;              // integers are dequantized with the matrix's scale and bias
+    table = value_table(matrix, is_unscaled);
+    source.table = &table;
   }
   if (!source.is_readable()) {
     std::fill_n(out, column_count * rows, 0.0f);

@@ -233,7 +233,8 @@ class reader : public weights_reader {
   // Describes the weights of a panel for the kernels, which read them from the buffer. A panel has eight outputs, and
   // is stored in steps. Each step has two blocks of weights for 4 outputs x 4 inputs: one for the lower half of the
   // outputs, and one for the upper half. `window_starts` gets the first inputs of both blocks of each step, which are
-  // the only data that must be decoded.
+  // the only data that must be decoded: the buffer stores their distances, from bit `position.begin[delta_bit]` on.
+  // `offset_scale` is only for panels with taps.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t /*offset_scale*/) const override {
     const size_t first_step = position.begin[step_index], step_count = position.end[step_index] - first_step;
     panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * step_count));

@@ -68,7 +68,7 @@ size_t count_kernel_positions(const sparse_convolution_traits& layer) {
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
   // For each kernel position, a group counts 64 values: 4 for each of 16 channels, or 2 for each of 32 channels. Its
-  // rows never take more.
+  // rows never take more, since a position starts at most two rows of 16 values.
   const uint64_t position_count = count_kernel_positions(layer), values_per_channel = format.has_full_rows ? 4 : 2,
                  channel_count = group_count * format.channels_per_group;
   const auto values_size = checked_mul(channel_count * values_per_channel * value_size, position_count);
@@ -171,6 +171,7 @@ template <class T> class row_encoder {
       buffer.set_field(values_offset + 8 * stream, buffer.add_section(streams_[stream].values(), format_.alignment));
     buffer.set_field(row_advances_offset, buffer.add_section(row_advances_, format_.alignment));
     buffer.set_field(index_words_offset, buffer.add_section(index_words_, format_.alignment));
+    // Some formats align the tables, and have eight bytes per group in them. `table_size` includes this padding.
     if (format_.has_padded_tables) buffer.add_padding(format_.alignment);
     for (size_t table = 0; table < table_count; ++table) {
       std::vector<uint32_t>& entries = group_tables_[table];

@@ -149,10 +149,10 @@ struct form_choice {
   }
 };
 
-// Chooses the forms in which the weights of a group of outputs are stored. A slice consists of the weights that the
-// group has for one input. `weight_counts` has the number of nonzero weights of each slice. By default, a slice with 1
-// or 2 nonzero weights is stored as single weights, a slice with 14 or more as a dense slice, and all others as shared
-// slices.
+// Chooses the forms in which the fp32 weights of a group of outputs are stored. A slice consists of the weights that
+// the group has for one input. `weight_counts` has the number of nonzero weights of each slice. By default, a slice
+// with 1 or 2 nonzero weights is stored as single weights, a slice with 14 or more as a dense slice, and all others as
+// shared slices.
 //
 // If only a few slices would have a form, they get another form instead. With 40 single weights, 10 shared slices and 2
 // dense slices, the dense slices become shared ones first, and then all 12 shared slices are stored as single weights.
@@ -230,7 +230,8 @@ template <class T, const slice_format& format> class encoder {
   bool write_buffer(uint32_t id, const encode_request& request) {
     std::vector<uint32_t> distances = distances_.finish();
     const bool is_last_word_incomplete = distances_size_ % 32 != 0;
-    if (is_last_word_incomplete) distances.push_back(distances.back());        // this word is stored twice
+    // The format has this word twice. Readers don't need the copy.
+    if (is_last_word_incomplete) distances.push_back(distances.back());
     // The last slots may contain fewer weights than they have space for.
     for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count() * weights_per_slot);
     constexpr size_t header_size = 128, slot_alignment = 128, group_header_alignment = 16384;
@@ -311,8 +312,9 @@ template <class T, const slice_format& format> class encoder {
     header.single_count = static_cast<uint32_t>(values.size());
     header.single_distance_width = append_unshared_slots(values, inputs_of_values);  // 0 after an error
 
-    // An fp32 slot has two sections. If the single weights end within the first section of their last slot, shared
-    // slices can use the rest of this section, and the second section, which is empty.
+    // An fp32 slot has two sections, and `used_sizes` tells how many weights each of them has. If the single weights
+    // end within the first section of their last slot, shared slices can use the rest of this section, and the second
+    // section, which is empty.
     slot_area<inputs_per_slot>& area = slot_areas_[0];
     const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
     const bool has_shareable_slot = inputs_per_slot == 2 && last_slot_size < shared_slot_size;
@@ -453,8 +455,9 @@ template <class T, const slice_format& format> class encoder {
         add_entry({input, next_input}, {distance, next_input - previous_inputs_[1]});
         return 2;
       }
-      // The second input is missing, because it is too far away, or because `input` is the last one. Its position moves
-      // on, unless it would move past the end of the inputs.
+      // The second input is missing. If there is a next input, it is too far away, so the position moves towards it by
+      // the maximum distance. If `input` is the last one, the position moves by as much, or stays if it would reach the
+      // end of the inputs.
       const bool is_next_too_far = next_input != no_input;
       const bool moves_on = is_next_too_far || max_next_input < encoder_.dense_weights_.input_count;
       add_entry({input, no_input}, {distance, moves_on ? max_shared_distance : 0});
@@ -502,9 +505,11 @@ template <class T, const slice_format& format> class encoder {
     }
 
     // Stores the nonzero weights of a slice, which consists of the weights that a group of outputs has for `input`.
-    // Appends them to a section of a slot, after the `used_size` weights that other slices have stored there, and
-    // increases `used_size`. Also appends the maps of the slice, which have a 4-bit index for each output: the position
-    // of its weight in the section, or 15 if the weight is 0. If `input` is `no_input`, the maps select no weights.
+    // There are two areas of memory for weights, which are divided into sections of 16 weights. Several slices can
+    // share a section. Appends the weights to the section that begins at `section_begin`, after the `used_size` weights
+    // of other slices, and increases `used_size`. Also appends the maps of the slice, which have a 4-bit index for each
+    // output: the position of its weight in the section, or 15 if the weight is 0. If `input` is `no_input`, the maps
+    // select no weights.
     void store_slice(size_t input, size_t area_index, size_t section_begin, uint8_t& used_size) {
       std::array<uint64_t, format.outputs_per_group / 16> maps;      // a word has the indices of 16 outputs
       maps.fill(unused_map);

@@ -122,7 +122,8 @@ std::optional<section_offsets> plan_sections(const slot_format& format, size_t i
   const auto weights_size = checked_mul<uint64_t>(lane_count * sizeof(half), weights_per_lane);
   if (!codes_size || !weights_size || *weights_size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
 
-  if (format.has_tiles()) {                          // the weights are the first section
+  // Tiles are blocks of up to 2048 outputs. Formats with tiles have the weights first, and all others the codes.
+  if (format.has_tiles()) {
     const uint64_t codes_offset =
         format.header_size + align_up<uint64_t>(*weights_size, format.second_section_alignment);
     return section_offsets{.codes = codes_offset, .weights = format.header_size, .size = codes_offset + *codes_size};
@@ -364,8 +365,8 @@ class reader : public weights_reader {
   // into groups of 8 or 16. In each group, an output has two or three slots, which store a weight and a 4-bit code that
   // selects its input from the group. A step of the kernels multiplies one weight per lane.
   void describe_lanes(const output_block& block, weight_panel& panel) const {
-    // With 32 lanes, each step processes one slot of a group. With 8 lanes, a step processes both slots of a group, as
-    // if the second slots belonged to 8 more outputs.
+    // With 32 lanes, each step processes one slot of a group. With 8 lanes, a group always has two slots. A step
+    // processes both of them, as if the second slots belonged to 8 more outputs.
     const bool has_step_per_slot = block.width == 32;
     const std::vector<uint32_t>& window_starts = has_step_per_slot ? slot_starts_ : group_starts_;
     panel.format = weight_panel::as_lanes;
@@ -394,6 +395,7 @@ class reader : public weights_reader {
     const range lanes = {outputs.begin - block.first_output, outputs.end - block.first_output};
     panel.format = weight_panel::as_taps;
     panel.partial_sums_per_output = lists_per_output;
+    // `slot_starts_` has an element for each slot of an output, so no list gets more taps than this.
     panel.taps.reset(lanes.size() * lists_per_output, slot_starts_.size() + groups_.dense_column_count,
                      offset_scale);
     const std::byte *codes = block.codes, *weights = block.weights;

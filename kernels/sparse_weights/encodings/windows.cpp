@@ -79,7 +79,7 @@ constexpr uint64_t counted_delta_size(size_t input_count) {
 // example, 12 are reserved, and the others hold 8 windows of 4 entries with 5 bytes each, which are 32 entries.
 //
 // Without a workspace, a default size is assumed. Returns nullopt if the workspace is too small, so that less than
-// `min_entries_size` bytes are left for entries.
+// `min_entries_size` bytes are left for the entries and the reserved bytes.
 template <class T>
 std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
   using traits = window_traits<T>;
@@ -92,11 +92,11 @@ std::optional<uint64_t> max_entry_count(const dense_weights& weights, const enco
   const uint64_t size_without_entries = deltas_of_one_panel + align_up<uint64_t>(deltas_size + widths_size, 16);
   const uint64_t workspace_size = request.workspace ? request.workspace_size : traits::default_workspace_size(weights);
   if (workspace_size < size_without_entries) return std::nullopt;
-  const uint64_t entries_size = workspace_size - size_without_entries;
-  if (entries_size < traits::min_entries_size) return std::nullopt;
+  const uint64_t remaining_size = workspace_size - size_without_entries;       // includes the reserved bytes
+  if (remaining_size < traits::min_entries_size) return std::nullopt;
   // A window has an entry for each lane of its panel, and so at least `min_lanes` entries.
   constexpr size_t entry_size = sizeof(T) + sizeof(uint8_t), bytes_per_smallest_window = traits::min_lanes * entry_size;
-  const uint64_t max_smallest_windows = (entries_size - traits::reserved_size) / bytes_per_smallest_window;
+  const uint64_t max_smallest_windows = (remaining_size - traits::reserved_size) / bytes_per_smallest_window;
   return max_smallest_windows * traits::min_lanes;
 }
 
@@ -183,7 +183,8 @@ template <class T> class encoder {
   // Adds a window of adjacent inputs, which begins at `window_start`. Appends an entry for each output of the current
   // panel: its next weight if the input of this weight is in the window, and no weight otherwise. An entry consists of
   // a weight, and of a code that selects its input from the window. `next_inputs_` has the input of the next weight of
-  // each output. There may be more lanes than outputs. The additional lanes get empty entries.
+  // each output. There may be more lanes than outputs. The additional lanes get the code 0 and the weight 0. Their sums
+  // aren't used.
   void add_window(size_t window_start, size_t lane_count) {
     const size_t window_end = std::min(window_start + window_traits<T>::window_size, dense_weights_.input_count);
     for (size_t output = 0; output < output_count_; ++output) {
