@@ -28,7 +28,8 @@ void compute_quantized_product(const quantized_product& product, size_t threads)
   const size_t neurons_per_task = choose_neurons_per_task(product, worker_count);
   const size_t task_count = (product.neurons - 1) / neurons_per_task + 1;
   const size_t threads_used = std::min(worker_count, task_count);
-  // If the kernel reads the weights only once, dequantizing them to a buffer wouldn't help.
+  // The kernel reads the weights once for each tile of `rows_per_tile` rows, and once for each row after the last tile.
+  // If it reads them only once, dequantizing them to a buffer wouldn't help.
   const bool reads_weights_once = product.rows == 1 || product.rows == rows_per_tile;
   const size_t scratch_size = reads_weights_once ? 0 : neurons_per_tile * product.inner_size;
   // If the allocation fails, the kernel dequantizes the weights each time it reads them, which is slower.

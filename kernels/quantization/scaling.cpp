@@ -60,8 +60,9 @@ class scale_reader {
     if (is_fp32_array && !repeats_values) return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
 
     cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
-    // `repeat_count` and the period of repeated scales are the same for all chunks. The length needn't be compared:
-    // each run begins with its longest chunk, so a cached chunk has enough values.
+    // The cached values are the same if these three members are, since `repeat_count` and the period of repeated scales
+    // are the same for all chunks. The length needn't be compared: each run begins with its longest chunk, so a cached
+    // chunk has enough values.
     const bool is_cached = cached.first_entry == first_entry && cached.block_count == sequence.block_count &&
                            cached.first_repeat_count == sequence.first_repeat_count;
     if (is_cached) return cached.values;
@@ -208,11 +209,12 @@ struct chunk_loops : blocked_loop_nest<2> {
   }
 
   // Returns which scale each element of a chunk has. The chunk consists of `chunk_length` elements of the innermost
-  // dimension, from element `chunk_begin` on. `scale_sequence` has an example. By default, the scale of a block is
-  // repeated for each of its elements in the chunk. For long blocks, there is only one scale for each block.
+  // dimension, from element `chunk_begin` on. With blocks of 3 elements, the chunk of 8 elements from element 8 on has
+  // the scales of the blocks 2, 3, 3, 3, 4, 4, 4 and 5: the first one is repeated `first_repeat_count` (1) times, and
+  // the others `repeat_count` (3) times. For long blocks, there is only one scale for each block.
   scale_sequence find_scales(size_t chunk_begin, size_t chunk_length) const {
     const size_t block_size = innermost().block_size;
-    // If the scales repeat, each chunk begins where they start again.
+    // If the same scales start again after `scale_period` elements, each chunk begins where they do.
     const bool is_periodic = scale_period != 0;
     const size_t position = is_periodic ? 0 : chunk_begin;
     const size_t period = is_periodic ? scale_period : chunk_length;
@@ -256,6 +258,7 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
     dimension.block_size = std::min(dimension.block_size, dimension.size);
     loops.add(dimension);
   }
+  // Strided elements will be gathered to chunks. Strided 4-bit codes get chunks of a single element instead.
   loops.split_off_chunks(in.data_type);
   loops.merge_short_rows();                          // sets `scale_period` if it merges rows with the same scales
 
@@ -271,8 +274,9 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
 }
 
 // Calls process_chunk(out_offset, in_offset, n, scales) for each chunk of n elements. `scales` has the scales and zero
-// points of these elements. Chunks are parts of runs, which consist of all elements along the innermost dimension. Long
-// blocks have a single scale each, and in other blocks, it is repeated for each element.
+// points of these elements. Chunks are parts of runs, which consist of all elements along the innermost dimension. With
+// `has_long_blocks`, a scale block has a single scale, and is never split into several chunks. Otherwise, the scale is
+// repeated for each element.
 template <class F>
 void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zero_points, F&& process_chunk) {
   loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {

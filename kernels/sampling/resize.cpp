@@ -81,6 +81,7 @@ axis_taps make_linear_taps_as(resize_alignment alignment, int64_t in_size, int64
   };
   switch (alignment) {
     case resize_alignment::unaligned:
+      // the position i * ratio + (0.5 * ratio - 0.5) instead of (i + 0.5) * ratio - 0.5
       if (formula == unaligned_formula::scaled_index)
         return make_ratio_taps_as<Real>(in_size, out_size, ratio, ratio_mapping::linear_between_centres);
       return make_taps([=](Real i) { return clamp_to_input((i + half) * ratio - half); });

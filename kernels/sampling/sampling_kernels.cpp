@@ -86,6 +86,7 @@ void resize_columns_by_permutation(const resized_rows& rows, const tap_block& ta
   const __m512i left_indices = offsets_from_first(taps.positions);
   const __m512i next_indices = _mm512_add_epi32(left_indices, _mm512_set1_epi32(1));
   const __m512i last_index = _mm512_set1_epi32(available_count - 1);
+  // For each row, `load` sets `data` to the element at `first_position`, so the indices count from there.
   const permuted_pairs<f32, n> element_pairs{
       .first_position = first_position,
       .available_elements = {.data = nullptr, .first = 0, .end = available_count, .outside_value = 0},

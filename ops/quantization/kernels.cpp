@@ -242,7 +242,7 @@ struct channel_groups {
 int dequantize_groups(dequantizer args, const channel_groups& groups, size_t first_group, size_t group_count,
                       size_t channels_in_group) {
   const size_t elements_per_group = groups.weights_per_channel * groups.group_size;
-  args.block_shape = {1, 0, 1};
+  args.block_shape = {1, 0, 1};                  // 0 means the whole dimension: a channel's weights share a scale
   for (view* weights : {&args.out, &args.codes}) {
     weights->rank = 3;
     weights->size[0] = group_count;

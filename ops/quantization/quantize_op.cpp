@@ -92,8 +92,9 @@ uint32_t quantize::select_kernel() const {
   const Tensor* const zero_point = find_operand("zero_point");
   const Tensor* const table = find_input("custom_lut");
   const VELTDataType float_type = float_operand().data_type;
-  // If each block covers its whole dimension, there is a single scale. When dequantizing, only an empty list of blocks
-  // counts as a single scale.
+  // If each block covers its whole dimension, there is a single scale, and `is_blocked` returns false. When
+  // dequantizing, only an empty list of blocks counts as a single scale. Other lists count as blocks along several
+  // axes, unless `blocked_axis` returns an axis.
   const bool has_single_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   const auto axis = blocked_axis();
   auto blocks = quantization_kernel_query::along_several_axes;

@@ -129,7 +129,8 @@ bool has_contiguous_single_column(const view& images) {
 image_resize make_image_resize(const velt_graph_resize_params& params, const view& out, const view& in) {
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
   const bool is_upsampling = in.size[row_axis] <= out.size[row_axis] && in.size[column_axis] <= out.size[column_axis];
-  // The two formulas round differently. So this choice must stay, or results would change.
+  // Input positions are i * ratio + (0.5 * ratio - 0.5) or (i + 0.5) * ratio - 0.5. These formulas round differently.
+  // So this choice must stay, or results would change.
   const auto formula = is_upsampling && are_columns_contiguous(in) && are_columns_contiguous(out)
                            ? unaligned_formula::scaled_index
                            : unaligned_formula::scaled_centre;
@@ -231,6 +232,8 @@ int deduce_resize_shape(const ShapeCall& call) {
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
 // Returns how coordinates along an axis of an image are converted to positions: (coordinate + offset) * scale + shift.
+// Position 0 is the centre of the first element. With `align_corners`, coordinates begin there, and otherwise at the
+// edge of this element, which is the position -0.5.
 coordinate_transform make_coordinate_transform(const sampling_rules& rules, size_t axis_size) {
   coordinate_transform transform;
   transform.shift = rules.align_corners ? 0 : -0.5f;
@@ -370,6 +373,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   if (!have_same_batch_and_channels(in, out) || matrices.size[0] == 0 || matrices.size[1] != 6) return -1;
   const bool has_matrix_per_image = matrices.size[0] == in.size[image_axis::batch];
 
+  // These transforms convert coordinates to positions in the output. `to_coordinate` does the inverse, because the
+  // matrix is applied to coordinates.
   const coordinate_transform y_transform = make_coordinate_transform(params.rules, out.size[image_axis::row]);
   const coordinate_transform x_transform = make_coordinate_transform(params.rules, out.size[image_axis::column]);
   std::vector<float> column_coordinates(out.size[image_axis::column]);

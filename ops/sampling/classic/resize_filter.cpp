@@ -299,6 +299,8 @@ class gradient_taps {
       add_tap(static_cast<size_t>(left), i, left_weight, tap_counts);
       if (right_weight != 0) add_tap(static_cast<size_t>(right), i, right_weight, tap_counts);
     }
+    // Elements with fewer taps than others have missing taps, which need ascending positions, too. The argument is the
+    // last output, which is the largest position.
     set_positions_of_missing_taps(static_cast<int32_t>(taps.out_size - 1));
   }
 
