@@ -195,7 +195,8 @@ void draw_bounded_integers(random_stream& stream, size_t group_count, Integer mi
   for (; group_count > 0; --group_count, out += group_size) {
     Word random_bits[group_size], accepted_offsets[group_size] = {}, is_pending[group_size];
     std::fill_n(is_pending, group_size, Word{1});
-    reader.read_group(group_count, random_bits);       // each of the remaining groups needs at least one more read
+    // The remaining groups need at least `group_count` reads, so the reader may draw the words for them at once.
+    reader.read_group(group_count, random_bits);
     int remaining_bits = bits_per_word;
     while (true) {
       Word any_pending = 0;

@@ -17,7 +17,8 @@ pcg32_stream::pcg32_stream(uint64_t seed) {
   }
 }
 
-// Writes the next `count` random words. The stream has sixteen states, which take turns.
+// Writes the next `count` random words. `states` has sixteen successive states of the generator, which give the next
+// sixteen words. So each word that is drawn or skipped advances all of them by one step.
 void pcg32_stream::draw_words(uint32_t* words, size_t count) {
   const random_kernels& kernels = select_kernels_for_cpu(random_table);
   const size_t tail_count = count % 16;
@@ -33,9 +34,10 @@ void pcg32_stream::draw_words(uint32_t* words, size_t count) {
   skip_words(tail_count);
 }
 
-// Advances the stream by `count` words. A step of the generator is state * multiplier + increment. Combines `count`
-// steps into one multiplication and one addition, by repeated squaring. In each iteration, `step_multiplier` and
-// `step_increment` stand for twice as many steps as before.
+// Advances the stream by `count` words. `states` has the successive states for the next sixteen words, so each of them
+// advances by `count` steps. A step of the generator is state * multiplier + increment. Combines `count` steps into one
+// multiplication and one addition, by repeated squaring. In each iteration, `step_multiplier` and `step_increment`
+// stand for twice as many steps as before.
 void pcg32_stream::skip_words(uint64_t count) {
   uint64_t combined_multiplier = 1, combined_increment = 0;
   uint64_t step_multiplier = pcg32::multiplier, step_increment = pcg32::increment;

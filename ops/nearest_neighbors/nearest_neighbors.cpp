@@ -175,6 +175,7 @@ void neighbor_lists::compare_chunk(range chunk, range queries) {
   compute_distances(chunk, queries, distances);
 
   const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
+  // The samples that aren't new. They are at the start of the chunk.
   const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
   const float* query_distances = distances;
   uint32_t found_indices[chunk_size];            // relative to the start of the chunk

@@ -51,7 +51,8 @@ class categorical_sampler {
 
   // Returns the class for a random word of 32 bits. The word is scaled to a position in the cumulative sum of all
   // weights. The class is found in two steps: first the block of classes that contains this position, by a binary
-  // search, and then the class in this block. The cumulative sums in a block are only computed when the block changes.
+  // search, and then the class in this block. When the block changes, `accumulate_class_weights`
+  // computes the cumulative sums in it, and sets `padded_size_` and `max_target_weight_`.
   float sample(uint32_t random_word) {
     const double* const last_block_sum = cumulative_block_weights_ + count_blocks(class_count_) - 1;
     const double target_weight = random_word * 0x1p-32 * *last_block_sum;

@@ -178,7 +178,8 @@ void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hy
   std::memcpy(&adam_fields, hyperparameters, sizeof adam_fields);
   const bool has_weight_decay =
       get_optimizer_function(function_id_).decoupled_decay && adam_fields.regularization_scale != 0;
-  // Denormal moments may be rounded to 0. Their square root is less than 1.1e-19, so a larger epsilon hides the error.
+  // If the second moment becomes denormal, it may be rounded to 0. The square root of denormal numbers is less than
+  // 1.1e-19, so a larger epsilon hides the error.
   constexpr float min_epsilon = 1e-18f;
   const bool only_moments_change_rows = keeps_untrained_rows && !has_weight_decay && adam_fields.epsilon > min_epsilon;
   if (!only_moments_change_rows) {
@@ -189,7 +190,7 @@ void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hy
   const bool has_same_constants =
       moment_decay_.first_step != no_step && adam_fields.beta1 == moment_decay_.beta1 &&
       adam_fields.beta2 == moment_decay_.beta2 && adam_fields.epsilon == moment_decay_.epsilon;
-  if (has_same_constants) {
+  if (has_same_constants) {                      // the range goes on, with the rate that changes rows the most
     moment_decay_.max_rate = std::max(moment_decay_.max_rate, rate);
     return;
   }
@@ -291,7 +292,8 @@ void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, s
       return;
 
     // If a step doesn't change a trained row, later steps with the same hyperparameters don't change it, either. This
-    // isn't true for Adam, whose steps depend on their number.
+    // isn't true for Adam, whose steps depend on their number. So `skip_moment_decay` checks all remaining steps at
+    // once, unless they are few. If they leave the row unchanged, it returns the last one, and otherwise `step`.
     if (is_adam) {
       if (end_step - step > steps_between_checks)
         step = skip_moment_decay(step, end_step, row_length, row, accumulators);

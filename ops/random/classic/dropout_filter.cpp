@@ -96,7 +96,8 @@ class dropout_pass {
 
     const strides element_strides = group_nest.rank == 0 ? word_strides_ : innermost_strides(group_nest);
     const bool are_contiguous = element_strides[out_operand] == 1 && element_strides[in_operand] == 1;
-    // 16-bit products of strided elements aren't rounded before `accumulate` adds them.
+    // If the output has a 16-bit type, whose size differs from that of fp32, the scale is rounded to this type, and so
+    // are the products before `accumulate` adds them. With strided elements, only the final results are rounded.
     rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() && are_contiguous;
     if (rounds_products_) round_to_type(&scale_, 1);
     plan_element_loops(group_nest);
@@ -133,13 +134,15 @@ class dropout_pass {
     return {nest.stride[out_operand][0], nest.stride[in_operand][0]};
   }
 
-  // Sets `element_nest_`, which has a loop over successive random words, and the loops over the elements that share a
-  // word. The innermost loop is the one with the smallest stride. For example, if all pixels of a channel share a word,
-  // this is the loop over the pixels. But if the channels of each pixel are adjacent, it is the loop over the words.
+  // Sets `element_nest_`, which has a loop over successive random words, and the loops of `group_nest`, which are those
+  // over the elements that share a word. The innermost loop is the one with the smallest stride. For example, if all
+  // pixels of a channel share a word, this is the loop over the pixels. But if the channels of each pixel are adjacent,
+  // it is the loop over the words.
   //
   // The innermost loop becomes the runs. `has_word_per_element_` tells that it is the loop over the words, so that each
   // element of a run has a word of its own. Otherwise, all elements of a run share a word.
   void plan_element_loops(const loop_nest<2>& group_nest) {
+    // `group_nest` has no loops if each element has its own word, and `random_word_nest_` if there is only one word.
     has_word_per_element_ = group_nest.rank == 0 || (random_word_nest_.rank != 0 &&
                                                      word_strides_[out_operand] < group_nest.stride[out_operand][0]);
     const auto add_word_loop = [&] {

@@ -203,8 +203,8 @@ class loss_batch {
     const size_t scratch_size =
         loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count);
     const char* const scratch_name = call_.out ? "norm_x" : "temporary_softmax_forward_output";
-    // Callers can provide the allocation functions, and so see from which size on these are called. So these limits
-    // must stay as they are.
+    // Small buffers are on the stack, and larger ones are allocated. Callers can provide the allocation functions, and
+    // so see from which size on these are called. So these limits must stay as they are.
     const size_t max_inline_scratch =
         item_.position_count == 1 ? inline_float_buffer::default_max_inline : inline_float_buffer::inline_capacity;
     const inline_float_buffer scratch(filter_.parameters, scratch_size, traits_.name, scratch_name, max_inline_scratch);

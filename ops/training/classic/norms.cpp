@@ -124,7 +124,7 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t group_count,
 
 // Multiplies the elements of each group, which have a common norm, by the group's factor, for `group_count` adjacent
 // groups. Stores the products in `out`, or adds them to `out` if `accumulates` is set. Both tensors have the strides of
-// the plan's first tensor.
+// the plan's first tensor. `reduced_nest` loops over the runs of contiguous elements of the first group.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t group_count, const float* factors,
                   bool accumulates = false) {
   const optimizer_kernels& kernels = select_kernels_for_cpu(optimizer_table);
@@ -132,7 +132,8 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t g
   const auto scale_elementwise = accumulates ? kernels.add_scaled_elementwise : kernels.scale_elementwise;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offsets, size_t run_length) {
     ptrdiff_t offset = offsets[tensor_operand];
-    // The runs of adjacent groups have a single element, so the next elements belong to the next groups.
+    // Adjacent groups are interleaved, like the columns of a row-major matrix. So each run has a single element, and
+    // the next elements belong to the next groups.
     if (has_adjacent_groups(plan)) return scale_elementwise(out + offset, x + offset, group_count, factors);
     for (size_t i = 0; i < group_count; ++i) {
       scale_run(out + offset, x + offset, run_length, factors[i]);
