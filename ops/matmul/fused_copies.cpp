@@ -21,8 +21,9 @@ class concat_product_fusion {
 
   // Loads the operands, and returns whether both copies and the matrix product can be fused. The copies must write the
   // upper and the lower rows of the same tensor, `concatenated_`, which is the right matrix of the product. The fused
-  // operation reads most of the upper rows from the source of the first copy, so this source must have the same shape.
-  // No other operation may read the tensor, since it isn't written completely.
+  // operation reads the first `in_place_row_count()` upper rows from the source of the first copy, so this source must
+  // have the same shape. No other operation may read the tensor, since these rows aren't written to it:
+  // `can_elide_result` checks this.
   bool is_supported() {
     constexpr uint64_t max_rows = 7;               // with more rows, copying both parts into one matrix first is faster
     if (params_.rows > max_rows || product_.input_count() != 2) return false;
@@ -121,7 +122,8 @@ class concat_product_fusion {
   }
 
   // Multiplies by a range of rows of the right matrix, and stores or adds their part of the output. `matrix` has these
-  // rows at the same indices: it is the whole matrix, or the source of the first copy.
+  // rows at the same indices. It is either the right matrix itself, which two copies write, or the source of the first
+  // copy, which writes the upper rows.
   int multiply_matrix_rows(const view& matrix, range rows) const {
     const size_t row_count = rows.size();
     const auto first_row = static_cast<ptrdiff_t>(rows.begin);

@@ -157,6 +157,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
       return (group_count + 1) * bytes_per_group;
     }
     case KERNEL_MATMUL_VXA3_DKM_INT3: return three_bit_lut_matvec_scratch_size(three_bit_weights());
+    // Only devices use this memory.
     case KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT: return weights.shape[1] * int64_t{sizeof(float)};
     default: break;
   }

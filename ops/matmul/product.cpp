@@ -118,7 +118,7 @@ static void multiply_elements(const arithmetic_kernel& multiply_add, const contr
     std::copy_n(params.output_nest.size.begin(), v.rank, v.size);
     std::copy_n(strides.begin(), v.rank, v.stride);
     v.data = const_cast<void*>(data);
-    v.data_type = params.out_type;
+    v.data_type = params.out_type;                     // both inputs have this type, too
     return v;
   };
   static constexpr float zero = 0;                     // all bits are 0, which is 0 in every type

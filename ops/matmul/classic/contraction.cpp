@@ -124,6 +124,7 @@ std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   plan.m = output_indices[row].size;
   plan.n = output_indices[column].size;
   plan.depth = summed_indices[inner].size;
+  // `fully_connected` can compute a product with a single column, but ignores alpha and `accumulate`.
   plan.is_fully_connected = plan.n == 1 && column_operand.is_contiguous_along_sum() && is_plain_product;
   plan.a_is_first = a_has_rows;
   plan.first_transposed = row_operand.is_contiguous_along_sum();
@@ -228,6 +229,7 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
 // Returns the size in bytes of the workspace for a product of fp32 matrices.
 uint64_t gemm_workspace_bytes(size_t m, size_t n, size_t k) {
   if (m == 0 || n == 0) return 0;
+  // The size of the workspace doesn't depend on `row_bytes`.
   const gemm_operand fp32_operand{.data_type = VELTDataTypeFloat32, .row_bytes = 4, .alignment = 4};
   uint64_t bytes = 0;
   internal_gemm({.m = m,

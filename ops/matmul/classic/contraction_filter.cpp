@@ -306,6 +306,7 @@ struct input_gradient_contraction {
   bool build_contraction(const view& delta, const view& out_delta, float beta, contraction& gradient_definition) const {
     const contraction& forward_contraction = forward.definition;
     const size_t input_rank = is_input_a() ? forward.a_rank : forward.b_rank;
+    // The descriptor of a scalar output has one dimension.
     const size_t output_rank = std::max<size_t>(forward_contraction.output_indices.size(), 1);
     if (delta.rank != input_rank || out_delta.rank != output_rank)
       return log_error("VELT Tensor Contraction: %s has another number of dimensions than its tensor",

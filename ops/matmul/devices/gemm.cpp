@@ -70,21 +70,22 @@ gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_b
 
 struct block_size { uint64_t m, n; };
 
-// Changes the size of the blocks that a matrix product is split into, depending on which operands are transposed. The
-// sizes are those of the device's kernels: they can't be measured here, and compiled graphs depend on them.
-// `narrow_block` is the size of the blocks for a result with few columns. It is nullopt for other results.
+// Changes the size of the blocks that a matrix product is split into, depending on which operands must be packed
+// because of their layout: a if it is transposed, and b if it isn't. The sizes are those of the device's kernels: they
+// can't be measured here, and compiled graphs depend on them. `narrow_block` is the size of the blocks for a result
+// with few columns. It is nullopt for other results.
 void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& problem, const operand_bytes& bytes,
                              const std::optional<block_size>& narrow_block) {
   const bool has_small_operands = bytes.packed_total <= max_packed_bytes;
-  if (!problem.transpose_a) {
+  if (!problem.transpose_a) {                    // at most b must be packed
     if (!problem.transpose_b && has_small_operands) blocks.n = min_block_size;
     return;
   }
-  if (problem.transpose_b) {
+  if (problem.transpose_b) {                     // only a must be packed
     if (has_small_operands) blocks.m = min_block_size;
     return;
   }
-  // Only a is transposed.
+  // Both operands must be packed.
   if (narrow_block) {
     blocks.m = narrow_block->m;
     blocks.n = narrow_block->n;
@@ -122,20 +123,18 @@ uint64_t block_stripe_width(uint64_t elements, VELTDataType packed_type) {
 
 // Returns the stripe widths for the first and the third generation of the VXA, a matrix accelerator. Packed operands
 // are split into stripes: ranges of adjacent columns that are stored one after the other. Constants (`keep_a`,
-// `keep_b`) are packed when the model is compiled, in stripes as wide as a tile. Other operands are packed at run time,
-// in the stripes that the device's kernels expect:
+// `keep_b`) are packed when the model is compiled, in stripes as wide as a tile. The device's kernels pack other
+// operands at run time. The stripes that they expect depend on the dimension along which the operand's values are
+// adjacent. Matrices are column-major, so this is k for a transposed a, and for a b that isn't transposed:
 //
-//   without a supported layout   as wide as a tile for fp32, and as a block for 16-bit types
-//   with a supported layout      as wide as a tile if they are too large to be read in place, otherwise as a block; if
-//                                the first generation converts their type, always as a block
-//
-// Kernels support layouts whose values are adjacent along m or n. Matrices are column-major, so a has such a layout if
-// it isn't transposed, and b if it is.
+//   adjacent along k        fp32: as wide as a tile; 16-bit types: as wide as a block
+//   adjacent along m or n   small enough to be read in place: as wide as a block; larger: as wide as a tile, or as a
+//                           block if the first generation converts the type
 stripe_widths choose_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                    stripe_widths tile) {
   const gemm_blocking blocks = choose_vxa_gemm_blocking(generation, problem, packed_type);
-  const auto is_packed_in_blocks = [&](VELTDataType type, bool has_supported_layout, bool is_too_large_in_place) {
-    if (!has_supported_layout) return type != float32;
+  const auto is_packed_in_blocks = [&](VELTDataType type, bool is_adjacent_along_m_or_n, bool is_too_large_in_place) {
+    if (!is_adjacent_along_m_or_n) return type != float32;
     const bool converts_blocks = generation == product_back_end::vxa1 && type != packed_type;
     return !is_too_large_in_place || converts_blocks;
   };
@@ -251,7 +250,8 @@ VELTDataType choose_accumulation_type(const gemm_arguments& args) {
 
 }  // namespace
 
-// Stores the workspace size of a product that an ARM processor computes. It can't be computed here.
+// Stores the size of the workspace that an ARM processor needs for a product. Only this size is computed here, for
+// models that are compiled for such a processor.
 int arm64_gemm_launcher(const gemm_arguments& args) {
   const uint64_t a_bytes = get_data_size(args.a.data_type), b_bytes = get_data_size(args.b.data_type);
   if (args.a.interleave != 1 || args.b.interleave != 1 || a_bytes == 0 || b_bytes == 0) return -1;
@@ -287,7 +287,8 @@ gemm_blocking choose_vxa_gemm_blocking(product_back_end generation, const gemm_p
   gemm_blocking blocks = choose_initial_blocks(packed_problem, bytes, k_alignment);
   const bool supports_narrow_blocks = generation != product_back_end::vxa1 || packed_type == float32;
   const bool has_narrow_result = packed_problem.n <= 16 && packed_problem.accumulation == float32;
-  std::optional<block_size> narrow_block;              // as large as a narrow fp32 tile
+  // Results with few columns are computed in blocks that are as large as a narrow fp32 tile.
+  std::optional<block_size> narrow_block;
   if (has_narrow_result && supports_narrow_blocks) narrow_block = {.m = 64, .n = 16};
   adjust_blocks_to_layout(blocks, packed_problem, bytes, narrow_block);
   blocks.a_exceeds |= is_a_prepacked;
@@ -347,8 +348,9 @@ static uint64_t bias_buffer_bytes(product_back_end generation, const gemm_argume
   return align_up(args.m * sizeof(float), alignment);
 }
 
-// Stores the workspace size of a product that the VXA, a matrix accelerator of some devices, computes. It can't be
-// computed here. The ARM processor of the device computes products with short rows, which the VXA doesn't support.
+// Stores the size of the workspace that the VXA, a matrix accelerator of some devices, needs for a product. Only this
+// size is computed here, for models that are compiled for such a device. Its ARM processor computes products with short
+// rows, which the VXA doesn't support.
 int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   constexpr uint64_t min_row_bytes = 64;
   if (args.a.row_bytes < min_row_bytes || args.b.row_bytes < min_row_bytes) return arm64_gemm_launcher(args);
@@ -384,10 +386,10 @@ static bool needs_packing(const StorageInfo& operand, const StorageInfo& packed)
          operand.alignment != packed.alignment;
 }
 
-// Stores the workspace size of a product that a processor with SME2, a matrix extension, computes. It can't be computed
-// here. The workspace holds a packed block of each operand that can't be read in place: matrices are column-major, so
-// this applies to a transposed a, to a b that isn't transposed, and to large operands in another layout than the packed
-// one.
+// Stores the size of the workspace that a processor with SME2, a matrix extension, needs for a product. Only this size
+// is computed here, for models that are compiled for such a processor. The workspace holds a packed block of each
+// operand that can't be read in place: matrices are column-major, so this applies to a transposed a, to a b that isn't
+// transposed, and to large operands in another layout than the packed one.
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
   const gemm_problem problem = make_problem(args);
@@ -395,7 +397,7 @@ int sme2_gemm(const gemm_arguments& args) {
   const operand_bytes operand_sizes = get_operand_bytes(problem, problem.a, problem.b);
   constexpr uint64_t k_alignment = 2;                  // two rows of 16-bit operands are interleaved
   gemm_blocking blocks = choose_initial_blocks(problem, operand_sizes, k_alignment);
-  std::optional<block_size> narrow_block;
+  std::optional<block_size> narrow_block;              // keeps the blocks as they are if both operands must be packed
   if (has_narrow_sme2_result(problem.m, problem.n)) narrow_block = {.m = blocks.m, .n = blocks.n};
   adjust_blocks_to_layout(blocks, problem, operand_sizes, narrow_block);
 

@@ -31,8 +31,8 @@ unsigned decode_fourth_row(const uint16_t (&row_words)[3]) {
 // Packs the 3-bit indices of four rows and four columns, which are 48 bits, into three words of 16 bits. indices[c] has
 // the 12 bits of column c, beginning with row 0 in its lowest bits. A packed word has 4 bits for each column: the lower
 // three are the index of the word's own row. The three upper bits that a column has in the words encode its index in
-// the fourth row. The hardware computes this index from all bits, see `decode_fourth_row`. So an upper bit is set if
-// the hardware would otherwise decode a wrong bit.
+// the fourth row. The hardware computes it as the sum (word 0 >> 3) + (word 1 >> 2) + (word 2 >> 1), so the upper bit
+// of word i is added to bit i of the index. It is set if the hardware would otherwise decode a wrong bit.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
   uint16_t(&row_words)[3] = words.row_words;

@@ -187,7 +187,8 @@ bool matmul_dequant_matvec_fusable(const matmul& op) {
   if (!has_column_groups(op, *dequantize) || !has_constant_inputs(*dequantize)) return false;
   const weight_sizes sizes(op);
   const bool is_empty = sizes.n == 0 || sizes.k == 0 || sizes.matrix_count == 0;
-  const bool do_code_rows_fill_bytes = sizes.k % 2 == 0;     // each row of codes must begin at a byte boundary
+  // If the weights are transposed, their rows have k codes. Each row must begin at a byte boundary.
+  const bool do_code_rows_fill_bytes = sizes.k % 2 == 0;
   if (is_empty || !do_code_rows_fill_bytes || sizes.n % int4_matrix::group_size != 0) return false;
   // Scales must have the type that weights are dequantized to.
   return dequantize->input("scale")->data_type == op.input("input1")->data_type;
@@ -236,6 +237,7 @@ bool do_fuse_dequant_matvec(matmul& op) {
 
   fold_vector_bias(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;
+  // The VXA supports 16-bit inputs from its third generation on, which `grouped_int4_input_type_supported` has checked.
   op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
   op.transpose_y = false;
   op.group_size_n = int4_matrix::group_size;

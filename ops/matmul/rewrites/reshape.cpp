@@ -213,6 +213,7 @@ size_list infer_repeated_shape(const repeated_matrices& match) {
 repeated_matrices find_repeated_matrices(const matmul& op) {
   const Tensor *matrices = op.input("input1"), &x = *op.input("input0");
   const size_t rank = matrices->rank();
+  // With the maximum rank, the batch can't be split, which adds a dimension.
   if (matrices->is_constant() || rank < 3 || rank == max_rank || x.rank() != rank) return {};
   const permute* transpose = find_transpose(*matrices);
   if (transpose) matrices = transpose->input("input");
@@ -225,6 +226,7 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   match.has_repetition_dimension = reshape_op != nullptr;
   match.are_transposed = transpose != nullptr;
   if (!match.source || match.count < 2) return {};
+  // The reshape must have merged the repeated dimension with the one before it.
   if (match.has_repetition_dimension && match.axis == 0) return {};
   const size_t batch_axis = match.batch_axis();
   const bool is_matrix_dimension = batch_axis + 2 >= rank;

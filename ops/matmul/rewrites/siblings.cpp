@@ -38,6 +38,7 @@ matmul* find_matmul_sibling(const matmul& op) {
   // wider product saves.
   const bool is_host = !get_target_hardware(target_of(op)).is_device;
   if (!has_fusable_kernel(op) || (!weights.is_constant() && is_host)) return nullptr;
+  // If another function of the model reads the original weights, the graph stores them in addition to the fused ones.
   const bool may_duplicate_weights = is_host && op.owner->program()->functions.size() > 1;
   const auto is_compatible = [&](const matmul& other) {
     const Tensor& other_weights = *other.input("input1");
