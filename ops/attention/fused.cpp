@@ -251,8 +251,9 @@ class fused_attention {
                              !may_overlap(out, attention_.values);
   }
 
-  // Returns a part of `buffer` with `size` bytes that doesn't overlap any operand of the attention, or null. The output
-  // may already use a part of the memory for scores, and operands a part of the memory for the softmax.
+  // Returns a part of `buffer` with `size` bytes that doesn't overlap any operand of the attention, or null. `buffer`
+  // is the memory that the graph has reserved for the scores or for the softmax. The graph may use the same memory for
+  // operands that the separate operations need at another time, such as the output.
   void* find_unused_memory(std::span<std::byte> buffer, size_t size) const {
     for (size_t offset = 0; offset + size <= buffer.size(); offset += size) {
       const view part{.rank = 1,
@@ -497,7 +498,8 @@ class fused_attention {
     const size_t rows_in_full_groups = attention_.merged_rows / 8 * 8;
     const size_t remaining_rows = rows_in_full_groups - std::min(first_row, rows_in_full_groups);
     const size_t queries_in_full_groups = std::min(tile.query_count, remaining_rows);
-    // If the first part of the tile fills its groups, the kernel itself separates the other queries.
+    // Without padding, at most 7 queries follow the full groups. The kernel itself adds their products in the other
+    // order.
     const bool needs_padding = queries_in_full_groups % 8 != 0;
     if (!needs_padding) {
       multiply_queries_by_values(tile, {0, tile.query_count}, tile.query_count);
@@ -601,6 +603,7 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   if (!match_attention(context, operations, attention, is_planning)) return {};
   if (!is_large_head(attention) || !has_few_heads(attention)) return {};
   const IR::TensorId scores = get_op_outputs(context, operations[0])[0];
+  // Operations aren't fused if shapes are deduced during the execution, or if each result is inspected or timed.
   if (!allows_fusion(context, get_storage_root(context, scores).subgraph)) return {};
   std::vector<attention_head_offsets> heads = compute_head_offsets(attention);
   if (heads.empty()) return {};

@@ -161,7 +161,8 @@ bool replace_feed_forward(const PatternMatchResult& match) {
   }
   feed_forward->set_output("output", match.root);
 
-  // A thread computes 64 rows at a time. Its scratch memory holds the hidden layer and the output.
+  // A thread computes 64 rows at a time. Its scratch memory holds the hidden layer and the output, rounded up to a
+  // multiple of 16384 elements.
   constexpr size_t rows_per_thread = 64, scratch_alignment = 16384;
   const auto total_columns = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
   const auto elements_per_thread = static_cast<int64_t>(align_up(total_columns * rows_per_thread, scratch_alignment));

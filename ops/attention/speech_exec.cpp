@@ -161,7 +161,8 @@ std::optional<head_sizes> get_head_sizes(const OpCall& call, const view& keys, s
     if (count * columns != row_length) return std::nullopt;
     return head_sizes{.count = count, .columns = columns};
   }
-  const IR::SerializedTensor& head_count_tensor = call.input(4);
+  constexpr size_t head_count_input = 4;
+  const IR::SerializedTensor& head_count_tensor = call.input(head_count_input);
   int64_t head_count = 0;
   if (!read_ints(call.context, head_count_tensor, {&head_count, 1}) || head_count <= 0) return std::nullopt;
   const auto count = static_cast<size_t>(head_count);

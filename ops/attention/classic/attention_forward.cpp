@@ -191,6 +191,7 @@ class attention_forward_computation {
       weights = projection_of(tensor).weights;
       const bool is_readable_in_place = weights.stride[0] == 1 || weights.stride[1] == 1 || filter_.heads == 1;
       if (is_readable_in_place) continue;
+      // The heads are interleaved, so their matrices have no contiguous rows or columns. Each one is packed.
       weights.stride[0] = 1;
       weights.stride[1] = static_cast<ptrdiff_t>(weights.size[0]);
       weights.stride[2] = static_cast<ptrdiff_t>(weights.size[0] * weights.size[1]);
@@ -374,9 +375,9 @@ class attention_forward_computation {
     }
   }
 
-  // Replaces the scores [queries, keys] by their softmax over the keys. With a mask, all keys of a query may be masked,
-  // and `apply_masked_softmax` sets its weights to 0 instead of NaN. It supports up to `max_queries_per_chunk` queries,
-  // so longer matrices are split.
+  // Replaces the scores [queries, keys] by their softmax over the keys. They are column-major: the scores of all
+  // queries for one key are contiguous. With a mask, all keys of a query may be masked, and `apply_masked_softmax` sets
+  // its weights to 0 instead of NaN. It supports up to `max_queries_per_chunk` queries, so longer matrices are split.
   void apply_softmax(const view& scores) const {
     const size_t query_count = scores.size[0], key_count = scores.size[1];
     const auto key_stride = static_cast<size_t>(scores.stride[1]);

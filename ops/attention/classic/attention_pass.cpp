@@ -29,8 +29,8 @@ attention_cache::attention_cache(const multihead_attention_filter& filter, size_
     if (tensor == head_outputs) workspace_bytes -= item_bytes;
     const bool is_in_workspace = tensor != dropped_attention && tensor != dropout_states;
     if (tensor == head_outputs || !is_in_workspace) continue;
-    // Reduces `workspace_bytes` by the number of elements of a head, not by its bytes. This is odd, but callers rely on
-    // the size.
+    // Only `head_outputs` reduces `workspace_bytes` by its size. All other tensors in the workspace reduce it by the
+    // number of elements of a head, not by its bytes. This is odd, but callers rely on the size.
     const size_t elements_per_head = item_bytes / filter.heads / element_bytes(filter.tensor_type(tensor));
     workspace_bytes -= elements_per_head;
   }

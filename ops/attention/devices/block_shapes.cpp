@@ -157,7 +157,7 @@ class sequence_block_shapes {
   int64_t count_repacked_channels_of_pairs() {
     const int64_t first_in = load_channel_count(input_index(0)), second_in = load_channel_count(input_index(1));
     const int64_t first_out = load_channel_count(0), second_out = load_channel_count(1);
-    // The widest tensor that isn't stored in blocks.
+    // First, the number of channels of the widest single tensor that isn't stored in blocks.
     const bool uses_second_input = is_in_blocks(first_in) || first_in < second_in;
     const int64_t in_channels = uses_second_input ? second_in : first_in;
     const bool converts_input = !is_in_blocks(in_channels);
@@ -165,7 +165,7 @@ class sequence_block_shapes {
     if (converts_input && in_channels >= first_out) channels = std::max(in_channels, second_out);
     else if (is_in_blocks(first_out)) channels = second_out;
     else channels = std::max(first_out, second_out);
-    // Pairs of which both tensors are converted.
+    // If both inputs are converted, or both outputs, the scratch tensor holds the channels of both.
     if (!is_in_blocks(first_in) && !is_in_blocks(second_in)) channels = std::max(channels, first_in + second_in);
     if (!is_in_blocks(first_out) && !is_in_blocks(second_out)) channels = std::max(channels, first_out + second_out);
     return is_in_blocks(channels) ? 0 : channels;
@@ -215,6 +215,7 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
       get_accelerator_workspace_size(get_shape(scores), get_shape(key), get_shape(query), transpose_keys);
   const int64_t output_workspace =
       get_accelerator_workspace_size(get_shape(output), get_shape(value), get_shape(scores), transpose_values);
+  // The compiler has already given the scratch tensor a size, which is only increased.
   SizeWriter scratch_sizes = call.output_sizes(scratch_output);
   return scratch_sizes.set_size(0, std::max({scratch_sizes[0], score_workspace, output_workspace})) ? 0 : -1;
 }
