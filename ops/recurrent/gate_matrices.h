@@ -66,9 +66,10 @@ class gate_matrices {
   // those of two sequences `column_stride`. If `initial_values` isn't null, the sums begin with these values, which
   // have a row for each gate, with the number of units rounded up to 16.
   //
-  // If the rows of all gates are merged, and their sums contiguous, a single product computes them. Then `units` are
-  // all units: threads that share them have sums for fewer units, and a smaller `gate_stride`. The rows of
-  // `initial_values` are contiguous, too, because only matrices with a multiple of 16 units are merged.
+  // If the rows of all gates are merged in one matrix, a single product can compute all gates. This requires that their
+  // sums are contiguous, so `gate_stride` must be the number of all units. It is smaller if threads share the units, so
+  // `units` are all units here. The rows of `initial_values` are contiguous, too, because only matrices with a multiple
+  // of 16 units are merged.
   void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
                             size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
     const bool are_sums_contiguous = gate_stride == units_;

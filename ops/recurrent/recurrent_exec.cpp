@@ -535,7 +535,8 @@ class lstm_step {
 
  private:
   // Stores input_sums + state_sums + bias in `sums`, for some units of all gates. These tensors have the values of all
-  // units for gate 0, then those for gate 1, and so on. `sums` has a row of `max_units` values for each gate.
+  // units for gate 0, then those for gate 1, and so on. `sums` has a row of `max_units` values for each gate. The bias
+  // is a vector, for which `unit_ptr` ignores the index of the sequence.
   void add_gate_operands(size_t sequence, range units, float* sums) const {
     const size_t total_units = operands_.initial_c.size[1], unit_count = units.size();
     float addend[max_units];
@@ -570,7 +571,7 @@ std::optional<size_t> multiply_sizes(std::initializer_list<size_t> sizes) {
 // - RNN: one gate for each step;
 // - GRU and LSTM: 3 and 4 gates for each step, and for one more;
 // - RNN and LSTM with merged weights: 1 and 4 gates for a single step, and the vector that the merged weights multiply:
-//   the inputs, and the hidden state, which has a value for each unit, too.
+//   the inputs (for LSTMs, once for each direction), and the hidden state, which has a value for each unit, too.
 std::optional<size_t> scratch_bytes(uint32_t kernel, size_t element_size, const recurrent_sizes& sizes) {
   const auto steps = static_cast<size_t>(sizes.steps), batch = static_cast<size_t>(sizes.batch);
   const auto units = static_cast<size_t>(sizes.units), inputs = static_cast<size_t>(sizes.inputs);

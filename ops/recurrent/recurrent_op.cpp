@@ -44,8 +44,8 @@ void append_parameter(std::string& text, std::string_view name, std::string_view
 recurrent::recurrent(const std::string& name)
     : cell_type(static_cast<cell>(std::ranges::find(cell_names, name) - std::begin(cell_names))) {}
 
-// Returns a text like "y, h, c= lstm(x=..., initial_h=..., ...)". Inputs with the suffix "back" belong to the reverse
-// direction.
+// Returns a text like "y, h, c= lstm(x=..., initial_h=..., ...)", in which GRUs are called "rnn", too. Inputs with the
+// suffix "back" belong to the reverse direction.
 std::string recurrent::to_string() const {
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
   const bool is_lstm = cell_type == cell::lstm;
@@ -118,7 +118,8 @@ bool recurrent::find_fusion() {
 }
 
 // Applies the next rewrite of the layer. The first one transposes the weights, or replaces the layer by a loop. Later
-// ones remove casts of weights to fp32, so that the layer reads the 16-bit weights directly.
+// ones remove casts of weights to fp32, so that the layer reads the 16-bit weights directly. This is only called if
+// `find_fusion` has found something to change.
 bool recurrent::apply_fusion() {
   if (has_transposed_weights) {
     for (const char* name : weight_names) {
@@ -140,7 +141,7 @@ bool recurrent::apply_fusion() {
 // Returns the hardware units that can compute the layer. Devices with a matrix extension (SME) use it for fp32 layers
 // with at least 16 units, and the general-purpose processor for all others.
 SupportedUnits recurrent::supported_target_units() const {
-  constexpr uint32_t min_matrix_extension = 0x20000000;
+  constexpr uint32_t min_matrix_extension = 0x20000000;  // kind of the extension, see `target_hardware`
   constexpr int64_t min_units = 16;
   const Tensor& y = *output("output");
   const int64_t total_units = y.shape.back();

@@ -82,6 +82,7 @@ struct time_loop_partition {
     if (has_many_short_rows()) {
       rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
     } else if (!needs_all_units) {
+      // A step only multiplies the states of all units. The layer's inputs are multiplied for many steps at once.
       threads_per_step = useful_thread_count(cost_per_input * layer.units);
     }
     if (threads_per_step > 1) {

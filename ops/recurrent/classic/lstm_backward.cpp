@@ -528,7 +528,8 @@ lstm_layer_parameters make_gradient_layer(const lstm_layer_parameters& layer, co
 }
 
 // Whether the forward pass ran in place, and has overwritten values that the gradients depend on. With a cache, the
-// inputs and the initial hidden states are only needed for the gradients of weights.
+// inputs and the initial hidden states are only needed for the gradients of weights. The initial cell states are always
+// needed, for the gradient of the forget gate that multiplies them.
 bool has_overwritten_inputs(const lstm_layer_parameters& layer, const lstm_layer_parameters& gradients,
                             bool has_cache) {
   const auto is_overwritten = [&](VELTNDArrayDescriptor lstm_descriptor::* tensor) {

@@ -176,6 +176,7 @@ bool protect_unread_inputs(const lstm_call& call, time_loop_partition& partition
   if (!runs_in_place) return true;
   if (call.directions > 1) return false;
 
+  // The dimensions of x are [inputs, batch, steps], and those of y [units, directions, batch, steps].
   const size_t x_element_size = element_bytes(x.data_type), y_element_size = element_bytes(y.data_type);
   const sequence_strides input = {.row_bytes = x.stride[1] * x_element_size,
                                   .step_bytes = x.stride[2] * x_element_size};

@@ -287,9 +287,8 @@ static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate
 //
 // The weights for the inputs of upper layers have their own descriptor, `descriptors[1]`, since they have other sizes
 // than those of the first layer. If this descriptor has no data, they are stored in the tensor of the first layer,
-// after its weights: layer 1 begins at stride[3] of the first descriptor, and the layers after it follow at stride[3]
-// of the second one. The data of a tensor may also be an array of pointers, with one for the weights of each direction
-// and layer.
+// after its weights. For example, layer 3 begins at descriptors[0].stride[3] + 2 * descriptors[1].stride[3]. The data
+// of a tensor may also be an array of pointers, with one for the weights of each direction and layer.
 lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_weight_kind kind, lstm_sublayer sublayer) {
   const std::span<const VELTNDArrayDescriptor> descriptors = weight_descriptors(gate, kind);
   const bool is_upper_input = kind == lstm_weight_kind::input && sublayer.layer > 0;
