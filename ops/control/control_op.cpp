@@ -285,13 +285,14 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // Binds the outer tensors that the blocks read (capture) as inputs "input0", "input1", ... of `op`, the operation that
 // executes the blocks.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  // If a block reads the initial value of a loop variable, this tensor becomes two inputs: "loop_var0" and "input0". A
-  // type conversion may later be inserted before "loop_var0", but the block still reads the original tensor.
   TensorSet bound_tensors;
   for (const Subgraph* block : blocks) {
     for (Tensor* tensor : block->captured_tensors()) {
       const bool is_loop_variable = op.writes(tensor);     // the loop variables are the outputs of a loop
       if (is_loop_variable || bound_tensors.contains(tensor)) continue;
+      // The tensor may already be an input of a loop, "loop_var0", as the initial value of a variable. It still gets a
+      // second name: a type conversion may later be inserted before "loop_var0", but the block still reads the original
+      // tensor.
       op.set_input(numbered_name("input", bound_tensors.size()), tensor);
       bound_tensors.insert(tensor);
     }

@@ -119,8 +119,9 @@ int deduce_call_shapes(const ShapeCall& call) {
 
   // Discard the memory plan of the called function: it may be too small for the sizes of this call.
   if (!call.is_executing) discard_workspace_plan(*callee.context, *callee.function);
-  // While the shapes of the called function are deduced, its operations count as ones that may be skipped if this call
-  // may be. They also make the same assumptions about unknown sizes as the caller.
+  // If this call may be skipped, sizes that don't match aren't an error in the called function, but stay unknown
+  // (`may_be_skipped`). If a size depends on the branch that will be taken, the called function assumes one of the
+  // possible sizes in the same way as the caller (`size_assumptions`).
   const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
   const ScopedAssignment assumptions_scope(callee.context->state->size_assumptions,
                                            call.context.state->size_assumptions);
@@ -133,7 +134,8 @@ int deduce_call_shapes(const ShapeCall& call) {
     copy_callee_shapes(call.context, call.op, callee, are_shapes_final);
     return status;
   }
-  // Sizes that aren't final may be smaller after the call. So no memory is allocated for the results yet.
+  // Sizes that aren't final are estimates, and may be smaller after the call. So no memory is allocated for the results
+  // yet.
   if (are_shapes_final) copy_callee_shapes(call.context, call.op, callee);
   else mark_output_sizes_unknown(call);
   return 0;
