@@ -678,7 +678,8 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
       matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   const bool is_single_product = params.sum_nest.run_count() == 1 && plan.accumulation_nest.run_count() == 1;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && is_single_product) {
-    // Callers only set `is_fully_connected` if alpha is 1 and `accumulate` is false.
+    // Callers only set `is_fully_connected` if alpha is 1 and `accumulate` is false. Each row of a has the weights of a
+    // neuron, and each column of b is a row of input.
     static constexpr view no_bias;
     const VELTActivation no_activation = {};
     return fully_connected_batch(b_matrix, transposed(a_matrix), no_bias, output_matrix, no_activation, plan.batch,

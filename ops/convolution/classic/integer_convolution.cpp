@@ -126,6 +126,7 @@ class int8_convolution {
     chunk.images = images.size();
     chunk.input.data = conv_.input.element_ptr(images.begin, 0, 0, 0);
     chunk.y_axis.out_size = static_cast<int64_t>(rows.size());
+    // The windows of later rows begin further down in the input. Negative padding skips the input rows above them.
     chunk.y_axis.padding_before -= static_cast<int64_t>(rows.begin) * conv_.y_axis.step;
     chunk.output = make_contiguous_planes(partial_sums_.get(), conv_.output_channels, chunk.y_axis.out_size,
                                           chunk.x_axis.out_size);
