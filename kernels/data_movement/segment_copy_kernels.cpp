@@ -80,7 +80,7 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   alignas(cache_line) std::byte buffer[buffer_size];
   pack_strided<Bytes, 0>(buffer_size / Bytes, source, buffer);
   const bool exceeds_caches = total_bytes > cached_bytes_per_core;
-  const stream_kernel stream_copy = stream_bytes;
+  const stream_kernel stream_copy = stream_bytes;          // a function pointer, which is only loaded once
   // The first copy of the buffer's contents ends at the end of a cache line, so all following copies are aligned.
   size_t copy_size = (buffer_size - reinterpret_cast<uintptr_t>(destination) % cache_line) / Bytes * Bytes;
   for (size_t offset = 0; offset < total_bytes;) {
@@ -92,10 +92,11 @@ template <size_t Bytes> void fill_with_element(size_t count, const std::byte* so
   if (exceeds_caches) _mm_sfence();
 }
 
-// Copies segments that consist of a single word. Common strides have loops with vector instructions.
+// Copies segments that consist of a single word of `Bytes` bytes. The first parameter, the size of a segment, is only
+// there because the functions for other sizes have it. Common strides have loops with vector instructions.
 template <size_t Bytes>
-void copy_word_segments(size_t, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
-                        std::byte* destination, ptrdiff_t destination_stride) {
+void copy_word_segments(size_t /*segment_bytes*/, size_t segment_count, const std::byte* source,
+                        ptrdiff_t source_stride, std::byte* destination, ptrdiff_t destination_stride) {
   constexpr ptrdiff_t element_size = Bytes;
   if (destination_stride == element_size) {
     if (source_stride == 0) return fill_with_element<Bytes>(segment_count, source, destination);
@@ -198,6 +199,7 @@ size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std:
     store_mask |= 1u << position;
   }
   const __m512i indices = _mm512_loadu_si512(word_indices);
+  // There are fewer than 32 words, because a store skips the words between the segments.
   const uint32_t load_mask = (1u << words_per_store) - 1;
   const size_t store_count = segment_count / segments_per_store;
   for (size_t i = 0; i < store_count; ++i) {
@@ -211,8 +213,10 @@ size_t interleave_columns(size_t segment_bytes, size_t segment_count, const std:
 #endif
 
 // Copies `segment_count` segments of `segment_bytes` contiguous bytes, with the fastest function for this size. The
-// strides are the distances in bytes between the starts of successive segments. With AVX-512, most segments of narrow
-// columns are copied by `interleave_columns`, and only the last ones by the function for their size.
+// strides are the distances in bytes between the starts of successive segments.
+//
+// With AVX-512, `interleave_columns` copies contiguous segments to narrow columns, which are parts of rows of up to 16
+// bytes. Only the last segments are then copied by the function for their size.
 void copy_segments(size_t segment_bytes, size_t segment_count, const std::byte* source, ptrdiff_t source_stride,
                    std::byte* destination, ptrdiff_t destination_stride) {
 #ifdef __AVX512BW__
@@ -298,7 +302,8 @@ byte_range span_rows(byte_range first_row, ptrdiff_t row_stride, ptrdiff_t row_c
 // row fits into a vector.
 //
 // Shuffles must not access memory outside the rows. So the first rows (`head_rows`) are copied without them if a load
-// would begin too early, and only `shuffle_count` shuffles follow.
+// would begin too early, and only `shuffle_count` shuffles follow. `span_rows` returns the memory of successive rows. A
+// load begins at the start of this memory (`load_offset`). If the stride is negative, this is in the last of the rows.
 shuffle_plan plan_shuffles(const row_permutation& permutation, ptrdiff_t vector_size) {
   const ptrdiff_t row_bytes = static_cast<ptrdiff_t>(permutation.row_bytes);
   const ptrdiff_t row_count = static_cast<ptrdiff_t>(permutation.row_count);
@@ -366,6 +371,7 @@ void permute_rows_with(const row_permutation& permutation, const std::byte* sour
   const ptrdiff_t end_of_shuffles = plan.head_rows + plan.shuffle_count * plan.rows_per_shuffle;
   for (size_t batch = 0; batch < permutation.batch_count; ++batch) {
     permute_rows_bytewise(permutation, 0, plan.head_rows, source, destination);
+    // A load begins at the lowest address of its rows. If the stride is negative, this is in the last of them.
     const std::byte* input = source + plan.head_rows * row_stride + plan.load_offset;
     std::byte* output = destination + plan.head_rows * row_bytes;
     for (ptrdiff_t i = 0; i < plan.shuffle_count; ++i) {

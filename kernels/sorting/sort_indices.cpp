@@ -76,6 +76,7 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
   const bool is_presorted = std::is_sorted(entries, entries + n);
   if (is_long_row && !is_presorted) {
     entry* const buffer = entries + n;
+    // The template arguments are the number of bits of a digit, and the number of digits of a key.
     if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, entries, buffer, out);
     else radix_sort<8, sizeof(T)>(n, entries, buffer, out);
     return true;

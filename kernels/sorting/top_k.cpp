@@ -191,7 +191,7 @@ class column_searcher {
     transpose_2d(in.element_size, {.width = column_length_, .height = 8},
                  {first_element, static_cast<size_t>(in.column_stride)}, {transposed_, 8});
     constexpr ptrdiff_t packed_stride = 1;
-    // With a NaN, the result could differ from that of a search of single columns.
+    // Transposing must not change the results. With a NaN, they could differ from those of a search of single columns.
     if (column_contains_nan(type_, transposed_, packed_stride, 8 * column_length_)) return false;
     search_.search_eight_columns(transposed_, 8);
     return true;
@@ -291,6 +291,7 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
                                    .run_length = column_nest.run_length,
                                    .group_size = element_cost * operands.column_length(),
                                    .single_thread = single_thread});
+  // Columns that can be searched together stay in one chunk.
   split.runs_per_chunk = round_up(split.runs_per_chunk, columns_per_unit(operands));
   std::atomic<bool> succeeded = true;
   for_each_chunk_of_runs(split, [&](range column_range) {

@@ -74,12 +74,13 @@ bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& thre
 }
 
 // Finds the k best elements of a column: the smallest if `ascending` is true, and else the largest. Keeps the best
-// elements so far in a sorted list, and inserts each better one.
+// elements so far in a sorted list, and inserts each better one. The scratch memory has room for k + 1 entries, of
+// which the last one drops out.
 template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
   using comparable = decltype(to_comparable(T{}));
   struct entry { comparable x; uint32_t position; };
   entry* const entries = static_cast<entry*>(args.scratch);
-  // Inserts an element before `end`. The entries from there on aren't in use, or drop out of the list.
+  // Inserts an element before `end`, where the list ended so far.
   const auto insert = [&](size_t end, size_t position, comparable x) {
     size_t i = end;
     for (; i > 0 && !ranks_behind<ascending>(x, entries[i - 1].x); --i) entries[i] = entries[i - 1];
@@ -241,7 +242,8 @@ template <class T, bool ascending> void select_eight_by_insertion(const top_k_co
       const row_lanes previous = row_lanes::load(values[i - 1].x);
       const row_lanes is_ordered = ranks_behind<ascending>(x, previous);
       if (mask_bits(from_bits(to_int_mask(is_ordered))) == all_lanes) break;
-      // The element that comes last is stored in entry i. The other one becomes x, and goes on to entry i - 1.
+      // The element that comes last is stored in entry i. The other one becomes x, and goes on to entry i - 1. In a
+      // column whose new element has found its place, x is the previous entry from then on, and is stored where it was.
       const row_lanes keeps_previous = ascending ? previous < x : is_ordered;
       const int_lanes previous_position = int_lanes::load(positions[i - 1].x);
       const int_lanes keeps_position = to_int_mask(keeps_previous);
