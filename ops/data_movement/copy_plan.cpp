@@ -68,6 +68,7 @@ bool is_transpose_fast(const transposed_matrix& matrix, const element_conversion
   const size_t channel_bytes = std::max(conversion.source_size(), conversion.destination_size());
   // The kernels for pixels can't add to the output.
   if (channel_bytes > max_channel_bytes || conversion.accumulates()) return false;
+  // The arguments are the numbers of channels and of pixels, and the distance between pixels.
   const bool reads_pixels = is_pixel_matrix(matrix.rows, matrix.columns, matrix.in_column_stride);
   const bool writes_pixels = is_pixel_matrix(matrix.columns, matrix.rows, matrix.out_row_stride);
   return reads_pixels || writes_pixels;
@@ -203,7 +204,8 @@ void transpose_matrices(const loop_nest<2>& nest, const transposed_matrix& matri
                               batch_count * matrix.rows * out_row_bytes >= cached_bytes_per_core;
   size_t rows_per_pass = matrix.rows;
   if (has_output_cache_conflicts(matrix, batch_count, conversion.destination_size())) {
-    // Few rows per pass, so that L1 keeps their cache lines until the next matrices have filled them.
+    // An output row of one matrix only fills a part of a cache line, and those of the next matrices fill the rest. With
+    // this stride, L1 can only keep the cache lines of few rows. So a pass writes few rows, but of all matrices.
     constexpr size_t column_bytes_per_pass = 32;         // the part of each input column that a pass reads
     rows_per_pass = column_bytes_per_pass / conversion.source_size();
   }
@@ -348,8 +350,9 @@ struct short_run_copier {
   }
 
   // Copies elements through a small buffer: first to the buffer, in the order of the input's memory, then to the
-  // output, in the order of the output's memory. This avoids cache conflicts between input and output. Runs must have a
-  // single element. `read_nest` is the loop nest of the first copy, and `write_nest` that of the second one.
+  // output, in the order of the output's memory. This avoids cache conflicts between input and output. There must be at
+  // most `max_l1_runs` runs of a single element, so that they fit into the buffer. `read_nest` is the loop nest of the
+  // first copy, and `write_nest` that of the second one.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
     alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
     // The buffer contains the elements in the order of `nest`, whose innermost dimension comes first.
@@ -645,8 +648,8 @@ void copy_runs(const loop_nest<2>& nest, size_t threads, void* out, const void* 
   const size_t runs_per_output = count_runs_per_output(nest);
   work_split split = split_copy(
       {.run_count = nest.run_count(), .run_length = nest.run_length, .single_thread = threads == 1});
-  // In place, `refine_split` must not make smaller chunks, in which threads could overwrite input that others haven't
-  // read.
+  // `refine_split` makes smaller chunks, for more threads. It must not do this in place, where threads could overwrite
+  // input that others haven't read.
   split.single_thread = threads == 1 || is_in_place;
   split = refine_split(split, nest.run_length);
   split.runs_per_chunk = round_up(split.runs_per_chunk, runs_per_output);

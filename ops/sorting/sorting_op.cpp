@@ -26,6 +26,7 @@ std::string topk::to_string() const {
   return results + " = topk (" + input("input")->name() + ")";
 }
 
+// Checks k, the axis, and the types and shapes of all operands. Returns 0, or logs an error and returns another value.
 int topk::validate() {
   const Tensor* in = input("input");
   const Tensor* values = output("output_values");

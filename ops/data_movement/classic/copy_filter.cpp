@@ -62,7 +62,8 @@ wildcard_ends find_wildcard(const operand& side, const operand& other) {
 // Checks the wildcards of two index strings. An index string names each dimension of a tensor with a character, as in
 // einsum. The wildcard '*' at its start or end represents all other dimensions. Either both strings must have no
 // wildcard, or both must have one at the same end, as "*ij" and "*ji". A string like "*ij*", for which `find_wildcard`
-// finds two wildcards, is an error.
+// finds two wildcards, is an error. The string "*" matches a wildcard at either end of the other string, which
+// `find_wildcard` therefore also needs.
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   if (input.has_wildcard() != output.has_wildcard())
     return log_error(
@@ -293,7 +294,8 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
   // If an index is repeated in the output, there are fewer loops than dimensions, and only a diagonal is written.
   const bool writes_only_diagonal = loop_dimensions.size() != output.tensor.rank;
   filter.zero_output = filter.beta == 0 && writes_only_diagonal;
-  // Also a copy can have sums, in dimensions that have size 1 in the output. Some of them belong to the inner loops.
+  // Also a copy can have sums, in dimensions that have size 1 in the output. If sums are computed in fp32 and then
+  // rounded, or if they have no terms, the loops over these dimensions become inner loops.
   move_summed_dimensions(input, sums_in_fp32(out_type, filter.parameters), loop_dimensions, summed_dimensions);
   const bool has_inner_loops = !summed_dimensions.empty();
   filter.apply_fn_type = has_inner_loops ? copy_algorithm::sum_elements : choose_algorithm(loop_dimensions);
@@ -432,6 +434,7 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   const bool keeps_old_output = filter.beta == 1;  // `beta` is 0 or 1
   const bool adds_to_output = std::ranges::any_of(loops.copy_axes, is_accumulated_axis);
   const bool must_start_from_zero = adds_to_output && !keeps_old_output;
+  // `zero_output` is set if the filter only writes a diagonal of the output, so that all other elements become 0.
   if (filter.zero_output || must_start_from_zero)
     zero_batch_output(filter.output_tensor, batch_size, out_stride, out);
 

@@ -179,7 +179,8 @@ class converting_slice_visitor final : public slice_visitor {
 };
 
 // Executes a gather or scatter. `plan` tells which slices the indices select, and is nullopt if the tensors don't fit
-// each other. Returns 0, or an error code.
+// each other. `conversion` tells if values are truncated or rounded when they are converted to integers. Returns 0, or
+// an error code.
 //
 // - Slices whose elements have the same representation in both tensors are copied bit by bit.
 // - If they are floating-point values that are added to the output, `scatter` adds them.

@@ -151,6 +151,7 @@ int apply_padding(const filter_record& record, const filter_call& call) {
     in = add_batch_dimension(in, call.batch_size, call.in_stride);
     out = add_batch_dimension(out, call.batch_size, call.out_stride);
   }
+  // The sizes of the border, in the order of the dimensions of `in`. The batch is the last dimension, without border.
   const pad_amount_array amounts = pad_amounts_in_layout_order(params);
   // The constant is sign-extended to 8 bytes, because elements may be 64-bit integers.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
@@ -253,7 +254,8 @@ int backpropagate_copied_border(padding_gradients& gradients, uint32_t mode, con
 }
 
 // Computes the gradient of the padding layer's input (`in_delta`) from that of its output (`out_delta`), for a batch of
-// tensors. Checks the arguments first, and converts the descriptors to views.
+// tensors. Checks the arguments first, and converts the descriptors to views. Views and border sizes list the
+// dimensions in the order of the descriptors ("layout order").
 int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const padding_filter& filter = as_padding_filter(record);
   const velt_graph_pad_params& params = filter.params;

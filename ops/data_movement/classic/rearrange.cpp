@@ -56,6 +56,7 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
   if (type > space_to_batch) return -1;
 
   constexpr bool single_thread = false;
+  // `shuffle_channels` expects the outermost dimension first, and these views begin with the innermost one.
   const int status =
       shuffle_channels(type, with_reversed_dimensions(out_view), with_reversed_dimensions(in_view), single_thread);
   if (status == 0) return 0;

@@ -38,9 +38,12 @@ class row_accumulator {
   row_accumulator(const loop_nest<1>& term_nest, VELTDataType sum_type, VELTDataType out_type, VELTDataType in_type,
                   const copy_options& copy_settings, bool sums_start_from_output)
       : term_nest_(term_nest), sum_type_(sum_type), sums_start_from_output_(sums_start_from_output) {
-    // A sum is computed in three steps: terms are converted to the type of the sum and added, then the sum is
-    // multiplied by the factor, and then it is converted to the type of the output. If sums start from the old output
-    // elements, the terms are multiplied instead. In fp16, each product is rounded before it is added.
+    // A sum is computed in three steps:
+    //
+    // - Terms are converted to the type of the sum, and added. `single_term_conversion_` is for sums of one term.
+    // - `sum_scaling_` multiplies the sum by the factor. If sums start from the old output elements, the terms are
+    //   multiplied instead. `round_product` then rounds each product to fp16 before it is added to an fp16 sum.
+    // - `sum_to_output_` converts the sum to the type of the output.
     //
     // Quantized integers are only converted with their scale and bias if the output is a floating-point type.
     const quantization in_quantization = is_floating(out_type) ? copy_settings.source_quantization : quantization{};
@@ -50,7 +53,7 @@ class row_accumulator {
     term_conversion_ = {in_type, sum_type, term_options};
     term_options.accumulate = true;
     accumulating_conversion_ = {in_type, sum_type, term_options};
-    // Sums start from 0, so a sum whose only term is -0 is 0. Its factor is applied by `sum_scaling_`.
+    // A sum of one term needs no addition, but must have the same result as 0 + term, which is 0 if the term is -0.
     single_term_conversion_ = {
         in_type, sum_type, {.source_quantization = in_quantization, .round_product = true, .adds_zero = true}};
 
@@ -182,7 +185,7 @@ class row_accumulator {
     const size_t element_size = accumulating_conversion_.source_size();
     const size_t row_bytes = output_count * element_size;
     alignas(64) std::byte block[size_t{1} << 14];  // small enough to stay in L1
-    const size_t max_block_terms = sizeof block / row_bytes;
+    const size_t max_block_terms = sizeof block / row_bytes;       // at least 2, since a row has up to `capacity` terms
     for_each_inner_loop(term_nest_, term_range, [&](const auto& loop_offsets, size_t term_count) {
       const std::byte* const terms = in + loop_offsets[0] * static_cast<ptrdiff_t>(element_size);
       for (size_t first = 0; first < term_count; first += max_block_terms) {

@@ -43,8 +43,10 @@ static bool is_valid_operation(const velt_graph_fill_params& params, const Opera
   return operands.input_count() >= count_shape_inputs(params) + value_input_count;
 }
 
-// Checks a `fill` whose output sizes come from several inputs. The inputs are one for each dimension of the output,
-// then the index of a size for each set element of `from_shape`, and then the value if `value_from_input` is set.
+// Checks a `fill` whose output sizes come from several inputs. If from_shape[k] is 0, size k of the output is the value
+// of input k. Otherwise, it is one of the sizes of input k, and a further input has the number of this dimension. These
+// further inputs come after the first `rank` inputs, and before the value, which is an input if `value_from_input` is
+// set. `find_size_input` returns the input that has the size or the number.
 static bool is_valid_operation(const velt_graph_fill_concat_params& params, const Operands& operands) {
   if (params.rank < 0 || params.rank > static_cast<int32_t>(max_rank)) return false;
   const auto rank = static_cast<size_t>(params.rank);

@@ -152,6 +152,7 @@ std::optional<access_plan> plan_tuple_access(const indexed_tensors& tensors, siz
   if (gathered.rank != tuple_axis + inner_rank) return std::nullopt;
 
   const common_dimensions batch = {.count = batch_rank, .gathered = 0, .indexed = 0, .indices = 0};
+  // The indexed tensor doesn't have the index dimensions, so `.indexed` is left out.
   const common_dimensions index = {
       .count = tuple_axis - batch_rank, .gathered = batch_rank, .indices = batch_rank};
   const common_dimensions inner = {.count = inner_rank, .gathered = tuple_axis, .indexed = first_inner_axis};

@@ -142,7 +142,7 @@ struct index_traversal {
       row_strides = strides_of_loop(k);
       ++k;
     }
-    outer_nest.run_length = nest.run_length;
+    outer_nest.run_length = nest.run_length;     // 0 marks an empty nest
     for (; k < nest.rank; ++k) outer_nest.add_dimension(nest.size[k], strides_of_loop(k));
   }
 };
@@ -175,8 +175,9 @@ template <std::integral Index> class slice_finder {
   // is rejected, only visits the slices before it, and returns false. The same tuples may apply to several rows, as in
   // a gather of some columns of a matrix.
   //
-  // The offset of a slice in `indexed` is the sum of start_offsets[indexed_side] and an element of `offsets_`, to which
-  // `store_start_offsets` and `add_tuple_offsets` contribute.
+  // The offset of a slice in `indexed` is the sum of start_offsets[indexed_side] and an element of `offsets_`. For
+  // example, if gathered[i, j] is indexed[i, indices[i, j]], `store_start_offsets` sets this element to the offset of
+  // row i, and `add_tuple_offsets` adds the offset of column indices[i, j].
   bool visit_slices_of_tuples(const std::array<ptrdiff_t, 3>& start_offsets, range tuples,
                               const slice_visitor& visitor) {
     const auto first = static_cast<ptrdiff_t>(tuples.begin);
@@ -461,6 +462,7 @@ void copy_words_in_row_blocks(const copy_operands& operands, const resolved_indi
   const size_t index_count = indices.indexed_offsets.size();
   for (size_t first_row = 0; first_row < indices.row_count; first_row += max_block_rows) {
     const slice_offsets block_start = indices.offsets_of_row(first_row);
+    // `out_side` is the gathered tensor in a gather, and the indexed one in a scatter. `in_side` is the other one.
     const row_block rows = {
         .row_count = std::min(max_block_rows, indices.row_count - first_row),
         .out_row_stride = indices.row_strides[operands.out_side] * operands.out_element_size,
@@ -630,6 +632,7 @@ split_choice choose_split(const access_plan& plan, index_side out_side) {
     if (chunk_count > best_split.chunk_count)
       best_split = {.splits_slices = false, .dimension = k, .chunk_count = chunk_count};
   }
+  // A gather can always be split between indices, because each index has its own slice in the output.
   if (out_side == gathered_side) return best_split;
   const size_t max_slice_chunks = count_slice_elements(plan) / min_chunk_elements;
   for (size_t k = 0; k < plan.slice_rank; ++k) {

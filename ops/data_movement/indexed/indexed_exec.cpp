@@ -197,6 +197,7 @@ int execute_gather_op(const OpCall& call) {
   if (operands.plan)
     status = copy_selected_slices(*operands.plan, operands.tensors(), operands.index_policy, gathered_side,
                                   max_threads);
+  // `operands` belongs to the plan cache of the graph, so it remains valid after this call.
   if (status == 0 && !can_reject_indices(operands.index_policy))
     call.cache_call(repeat_cached_copy<gathered_side>, {&operands}, max_threads);
   return log_if_failed(call, status, "Gather op failed with out of bound index", "Gather op failed");
@@ -329,8 +330,9 @@ std::byte* prepare_list_memory(const OpCall& call, const list_write_plan& plan, 
   } else if (new_length > old_length) {
     if (!enlarge_list(call, new_length)) return nullptr;
   }
-  // A list that is changed in place and isn't a view owns its memory, which `enlarge_list` has enlarged. In all other
-  // cases, the output has enough memory already.
+  // In place, input and output begin at the same address, so it can be looked up for either of them. If the input owns
+  // the memory, `enlarge_list` has enlarged it for the new rows. In all other cases, the output has enough memory
+  // already.
   const bool owns_storage = plan.is_in_place && call.input().id.storage() == IR::Storage::workspace;
   const size_t output_operand = 0, input_operand = call.output_count();
   return static_cast<std::byte*>(call.data(owns_storage ? input_operand : output_operand));

@@ -110,8 +110,8 @@ int list_access::emit_list_access(IR::gen::Builder& builder, const TensorMap& ir
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_input_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(ir_tensors.at(tensor));
-  // An operation that writes to a list may overwrite the memory of the old list "ls", if no later operation reads it.
-  // `in_use_by_size` excludes this if the lists have different sizes, as after an element was appended.
+  // With these flags, the output of a write may reuse the memory of the old list "ls", if no later operation reads
+  // "ls". `in_use_by_size` excludes this if the lists have different sizes, as after an element was appended.
   const bool is_write = kernel == KERNEL_SCATTER;
   if (is_write)
     call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_by_size}};

@@ -148,9 +148,9 @@ class packed_padder {
 
   // Writes a range of rows, and the border from the first of them to the next row after the range. The rows are the
   // runs of contiguous input elements in `row_nest_`, in the order of the output's memory. The first and the last range
-  // include the border before and after all rows. Without `copies_rows`, only writes the border. `written_end` is the
-  // end of the elements that have been written. `fill_gaps` writes the border between successive rows of the innermost
-  // loop.
+  // include the border before and after all rows. Without `copies_rows`, only writes the border. `inner_start_` is the
+  // start of the first row in the output, and `written_end` the end of the elements that have been written. `fill_gaps`
+  // writes the border between successive rows of the innermost loop.
   void pad_rows(range rows, bool copies_rows) const {
     const bool is_last_range = rows.end == row_nest_.run_count();
     std::byte* written_end = rows.begin == 0 ? out_begin_ : find_row(rows.begin);

@@ -121,7 +121,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, Tar
   if (!is_static || find_input("pad")) kernel = KERNEL_PAD_DYNAMIC_GENERIC;
   if (mode == pad_replicate) kernel = KERNEL_PAD_REPLICATE;
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
-  set_params_without_inlining(call, params);
+  set_params_without_inlining(call, params);     // inlined, such large parameters would cause a compiler warning
   builder.add_operation(std::move(call));
   return 0;
 }

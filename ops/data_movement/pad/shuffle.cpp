@@ -63,6 +63,8 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
   const size_t channel_axis = out.rank - 3, row_axis = out.rank - 2, column_axis = out.rank - 1;
   const size_t block_size = *found_block_size;
   const auto signed_block_size = static_cast<ptrdiff_t>(block_size);
+  // In the small images, the order of the channels of a block is (channel, row, column) for `pixel_shuffle` and its
+  // inverse, and (row, column, channel) for `depth_to_space` and its inverse.
   const block_strides small_strides = find_block_strides(kind, small.stride[channel_axis], signed_block_size,
                                                          static_cast<ptrdiff_t>(large.size[channel_axis]));
 
@@ -146,12 +148,14 @@ pixel_selection select_pixels(const shuffled_images& images, size_t block_positi
   const size_t batch_size = large.size[0];
   pixel_selection selection = {.large_pixels = large, .small_images = small};
   selection.small_images.size[0] = batch_size;
+  // The batch of small images begins with position 0 of all large images, followed by position 1 of all of them.
   advance_data(selection.small_images, static_cast<ptrdiff_t>(block_position * batch_size) * small.stride[0]);
   size_t remaining_position = block_position;
   for (size_t k = large.rank; k-- > 2;) {
     const uint64_t block_size = block_sizes[k - 2];
     const uint64_t offset_in_block = remaining_position % block_size;
     remaining_position /= block_size;
+    // Which pixels at this position are inside the border, along dimension k.
     const pixel_range pixels =
         find_pixel_range(large.size[k], small.size[k], block_size, offset_in_block, amounts[k].before);
     advance_data(selection.large_pixels, static_cast<ptrdiff_t>(pixels.first_in_large_image) * large.stride[k]);

@@ -79,7 +79,7 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors,
     // Saved graphs list this intermediate result as an input, see `check_padded_images`.
     call.inputs.push_back(ir_tensors.at(output("padded")));
   }
-  set_params_without_inlining(call, params);
+  set_params_without_inlining(call, params);     // inlined, such large parameters would cause a compiler warning
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -265,8 +265,8 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
 }
 
 // Copies a state, and overwrites a part of it with new values. Each bound of this part is a constant, an element of an
-// input, or a size of an input. Negative indices count from the end of the axis. An end beyond the axis is clamped, and
-// a begin beyond the axis is an error.
+// input, or a size of an input. Negative indices count from the end of the axis. An end beyond the axis is clamped. A
+// begin beyond the axis is an error, which `overwrite_region` detects.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = get_current_sizes(call.context, call.input());

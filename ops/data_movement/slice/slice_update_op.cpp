@@ -71,7 +71,8 @@ std::optional<size_t> find_updated_axis(const Tensor& state, const Tensor& updat
 // replaces a slice of it, and writes the result back. The start advances by the size of the slice. This is only called
 // if the options request streaming, so a state with an unsupported slice is an error.
 //
-// Each write to a state creates a new version of its tensor.
+// Each write to a state creates a new version of its tensor. A storage root is the tensor whose memory a view refers
+// to.
 int slice_update::detect_streaming() {
   const Tensor* result = storage_root(output("output"));
   const MutableTensor* state = find_read_state(*owner, storage_root(input("input")));
@@ -83,6 +84,7 @@ int slice_update::detect_streaming() {
     reject(*this, unsupported, text);
     return -1;
   };
+  // A next version means that another operation writes to the state after this one.
   if (written_state->next_version()) return fail("StateMode=Streaming cannot determine streaming size");
   if (input("input")->has_dynamic_shape())
     return fail("StateMode=Streaming does not support dynamically sized states");
@@ -98,9 +100,10 @@ int slice_update::detect_streaming() {
   return 0;
 }
 
-// Makes this operation write the slice directly to the memory of a state, a tensor that keeps its value between
-// executions. The memory already holds the previous values. All other elements then needn't be copied. If possible, the
-// operation that computes "update" writes its result to the slice directly, and this operation is removed.
+// Makes this operation only write the slice to the memory of a state, a tensor that keeps its value between executions.
+// The caller has made the next version of the state the output. If "input" is the previous version, both have the same
+// memory, so no other elements are copied. If possible, the operation that computes "update" writes its result to the
+// slice directly, and this operation is removed.
 //
 // Returns the operation that writes to the state from now on: this one or the producer of "update". It must run after
 // all operations that read the previous values, and `can_delay` tells if an operation can. Returns an empty list if

@@ -43,7 +43,7 @@ int check_top_k_descriptors(const VELTNDArrayDescriptor* input, const VELTNDArra
 }
 
 // Returns 0 if the types and shapes of the operands of VELTDirectApplyInTopK are supported. Otherwise logs an error and
-// returns its code.
+// returns its code: -2 or -3 for a shape, and -1 for a type.
 int check_in_top_k_operands(const view& columns, const view& test_indices, const view& result) {
   if (test_indices.data_type != VELTDataTypeInt32)
     return report_failure_with_errno(
@@ -118,6 +118,8 @@ bool test_columns(const view& results, const view& test_positions, const view& c
 
 }  // namespace
 
+// Finds the k best elements along `axis` for a batch of tensors. The strides are the distances between batch items.
+// Returns 0, or logs an error and returns its code: -3 for the shape of the values, -2 for the indices, otherwise -1.
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride) {
@@ -139,6 +141,7 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (!supports_top_k(in.data_type))
     return report_failure_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
+  // Without indices, their type is 0, and only the length of a column is checked.
   if (!can_hold_top_k_positions(in.size[axis], indices.data_type))
     return report_failure_with_errno("VELT TopK: %s\n", index_type_too_small);
   const bool lacks_input = !in.data && element_count(in) != 0;
