@@ -44,6 +44,7 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_c
   for (const partial_sum& sum : std::span(args.partial_sums, args.partial_sum_count)) {
     const float* const initial_tile = tiles + sum.initial_tile_index * tile_floats;
     Vector sums[] = {sum.initial_tile_index == no_tile ? Vector(0.0f) : load_column(initial_tile, Column)...};
+    // The operands of the first pixel. The offsets in mac_list are relative to them.
     const pixel_operands<Vector> operands{.vectors = args.vectors + sum.vector_offset + lane,
                                           .scalars = args.scalars + sum.scalar_offset + first_column};
     const mac_offsets* mac = args.mac_list + sum.first_mac;
@@ -219,10 +220,11 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps> 
   float* tap_sums[Taps];
   SumVector sums[Taps][OutputVectors];
 
-  // Loads the sums of some taps (positions in the window, for one input channel) and output channels. Also finds the
-  // planes of `dy`, the gradient of the results. If the taps share `dy`, dy[i] has the planes of output vector i.
-  // Otherwise, there is only one output vector, and dy[i] has its planes for tap i. A vector has the sums of one or two
-  // output channels. If the last vector lacks the second channel, repeats the first one.
+  // Loads the sums of some taps (positions in the window, for one input channel) and output channels. A vector has the
+  // sums of one or two output channels. Also finds the planes of `dy`, the gradient of the results, for both channels
+  // of a vector. If the taps share `dy`, there are dy_count output vectors, and dy[i] has the planes of vector i.
+  // Otherwise, there is one output vector and dy_count taps, and dy[i] has the planes for tap i. If the last vector
+  // lacks the second channel, repeats the first one.
   [[gnu::always_inline]] tap_tile(const tap_planes* taps, size_t first_output, const plane_gradient_args& args) {
     const size_t last_output = args.output_channels - 1;
 #pragma GCC unroll 6
@@ -291,7 +293,7 @@ template <class SumVector, bool TapsShareDy, size_t OutputVectors, size_t Taps>
   const size_t full_vectors = local_args.column_count / vector_columns;
   for (size_t row = 0; row < local_args.row_count; ++row) {
     plane_offsets offsets{.dy = row * local_args.row_strides.dy, .input = row * local_args.row_strides.input};
-    if (local_args.image_count == 1) {
+    if (local_args.image_count == 1) {                 // one call for all vectors of a row, instead of all images
       tile.template add_products<vector_columns>(offsets, full_vectors, {vector_columns, vector_columns});
       offsets.dy += full_vectors * vector_columns;
       offsets.input += full_vectors * vector_columns;

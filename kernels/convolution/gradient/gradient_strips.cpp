@@ -120,6 +120,7 @@ std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_or
                       .finishes_sums = false});
   };
   const bool fits_one_strip = shape.images * shape.output_plane_size() <= max_pixels;
+  // Orders that aren't row-major add one image after another, so their strips consist of whole images.
   if (fits_one_strip || !is_row_major(order)) {
     const size_t strip_images = even_strip_length(shape.images, shape.output_plane_size(), max_pixels);
     for_each_subrange(images, strip_images, [&](range images_of_strip) {

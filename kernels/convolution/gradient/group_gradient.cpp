@@ -154,9 +154,9 @@ class group_summation {
   // of the window, in one input channel), and the sums that these products are added to. Some orders of summation need
   // two passes over the rows, and each `pass` adds different output columns: see find_pass_outputs.
   //
-  // Also finds the range of outputs that this pass adds for any channel column (used_outputs_), and the range that it
-  // distributes to eight partial sums in turn for all channel columns (interleaved_outputs_). All columns matter, since
-  // a kernel call adds an output to the sums of all of them.
+  // Also finds two ranges of outputs. used_outputs_ has those that this pass adds for any channel column.
+  // interleaved_outputs_ has those that it distributes to eight partial sums in turn for all channel columns: outputs
+  // 0, 8 and 16 then share all their sums, so that sum_single_row can add them in one kernel call.
   void list_taps(const pixel_strip& strip, size_t pass) {
     const range outputs = strip.output_area.columns;
     taps_.resize(outputs.size() * column_count_);
@@ -295,10 +295,10 @@ class group_summation {
     }
   }
 
-  // Adds the products of a single row. Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
-  // The kernel treats them like the same output in several images. If there are 20 of these outputs, for example, the
-  // first 4 sums have 3 outputs each (such as 0, 8 and 16), and the other 4 sums have 2. The outputs before and after
-  // these are added one by one, to the sums in taps_.
+  // Adds the products of a single row. interleaved_outputs_ are distributed to eight partial sums in turn. Of these,
+  // outputs i, i + 8, i + 16, ... share a sum, so the kernel adds them together, like the same output in several
+  // images. With 20 interleaved outputs, for example, the first 4 sums have 3 outputs each (such as 0, 8 and 16), and
+  // the other 4 sums have 2. The outputs before and after these are added one by one, to the sums in taps_.
   void sum_single_row(const window_gradient_args& row_args) const {
     const size_t full_groups = interleaved_outputs_.size() / 8, extra_outputs = interleaved_outputs_.size() % 8;
     const size_t first_interleaved = interleaved_outputs_.begin, end_of_extra = first_interleaved + extra_outputs;
@@ -337,9 +337,9 @@ class group_summation {
 
   // Returns the gradient of the same weight in four adjacent groups, from `group` on: the total of its partial sums.
   // The weight is in row `window_row` of the window and in a channel column (a column of the window in one input
-  // channel). A partial sum has some of the output columns and some of the output rows, and an index for each of both.
-  // merge_partial_sums defines the order, and calls the lambdas below to load the sums. The last row sum has the rows
-  // after the full groups of eight, or all rows if these aren't distributed to several sums.
+  // channel). A partial sum adds some of the output columns, which column_sum_index tells, and some of the output rows
+  // (row_sum_index). merge_partial_sums defines the order, and calls the lambdas below to load the sums. The last row
+  // sum has the rows after the full groups of eight, or all rows if these aren't distributed to several sums.
   group_vector merge_sums_of_weight(const pixel_strip& strip, size_t output_channel, size_t column, size_t window_row,
                                     size_t group) const {
     const float* const first_sum = partial_sums(output_channel) + tile_index(column, 0, 0) * tile_floats_ +
@@ -351,7 +351,8 @@ class group_summation {
     const auto get_last_rows_sum = [&](size_t column_sum_index) {
       return load_sum(column_sum_index, row_sum_count_ - 1);
     };
-    // Output row y is in row sum y % 8. The sums are merged in the order of the rows that use the weight.
+    // Output row y is in row sum y % 8. pairwise_sum adds the eight row sums in pairs, beginning with that of the first
+    // row that uses the weight.
     const size_t first_row = outputs_of_rows_[window_row].begin;
     const auto get_interleaved_rows_sum = [&](size_t column_sum_index) {
       return pairwise_sum([&](size_t row) { return load_sum(column_sum_index, (first_row + row) % 8); });

@@ -18,7 +18,8 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
   for (size_t i = 0; i < sums.size(); ++i) {
     const bool continues_total = order == gradient_order::interleaved_8x8 && i == corner_sum_index;
     if (continues_total) {
-      // This order adds the pixels of the corner one by one to the total of all sums so far, which is in the last tile.
+      // This order adds the pixels of the corner one by one to the total of all sums so far. The total is in the last
+      // tile, which is then free for the result.
       --next_free_tile;
       sums[i].initial_tile_index = static_cast<int16_t>(next_free_tile);
     }
@@ -27,16 +28,16 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
     if (is_last && adds_to_total) ++merged_tile_count;
     sums[i].result_tile_index = static_cast<uint16_t>(next_free_tile);
     sums[i].merged_tile_count = static_cast<uint16_t>(merged_tile_count);
-    next_free_tile = next_free_tile + 1 - merged_tile_count;
+    next_free_tile = next_free_tile + 1 - merged_tile_count;  // one more tile is used, and merged ones are free again
   }
   return sums;
 }
 
-// Returns the partial sums of a weight's gradient for a strip of pixels. Partial sums that are merged in this strip
-// reuse tiles. Persistent sums, which can continue in another strip, have their own tiles until then: sum i has tile
-// 1 + i, since tile 0 has the total of the previous images. The strip that finishes the sums reads them from these
-// tiles and merges them. This doesn't overwrite later sums: plan_merged_sums needs at most one new tile for each sum,
-// so it stores sum i in tile 1 + i or before.
+// Returns the partial sums of a weight's gradient for a strip of pixels, with the tiles (numbered buffers) that store
+// them. Sums that are merged in this strip reuse tiles: see plan_merged_sums. Persistent sums, which can continue in
+// another strip, have their own tiles until then: sum i has tile 1 + i, since tile 0 has the total of the previous
+// images. The strip that finishes the sums reads one after another from these tiles, and merges them. It stores sum i
+// in tile 1 + i or before, so it only overwrites tiles that it has read already.
 std::vector<partial_sum> plan_strip_sums(gradient_order order, const pixel_strip& strip) {
   std::vector<partial_sum> sums = plan_merged_sums(order, strip.adds_to_total);
   const size_t persistent_count = persistent_sum_count(order);
@@ -79,7 +80,7 @@ mac_lists::strip_key mac_lists::make_strip_key(const pixel_strip& strip) const {
   const size_t row_count = outputs.rows.size(), input_row_count = strip.input_area.rows.size();
   const size_t rows_in_windows =
       (row_count - 1) * static_cast<size_t>(axis.step) + static_cast<size_t>(window_span(axis));
-  const bool has_padding = input_row_count != rows_in_windows;
+  const bool has_padding = input_row_count != rows_in_windows;  // the input area has no rows in the padding
   // Without padding, the first row only matters because it determines to which partial sums the rows are distributed.
   const size_t row_period = is_image_major(subset_.order) ? 8 : 1;
   return {.image_count = outputs.images.size(),
@@ -124,6 +125,7 @@ void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, size_t tap
   const range valid_columns = valid_outputs_for_tap(shape_.x_axis, window_column);
   const pixel_area& outputs = strip.output_area;
   const pixel_area& inputs = strip.input_area;
+  // The output rows of the strip that use the tap. Like valid_rows, they count from the first output row of the layer.
   const size_t first_row = std::max(valid_rows.begin, outputs.rows.begin);
   const size_t end_row = std::max(first_row, std::min(valid_rows.end, outputs.rows.end));
   // strip_rows, and the rows and columns in `grids`, count from the first output that uses the tap.

@@ -18,10 +18,11 @@ pixel_grids list_unless_empty(const pixel_grid& grid) {
   return grids;
 }
 
-// Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row. The sums 0 to 7 have the
-// columns in full blocks, and the other sums have those after the last full block. For example, gradient_order::blocks
-// with 15 columns distributes columns 0 to 7 to these eight sums in the first pass. In the second pass, it adds columns
-// 8 to 11 to the sums of columns 0 to 3. Columns 12, 13 and 14 each have their own sum.
+// Returns the pixels that a partial sum adds, for gradient_order::blocks and blocks_by_row. A block has 4 or 8 columns.
+// The columns in full blocks are distributed to the sums 0 to 7 in turn, and those after the last full block belong to
+// the other sums. gradient_order::blocks has blocks of 4 columns, and makes two passes over the rows. With 15 columns,
+// for example, the first pass adds columns 0 to 7 to the eight sums, and the second one adds the last full block,
+// columns 8 to 11, to the sums of columns 0 to 3. Columns 12, 13 and 14 each have their own sum.
 pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, const weight_outputs& outputs) {
   const strided_range rows = select_all(outputs.strip_rows);
   pixel_grids grids;

@@ -319,6 +319,7 @@ class tap_summation {
     const size_t input_row = input_index(shape.y_axis, tap.rows.begin, window_row);
     const size_t input_column = input_index(shape.x_axis, tap.columns.begin, window_column);
     const size_t input_index_in_plane = input_row * static_cast<size_t>(shape.x_axis.in_size) + input_column;
+    // The planes of the first output channel and of the input channel, numbered through all images.
     const size_t dy_plane = image * shape.groups * shape.output_channels + first_output_channel;
     const size_t input_plane = (image * shape.groups + group) * shape.input_channels + input_channel;
     tap.first_position.dy +=
@@ -373,7 +374,7 @@ class tap_summation {
   // find_region(tap) returns. Processes as many positions at a time as stay in the caches, in images_at_once_ images: a
   // single image for interleaved_8x8, and otherwise all images.
   //
-  // Regions count rows and columns from the first output for which the tap is inside the input. `selection` and
+  // Regions and cached_columns count from the first output for which the tap is inside the input. `selection` and
   // cached_rows count from the first output row of the layer, so that all taps use the same rows of `dy` at a time.
   // Each part of the columns starts at a multiple of 8 (see max_columns), so that the kernel, which distributes columns
   // to eight sums in turn, continues with the first sum.
@@ -382,7 +383,8 @@ class tap_summation {
     const auto width = static_cast<size_t>(layer_.shape.x_axis.out_size);
     const size_t max_rows = std::max<size_t>(max_cached_positions / (width * images_at_once_), 1);
     const size_t max_columns = std::max<size_t>(max_cached_positions / images_at_once_ / 8, 1) * 8;
-    // Sets other than the first one have a single sum, unless the order is interleaved_8x8.
+    // A set has eight sums, for eight interleaved columns. But unless the order is interleaved_8x8, the sets after the
+    // first one are for the columns that are left, which are all added to the first sum of their set.
     const bool has_interleaved_columns = layer_.is_interleaved_8x8 || sum_set == 0;
     const plane_gradient_args args{.output_channels = output_channel_count_,
                                    .output_stride = layer_.plane_strides.dy,
@@ -466,8 +468,8 @@ class tap_summation {
       const auto get_no_sum = [](size_t) { return 0.0f; };  // only interleaved_8x8 has the other partial sums
       return merge_partial_sums(subset_.order, get_column_sum, get_no_sum, std::identity{});
     }
-    // The totals of the interleaved rows, for eight interleaved columns and the last columns. Row y of the layer was
-    // added to set y % 8, but the rows are merged in an order that starts with the first row of the tap. The sums of
+    // pairwise_sum adds the sums of eight interleaved rows in pairs: for each of eight interleaved columns, and for the
+    // last columns. Row y of the layer was added to set y % 8, but the first row of the tap comes first. The sums of
     // the last columns are in this order already, since their kernel calls started at the first row of the tap.
     float interleaved_sums[9];
     for (size_t i = 0; i < 8; ++i)

@@ -104,8 +104,9 @@ class weight_summation {
     float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
     const size_t scalar_channel_count = scalar_packer_.panel_channels(scalar_panel).size();
     const size_t gradient_floats = scalar_channel_count * panel_width;
-    // If strips are merged, the kernel needs more tiles than are kept. So it gets another buffer, which begins with the
-    // total of the previous strips, and then with the new total.
+    // If strips are merged, only one tile is kept, with the total. But the kernel needs more tiles until it has merged
+    // all partial sums. So it gets the buffer strip_sums_, whose first tile has the total of the previous strips, and
+    // afterwards the new total.
     if (are_strips_merged_ && adds_to_total) std::copy_n(sums, gradient_floats, strip_sums_);
     // The partial sums of this tap, with the pixels that each of them adds, and the tile that it is stored in.
     const std::span<const partial_sum> partial_sums = lists.partial_sums_of_tap(tap);
