@@ -107,7 +107,8 @@ class winograd_convolution : tiled_convolution {
     const float** tile_inputs;           // for each tile, one of its transformed elements
   };
 
-  // Allocates the buffers for `tile_count` tiles in the scratch memory of the thread. Weights are transformed for a
+  // Allocates the buffers for `tile_count` tiles in the scratch memory of the thread. Each transformed element has an
+  // array, and cache_set_padding keeps the arrays from starting in the same cache set. Weights are transformed for a
   // pair of columns at a time, so their buffer has fewer elements.
   tile_buffers allocate_buffers(size_t tile_count) const {
     const size_t max_width = std::min(tile_count, winograd_plan_.tiles_per_row) * winograd_output_tile;
@@ -119,8 +120,8 @@ class winograd_convolution : tiled_convolution {
     const size_t sum_stride = tile_count * panel_width + cache_set_padding;
     const auto [staged, input, sums, weights, results, transposed_results, weight_panel, tile_inputs] =
         scratch_arrays({staged_floats, winograd_elements * input_stride, winograd_elements * sum_stride,
-                        winograd_column_pair * weight_stride, result_floats, result_floats, panel_scratch_floats(conv_),
-                        tile_count * sizeof(float*) / sizeof(float)});
+                        elements_per_column_pair * weight_stride, result_floats, result_floats,
+                        panel_scratch_floats(conv_), tile_count * sizeof(float*) / sizeof(float)});
     return {.staged = staged,
             .input = input,
             .weights = weights,
@@ -194,7 +195,8 @@ class winograd_convolution : tiled_convolution {
   void multiply_elements(size_t group, size_t panel, size_t tile_count, const tile_buffers& buffers) const {
     const float* const taps = get_or_pack_panel(conv_, group, panel, buffers.weight_panel);
     for (size_t element = 0; element < winograd_elements; ++element) {
-      const size_t column_pair = element / winograd_column_pair, element_in_pair = element % winograd_column_pair;
+      const size_t column_pair = element / elements_per_column_pair;
+      const size_t element_in_pair = element % elements_per_column_pair;
       if (element_in_pair == 0)
         winograd_.transform_weights(taps, conv_.input_channels, column_pair, buffers.weights, buffers.weight_stride);
       const float* const element_inputs = buffers.input + element * buffers.input_stride;

@@ -10,8 +10,8 @@
 namespace velt {
 
 // Transformed elements are numbered column by column. Weights are transformed for a pair of columns at a time, with
-// winograd_column_pair elements, since these columns share most of the computation.
-inline constexpr size_t winograd_elements = 64, winograd_output_tile = 6, winograd_column_pair = 16;
+// elements_per_column_pair elements, since these columns share most of the computation.
+inline constexpr size_t winograd_elements = 64, winograd_output_tile = 6, elements_per_column_pair = 16;
 
 struct winograd_kernels {
   // Transforms a window of 8 x 8 positions. `row_stride` and `pixel_stride` are in floats. `channels` has to be a
