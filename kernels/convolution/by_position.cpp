@@ -43,8 +43,9 @@ bool counts_as_single_row(const convolution& conv) {
 // incomplete. The incomplete block of columns is the prefix of a row: columns 0 to 3 of 20. Channel-major results are:
 // - in all columns, those in the incomplete block of 4 output channels
 // - in the prefix, also those in the incomplete block of 16 output channels, or in the incomplete block of 6 rows
-// If all rows count as a single long one, all output channels in its prefix are channel-major. With 3 rows of 7
-// columns, for example, the prefix has 21 % 16 = 5 results, all of them in row 0.
+// With kernels of a single column, all rows can count as a single long one: see counts_as_single_row. Then all output
+// channels in its prefix are channel-major. With 3 rows of 7 columns, for example, the prefix has 21 % 16 = 5 results,
+// all of them in row 0.
 row_accumulation_orders find_accumulation_orders(const convolution& conv, size_t y) {
   constexpr size_t columns_per_block = 16, rows_per_block = 6, outputs_per_block = 16, outputs_per_small_block = 4;
   const size_t height = conv.output_height(), width = conv.output_width(), outputs = conv.output_channels;
@@ -162,7 +163,7 @@ void convolve_output_area(const convolution& conv, range rows, range columns, si
 
 // Computes a task. Computes adjacent rows together if their results have the same orders of addition: first the columns
 // at the start of the rows (the prefix), and then the other columns. In both, the first output channels use
-// channel_row_column, and the others row_channel_column.
+// channel_row_column (`orders` has their number), and the others row_channel_column.
 void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& task) {
   convolution task_conv = extract_task_channels(conv, task);
   platform::float_buffer panels;

@@ -140,7 +140,8 @@ constexpr convolution_algorithm bias_only = {
     .traits = supports_all,
     .supports_shape = [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
-// If the rows are split, each task computes some output rows of a phase, which use every `dilation`-th input row.
+// Calls convolve_phase for the whole layer, or, if should_split_dilated_rows, for some output rows of a phase in each
+// task. The output rows of a phase only use every `dilation`-th input row, so they are a layer without row dilation.
 void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return convolve_phase(conv);
   const auto dilation = static_cast<size_t>(conv.y_axis.dilation);

@@ -97,7 +97,8 @@ class depthwise_convolution {
   // Computes whole planes of several channels together.
   void compute_row_chunks(range row_chunks, size_t row_splits) const {
     const size_t channels = conv_.all_output_channels();
-    // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
+    // Only merges channels that have their own input channel. Limits the results of a kernel call, so that they are
+    // still in L1 when they are normalized.
     const bool can_merge_channels = conv_.output_channels == 1 && row_splits == 1;
     const size_t channels_at_once =
         can_merge_channels ? std::max<size_t>(1, max_outputs_at_once / conv_.output_plane_size()) : 1;
@@ -235,6 +236,8 @@ class depthwise_convolution {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
     const auto convolve_kernel = kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1];
+    // Kernels read `zeros` instead of input rows that are in the padding. Like a copied input row, it begins with
+    // left_padding_ floats for the padding at the left.
     convolve_kernel({.in = in.data,
                      .zeros = zeros_.data() + left_padding_,
                      .out = out.data,
@@ -275,6 +278,8 @@ class depthwise_convolution {
 bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
     const bool is_square = axis.window_size == conv.x_axis.window_size && axis.step == conv.x_axis.step;
+    // Dilated rows are split by extract_undilated_phase, and dilated columns have a window reader of their own. Both
+    // only support a step of 1.
     return is_square && (axis.dilation == 1 || axis.step == 1);
   };
   if (conv.input_channels != 1 || conv.x_axis.step > 2) return false;

@@ -277,8 +277,8 @@ template <int Taps, int Step, class WindowReader>
   // reader masks the same columns as padding (or, without masks, finds zeros around all rows).
   const float* const zeros = args.zeros + first_input;
   // Step s reads the next `Step` input rows. It starts output row s, in active_rows.sums[0], and finishes output row
-  // s - oldest_row, in active_rows.sums[oldest_row]. The first steps only finish rows above the output, which aren't
-  // stored.
+  // s - oldest_row, in active_rows.sums[oldest_row]. With 3 x 3 kernels and a step of 1, for example, oldest_row is 2:
+  // step 2 is the first one that finishes an output row, row 0. So the steps before that store nothing.
   constexpr int64_t oldest_row = active_row_sums<Taps, Step>::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + oldest_row; ++step_index) {
 #pragma GCC unroll 4
@@ -456,9 +456,10 @@ template <int Taps, int Step> struct row_pair_sums {
 #pragma GCC unroll 32
     for (int row = 0; row < row_count; ++row) {
       loaded_rows[Step] = input.load(row + Step);
-      // The windows of the first rows of all pairs start every input_rows_per_pair input rows, and have `Taps` rows.
-      // With a step of 2 and 3 x 3 kernels, they have the input rows 0 to 2, 4 to 6, ..., but not 3, 7, ... The second
-      // rows have used these already, as loaded_rows[Step].
+      // Multiplies input row `row` for the first output row of a pair, and `row` + Step for the second one, whose
+      // window starts `Step` rows further down. With a step of 2 and 3 x 3 kernels, the windows of the first rows have
+      // the input rows 0 to 2, 4 to 6, ..., and those of the second rows have 2 to 4, 6 to 8, ... So there is nothing
+      // to add if `row` is 3, 7, ...
       const bool is_in_window_of_first_row = row % input_rows_per_pair < Taps;
       if (is_in_window_of_first_row) add_products(windows, weights, row, loaded_rows[0], loaded_rows[Step]);
 #pragma GCC unroll 8
@@ -469,8 +470,9 @@ template <int Taps, int Step> struct row_pair_sums {
  private:
   // Adds the products of two input rows to all pairs of output rows whose windows contain them. `first_inputs` is
   // `input_row`, for the first output row of a pair, and `second_inputs` is the input row for the second output row.
-  // `input_row` counts from the first input row under the window of sums[0]. For each kernel column, `windows` gathers
-  // the elements under it: those of the first output row, followed by those of the second one.
+  // `input_row` counts from the first input row under the window of sums[0]. The window of the next pair starts
+  // input_rows_per_pair rows further down. For each kernel column, `windows` gathers the elements under it: those of
+  // the first output row, followed by those of the second one. prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const window_permutation<Taps>& windows,
                                            const lane_pair (&weights)[Taps * Taps], int input_row,
                                            lane_pair first_inputs, lane_pair second_inputs) {

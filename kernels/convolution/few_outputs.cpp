@@ -654,7 +654,8 @@ float estimate_staging_time(const convolution& conv, const layer_size& size, con
   // Of the copied rows for an output row, all but one are also used for the next output row.
   const auto overlapping_rows = static_cast<float>(y_axis.phase_length - 1);
   const float floats_per_row = phase_planes * row_length;
-  // Floats that fit into a chunk, without the rows that the next chunk copies, too. A chunk has at least one row.
+  // A chunk with n output rows copies n + overlapping_rows rows. floats_per_chunk is the maximum for the first n of
+  // them. A chunk has at least one output row.
   const float floats_per_chunk =
       std::max(floats_per_row, max_staged_floats - overlapping_rows * floats_per_row);
   const float row_chunks = std::max(1.0f, size.output_rows * floats_per_row / floats_per_chunk);

@@ -497,6 +497,8 @@ class phase_channel_convolution {
     const size_t column_phases = column_blocks_.block_size;
     const size_t block_positions = phase.rows.size() * chunk.columns.size();
     const size_t value_count = block_positions * column_phases;
+    // The channels of `block_results` are [group][row phase][column phase][output channel]. This is the one of column
+    // phase 0.
     const size_t block_channel = phase.group * block_conv_.output_channels +
                                  phase.row_phase * column_phases * conv_.output_channels + phase.output_channel;
     auto* results = static_cast<float*>(

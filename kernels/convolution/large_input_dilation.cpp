@@ -36,9 +36,10 @@ class dilated_row_convolution {
         first_block_(-(conv.x_axis.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
         staged_elements_per_channel_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
-    // If the kernel size isn't a multiple of the dilation, the results at the right of each block have one more tap
-    // than the others. Phases number the results of a block from right to left. With transposed weights, whose taps are
-    // in reverse order, they number them from left to right, so the results at the right are the last phases.
+    // With a dilation of 3 and 5 taps, for example, the results of a block use the taps 2, 1 4 and 0 3, from left to
+    // right. So those at the right can have one more tap. Phase i is the result that begins with tap i, so the longer
+    // phases come first. Transposed weights have their taps in reverse order, so their phases are numbered from left to
+    // right, and the longer ones come last.
     const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_;
     if (conv.has_transposed_weights) {
       const size_t first_longer_phase = dilation_ - longer_phase_count;
@@ -110,10 +111,11 @@ class dilated_row_convolution {
     size_t block_count;
   };
 
-  // Computes some blocks of an output row. A block has the `dilation_` results that use the same input elements. They
-  // are numbered by phases, so that adjacent phases have adjacent weights in memory. So the kernel multiplies an input
-  // element by 32 adjacent weights, and adds the products to 32 adjacent phases of its block. It does this for all
-  // blocks before the next 32 phases. phase_groups_ has the phases with the same number of taps, and the list of their
+  // Computes some blocks of an output row. A block has the `dilation_` results that use the same input elements, but
+  // other taps: the last result multiplies the first element by tap 0, the result before it by tap 1, and so on. These
+  // results are the phases, numbered in the order of their weights in memory. So the kernel multiplies an input element
+  // by 32 adjacent weights, and adds the products to 32 adjacent phases of its block. It does this for all blocks
+  // before the next 32 phases. phase_groups_ has the phases with the same number of taps, and the list of their
   // multiply-accumulates.
   void compute_blocks(const row_blocks& blocks) const {
     const size_t block_count = blocks.block_count;

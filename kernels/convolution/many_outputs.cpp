@@ -104,7 +104,8 @@ class tiling_planner {
     for (size_t images = images_per_tile(conv_); images > 1; --images) consider_tiles(images, height);
     size_t previous_rows = 0;
     for (size_t row_splits = 1; row_splits <= height; ++row_splits) {
-      // With more tiles than that, only more input rows would be copied twice.
+      // With more tiles than that, only more input rows would be copied twice. But tiles have to fit into the caches,
+      // and min_cost_ is SIZE_MAX until they do.
       const bool has_enough_tiles = row_splits > 4 * threads_;
       if (has_enough_tiles && min_cost_ != SIZE_MAX) break;
       const size_t tile_rows = ceil_div(height, row_splits);

@@ -225,7 +225,7 @@ inline row_tile_ptrs take_next_tile(const fused_row_args& args, row_position& po
       tile.out[vector] = tile.out[0];
       continue;
     }
-    // The last vector of a row overlaps the previous one.
+    // The last vector of a row overlaps the previous one. No row is shorter than a vector: see fused_row_args.
     const size_t column = std::min(position.column, args.row_length - vector_width);
     tile.in[vector] = args.input + position.row * args.input_row_stride + column;
     tile.out[vector] =
@@ -375,9 +375,9 @@ template <size_t EvenMacs, size_t OddMacs> struct phase_pair_sum {
     return results;
   }
 
-  // Computes a row of `result_count` results. The even results use other taps and inputs than the odd ones:
-  // `even_input` and `odd_input` have the inputs of both. compute_block returns two vectors with the next results, in
-  // which even and odd ones alternate.
+  // Computes a row of `result_count` results. Even and odd results use different taps. The window of the first even
+  // result starts at `even_input`, and that of the first odd result at `odd_input`. compute_block returns two vectors
+  // with the next results, in which even and odd ones alternate.
   [[gnu::always_inline]] void compute_row(const float* even_input, const float* odd_input, size_t result_count,
                                           float* out) const {
     constexpr size_t vector_width = lane_count<phase_vector>, block_width = 2 * vector_width;

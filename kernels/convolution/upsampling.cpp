@@ -113,6 +113,7 @@ class upsampling_convolution {
 
     const auto row_dilation = static_cast<size_t>(conv_.input_row_dilation);
     for (size_t row_phase = 0; row_phase < y_axis_.phases.size(); ++row_phase) {
+      // Phase i begins with output row i: phases are sorted, and doubles_width has checked that none is missing.
       const size_t first_output_row = row_phase + first_row * row_dilation;
       if (first_output_row >= conv_.output_height()) continue;
       const size_t remaining_rows = ceil_div(conv_.output_height() - first_output_row, row_dilation);
