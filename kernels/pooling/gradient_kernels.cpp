@@ -242,6 +242,7 @@ void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, co
     float_vector values(0.0f);
     if (window_values) values = load_window_values(window_values, *windows) * factor;
     const int64_t column_count = width - column;
+    // A type of its own, so that the compiler specializes fill_block for whole vectors.
     constexpr std::integral_constant<int64_t, floats_per_vector> whole_vector;
     if (column_count >= whole_vector) fill_block(out, row_stride, end - begin, whole_vector, values, accumulates);
     else fill_block(out, row_stride, end - begin, column_count, values, accumulates);

@@ -261,8 +261,9 @@ bool pooling_plan::try_plan_small_windows() {
   const window_axis &y_axis = pool_.y_axis, &x_axis = pool_.x_axis;
   const bool is_input_empty = y_axis.in_size == 0 || x_axis.in_size == 0;
   if (!is_contiguous_2d_ || is_input_empty || !has_small_windows()) return false;
+  // Padding that is narrower than the windows leaves at least one element of the input in each of them.
   if (!has_narrow_padding(y_axis) || !has_narrow_padding(x_axis)) return false;
-  if (!pool_.reduction.is_sum) return true;
+  if (!pool_.reduction.is_sum) return true;              // maxima have no scales
 
   const bool has_wide_output = x_axis.out_size >= 8;
   if (pool_.reduction.uses_squares) return has_wide_output && !pool_.reduction.has_divisor;
@@ -570,10 +571,12 @@ void pooling_plan::plan_packed_sums() {
   const auto& [z_axis, y_axis, x_axis, data] = packed_;
   sum_plan_.adds_pairs = adds_pairs();
   sum_plan_.are_blocks_vertical = y_axis.out_size > 1;
-  // The kernel computes the divisors of the sums in a row, and stores them after the packed windows.
+  // The kernel computes the divisors of the sums in a row, and stores them after the packed windows. These end with the
+  // last phase of columns, the outermost dimension of the buffer.
   sum_plan_.divisors_offset = x_axis.phase_count() * x_axis.phase_stride;
 
-  // Elements that several blocks have in common are loaded once, except for dilated windows and sums in pairs.
+  // Elements that several blocks have in common are loaded once, except for dilated windows and for sums that are added
+  // in pairs: (0 + 1) + (2 + 3).
   const bool is_vertical = sum_plan_.are_blocks_vertical;
   const int64_t block_step = is_vertical ? y_axis.step : floats_per_vector * x_axis.step;
   const bool do_blocks_overlap = block_step < (is_vertical ? y_axis : x_axis).window_size;
@@ -635,8 +638,8 @@ void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& z
   for_each_output_tile(axes, tile_axes_, [&](pool_position first_output, const pool_axes& tile) {
     first_output.y += image.first_row;
     set_packed_axes(packed, tile);
-    // The strides of the buffer have to be those of this tile, because maxima are also computed for the unused floats
-    // between rows.
+    // Maxima are also computed for the unused floats between rows, so the buffer gets the strides of this tile. For
+    // sums, it keeps the strides that sum_plan_ was made for.
     if (!pool_.reduction.is_sum) set_packed_strides(packed);
     in_type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.reduction);
     const pool_output output = make_pool_output(image.out, tile, first_output);

@@ -246,6 +246,7 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
     else return unbounded_row<In>{};
   }();
   float_vector is_inside[window_size];
+  // Maxima ignore the taps outside of the image, since the padding would replace a NaN before it.
   if (is_at_edge && !Pool::is_sum) find_taps_inside<window_size, window_step>(end_column, is_inside);
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
@@ -702,6 +703,7 @@ void multiply_divisors(const packed_windows& packed, const pool_scale& scale, fl
 // result of a window overwrites its first element in the buffer, which no later window contains.
 void compute_window_sums(const packed_windows& packed, const pool_sum_plan& plan, const pool_scale& scale) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
+  // For each position in a row: the scale of its column, times that of its plane.
   float* const divisors = data + plan.divisors_offset;
   if (scale.column_scales) multiply_divisors(packed, scale, divisors);
   const auto scale_sum = [&](float_vector sum, int64_t row, int64_t position) {
@@ -844,7 +846,7 @@ template <int64_t step> float_vector max_of_strided_windows(const float* values,
 void sliding_max_in_row(const window_axis& x_axis, float* values, int64_t window_count) {
   const int64_t step = x_axis.step, window_size = x_axis.window_size;
   if (step == 1) return sliding_max_along_axis({x_axis}, values, window_count);
-  if (step > int64_t{max_short_row_length}) {
+  if (step > int64_t{max_short_row_length}) {            // with_static_length doesn't support such steps
     for (int64_t i = 0; i < window_count; ++i) {
       float maximum = -infinity;
       for (int64_t k = 0; k < window_size; ++k) maximum = max(values[i * step + k], maximum);

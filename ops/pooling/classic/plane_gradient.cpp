@@ -139,6 +139,7 @@ class plane_delta_loop {
   template <class F>
   void process_group(const plane_group& group, float* out_delta_buffer, const out_delta_transform& transform,
                      F&& process_plane) const {
+    // `transform` overwrites the output's gradient, so it needs a copy.
     const bool reads_directly = !transform && can_read_directly(group);
     if (!reads_directly)
       args.out_delta.read_planes(group.batch_item, group.first_channel, out_delta_buffer, group.plane_count);

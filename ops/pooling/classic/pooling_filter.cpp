@@ -121,6 +121,7 @@ bool check_and_set_sizes(pooling_filter& filter, const pooling_layer_parameters&
   set_axes_and_padding(filter);
   if (!filter.function) return report_failure<false>("VELT_POOLING: invalid pooling function");
   const bool is_unpooling = filter.function->index_use == pool_index_use::reads;
+  // Unpooling copies each element to the output that its index specifies, so the windows don't matter.
   if (is_unpooling) return true;
 
   // The last window may extend beyond the padded input, but must begin in it.
@@ -347,7 +348,8 @@ static bool can_transpose_column(const pooling_filter& filter) {
   const bool has_single_column = is_packed_column(filter.layer.i_desc) && is_packed_column(filter.layer.o_desc) &&
                                  x_axis.window_size == 1 && x_axis.padding_before == 0;
   if (!has_single_column || y_axis.out_size == 1) return false;
-  // In rows with fewer than 8 sums of four adjacent elements, the elements are added in pairs, but not in columns.
+  // In rows with fewer than 8 sums of four adjacent elements, the elements are added in pairs, but not in columns. So
+  // the last bits of these sums would change.
   const bool is_sum = filter.function->reduction && filter.function->reduction->is_sum;
   const bool has_paired_sums = is_sum && y_axis.window_size == 4 && y_axis.step == 4 && y_axis.out_size < 8;
   // A softmax is applied to each row.
