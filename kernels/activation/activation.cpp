@@ -47,7 +47,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
     softmax_across_rows(type, softmax_kind_of(code), out, in, row_count, count, count);
     return;
   }
-  if (const char* name = integer_function_name(code)) {
+  if (const char* name = integer_function_name(code)) {  // functions of integers have no kernels
     constexpr const char* suffixes[] = {"", "_fp16", "_bf16"};
     report_failure("%s isn't supported in apply_bias_and_activation%s", name, suffixes[type_index]);
     return;

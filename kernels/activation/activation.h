@@ -205,7 +205,7 @@ void apply_activation_backward(const VELTActivation&, const activation_backward_
 // the forward input or output.
 struct softmax_backward_rows {
   size_t count = 1;
-  ptrdiff_t x_or_y_stride = 0, out_delta = 0, in_delta = 0;
+  ptrdiff_t x_or_y_stride = 0, out_delta_stride = 0, in_delta_stride = 0;
 };
 void softmax_rows_backward(softmax_kind, const activation_backward_operands& first_row_operands,
                            const softmax_backward_rows& rows, size_t row_length);

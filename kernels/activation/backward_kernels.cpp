@@ -227,6 +227,7 @@ void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy,
   }
   const auto gradient = [](lanes x, lanes dy, lanes slope) {
     const lanes unused(0.0f);
+    // For a leaky ReLU, the formula also holds for the forward input.
     return gradient_from_output<VELTActivationFunctionLeakyReLU>(x, dy, slope, unused, unused);
   };
   transform_blocks<f32>(dx, n, gradient, contiguous_reader<f32>{x}, contiguous_reader<f32>{dy},

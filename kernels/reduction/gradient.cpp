@@ -151,7 +151,7 @@ class gradient_executor {
       operands[i].data = packed[i];
     }
     reduction_gradient_args kernel_args = make_kernel_args(operands);
-    kernel_args.has_result_per_element = true;
+    kernel_args.has_result_per_element = true;   // `packed` has a copy of the result for each element
     kernel_args.row_length = element_count;
     kernel_args.rows = 1;
     kernel_(kernel_args);

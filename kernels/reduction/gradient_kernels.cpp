@@ -110,6 +110,7 @@ template <class Derivative> void fill_rows_with_gradients(const reduction_gradie
   const bool are_rows_adjacent = args.row_length > 1 && args.dx.row_stride == static_cast<ptrdiff_t>(args.row_length);
   for (size_t rows_left = args.rows; rows_left > 0; --rows_left) {
     float element_gradients[8];
+    // The derivatives of sums and means don't read the other two operands.
     Derivative::apply(*dy, 0.0f, 0.0f, args.parameter).store(element_gradients);
     const size_t capacity = are_rows_adjacent ? rows_left * args.row_length : args.row_length;
     fill_row(dx, element_gradients[0], args.row_length, capacity);

@@ -110,7 +110,8 @@ class running_sum_executor {
   }
 
   // Computes the cumulative sums of `length` successive elements of up to eight strided rows, from `first_element` on.
-  // Copies the elements to contiguous buffers, and the sums back. `sums` holds the sum of each row between calls.
+  // Copies the elements to contiguous buffers, and the sums back. The kernel expects eight rows, so missing ones repeat
+  // the first one. `sums` holds the sum of each row between calls.
   void prefix_sum_strided_elements(std::byte* sums, const offsets& offset, size_t row_count, size_t first_element,
                                    size_t length) const {
     std::byte packed[8][packed_row_length * sizeof(float)];

@@ -51,8 +51,8 @@ template <class E, class V> void store_block(typename E::type* out, V x, size_t 
 
 // Computes the cumulative sums of `row_count` rows and `block_count` blocks of 8 columns. A single block may have fewer
 // columns: `block_width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB:
-// loads would wait for earlier stores whose addresses have the same low 12 bits. Always inlined, like the next
-// function: calls for a few rows would take up to 20 % of the time.
+// loads would wait for earlier stores whose addresses have the same low 12 bits. Always inlined, like
+// `prefix_sum_few_rows`: calls for a few rows would take up to 20 % of the time.
 template <class E, size_t row_count, size_t block_count, class Sum>
 [[gnu::always_inline]] inline void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in,
                                                      size_t block_width, ptrdiff_t out_stride, ptrdiff_t in_stride,

@@ -306,6 +306,7 @@ inline lanes acos(lanes x) {
   const lanes is_outer = is_low | is_high;
   const lanes minus_abs_x = select(is_low, x, -x);               // only for outer x
   const lanes reduced = select(is_outer, sqrt(minus_abs_x * lanes(0.5f) + lanes(0.5f)), x);
+  // The bits of -0 set the sign, so the factor is -2 for low x.
   const lanes asin_factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
   const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
   const lanes abs_reduced = abs(reduced);

@@ -127,9 +127,9 @@ class fused_step {
     });
   }
 
-  // These functions prepare an operation of the fused chain. They set its output `out_`, its input `input_`, which the
-  // operation before it computes, and the function that computes the elements. They return false if the operation can't
-  // be fused, for example if its operands aren't packed, or if fusion would change the results.
+  // Prepares a cast of the fused chain. Like the functions for other operations, sets the output `out_`, the input
+  // `input_`, which the operation before it computes, and the function that computes the elements. Returns false if the
+  // operation can't be fused, for example if its operands aren't packed, or if fusion would change the results.
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_operand_views(call, operands)) return false;

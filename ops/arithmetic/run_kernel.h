@@ -65,6 +65,7 @@ template <size_t N> class kernel_runner {
     if (!velt::has_short_runs(plan_.nest, max_short_run_bytes / max_element_size)) return false;
 
     constexpr unsigned all_inputs_mask = (1u << (N - 1)) - 1;
+    // If all inputs are broadcast, kernels compute a single result for each run. With packed inputs, they couldn't.
     if (broadcast_mask_of(plan_.is_broadcast) == all_inputs_mask) return false;
     // Functions with one input compute runs of up to three fp16 elements differently from longer runs. Such runs aren't
     // packed into longer ones, because this would change their results.
@@ -181,11 +182,11 @@ template <size_t N> class kernel_runner {
     constexpr size_t max_activated_block_length = 4096;
     const unsigned broadcast_mask = broadcast_mask_of(plan_.is_broadcast);
     const auto compute_run = [&](const auto& offset, size_t n) {
-      const auto get_input = [&](size_t i, size_t first, size_t) {
+      const auto get_input = [&](size_t i, size_t first, size_t /*count*/) {
         const size_t run_offset = plan_.is_broadcast[i] ? 0 : first;
         return operands_.element_at(i, offset[i] + static_cast<ptrdiff_t>(run_offset));
       };
-      // blocks are shorter than the maximum, so n + 1 stands for a single block
+      // Blocks must be shorter than the maximum, so a maximum of n + 1 makes the run a single block.
       compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n,
                         activation_ ? max_activated_block_length : n + 1, get_input);
     };

@@ -87,7 +87,7 @@ template <size_t N> class softmax_groups {
   // `groups`, `row_stride` is the distance between adjacent groups, and `stride` that between the elements of a group,
   // which must be constant. The tensors must be fp32 (see `can_access_operands`).
   template <class F> void process_in_place(size_t threads, const F& compute_groups) const {
-    const auto process_groups = [&](const auto& first_offset, size_t n, size_t) {
+    const auto process_groups = [&](const auto& first_offset, size_t n, size_t /*chunk*/) {
       groups_of_operands groups;
       for (size_t i = 0; i < N; ++i) {
         const bool have_one_element = plan_.element_nest.rank == 0;
@@ -274,8 +274,8 @@ int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, cons
     else first_group.out = forward_value.data;
     const softmax_backward_rows rows{.count = n,
                                      .x_or_y_stride = static_cast<ptrdiff_t>(forward_value.row_stride),
-                                     .out_delta = static_cast<ptrdiff_t>(out_delta.row_stride),
-                                     .in_delta = static_cast<ptrdiff_t>(in_delta.row_stride)};
+                                     .out_delta_stride = static_cast<ptrdiff_t>(out_delta.row_stride),
+                                     .in_delta_stride = static_cast<ptrdiff_t>(in_delta.row_stride)};
     softmax_rows_backward(kind, first_group, rows, group_length);
   };
   // The kernel needs contiguous groups, so others are copied to buffers. If it accumulates, it adds to the old

@@ -204,8 +204,8 @@ uint32_t gamma_and_beta_dimensions(const normalization_filter& filter) {
   return filter.type == filter_type::layer_normalization ? normalized_dimensions(filter) : norm_channel | norm_group;
 }
 
-// The dimensions are the images of the batch, groups, channels of a group, rows and columns. Only group normalizations
-// have more than one group.
+// Returns a view of a batch of images. Its dimensions are the images, groups, channels of a group, rows and columns.
+// Only group normalizations have more than one group.
 view make_images_view(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
                       size_t batch_stride) {
   const bool has_groups = filter.type == filter_type::group_normalization;
