@@ -82,6 +82,7 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
       row_index = 0;                               // the next inner loop begins with the first row of a matrix
     });
   };
+  // `refine_split` makes smaller chunks, so that more threads can share the work.
   for_each_chunk_of_runs(refine_split(split, column_count), copy_rows, thread_limit(single_thread));
 }
 
