@@ -275,8 +275,8 @@ class row_accumulator {
 size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& term_nest) {
   const auto& [out_strides, in_strides] = output_nest.stride;
   const bool has_long_sums = term_nest.size[0] > max_fp32_terms;  // in the innermost loop over terms alone
-  // Along another axis, the terms are read one by one from strided memory. For long sums, this takes much longer than the
-  // overhead of short rows.
+  // Along another axis, the terms are read one by one from strided memory. For long sums, this takes much longer than
+  // the overhead of short rows.
   const size_t min_contiguous_size = has_long_sums ? 1 : 16;
   for (size_t k = 0; k < output_nest.rank; ++k)
     if (out_strides[k] != 0 && in_strides[k] == 1 && output_nest.size[k] >= min_contiguous_size) return k;
