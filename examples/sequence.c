@@ -11,7 +11,8 @@ static float x[length][sequences][features], sums[sequences];
 static float state[sequences][hidden], state_gradient[sequences][hidden];
 static float result[sequences], result_gradient[sequences];
 
-/* The layer with its parameters' values, or the same for their gradients. */
+/* The layer with its parameters' values, or the same for their gradients. The layout and the sizes of the arrays are 0,
+   because they follow from the sizes of the layer. */
 static lstm_layer_parameters describe(int gradients, float (*last_state)[hidden]) {
   lstm_layer_parameters layer = {.input_size = features,
                                  .hidden_size = hidden,
