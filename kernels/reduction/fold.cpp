@@ -260,7 +260,7 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduct
 double group_fold::initial_value(reduction_op op) const {
   // Argmin returns index 0 if no element is less than the initial value. This is the largest finite value, but infinity
   // with uint16 indices. So for the elements infinity and FLT_MAX, argmin returns 1 as uint16, and 0 in all other
-  // types. Argmax has no such exception. There is no deeper reason for this: the results are defined like this.
+  // types. The results are defined like this. Argmax has no such exception.
   const bool starts_at_infinity =
       op == reduction_op::argmin && is_floating(type_) && args_.output.data_type == VELTDataTypeUInt16;
   if (starts_at_infinity) return std::numeric_limits<double>::infinity();

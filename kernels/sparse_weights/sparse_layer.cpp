@@ -257,9 +257,9 @@ class panel_worker {
   // Adds the bias to the sums of an input row, applies the activation unless it is a softmax, and writes the results.
   void store_results(size_t row, float* sums) const {
     if (!layer_.starts_from_bias()) add_bias(sums);
-    constexpr float no_bias = 0;                     // the sums already include the bias
+    // The sums already include the bias.
     if (!is_softmax(layer_.activation.function))
-      apply_bias_and_activation(sums, layer_.activation, output_count(), no_bias);
+      apply_bias_and_activation(sums, layer_.activation, output_count());
     write_values(layer_.y, panel_.outputs.begin, inputs_.first_row() + row, output_count(), sums);
   }
   void add_bias(float* sums) const {
@@ -339,8 +339,8 @@ bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
     float* const row = &results[r * output_count];
-    constexpr float no_bias = 0;                     // `results` already includes the bias
-    apply_bias_and_activation(row, layer.activation, output_count, no_bias);
+    // `results` already includes the bias.
+    apply_bias_and_activation(row, layer.activation, output_count);
     write_values(layer.y, 0, rows.begin + r, output_count, row);
   }
   return true;

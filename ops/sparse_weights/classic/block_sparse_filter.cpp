@@ -164,9 +164,9 @@ void compute_outputs_of_block_rows(const block_sparse_filter& filter, const filt
     multiply_blocks(rows, row_count, vectors.input, vectors.output);
     if (has_bias)
       for (size_t i = 0; i < output_count; ++i) vectors.output[i] += vectors.bias[i];
-    constexpr float no_bias = 0;                     // the outputs already include the bias
+    // The outputs already include the bias.
     if (is_elementwise_activation(layer.activation))
-      apply_bias_and_activation(vectors.output, layer.activation, output_count, no_bias);
+      apply_bias_and_activation(vectors.output, layer.activation, output_count);
     write_column(outputs, {.column = batch_item, .first_row = first_output, .length = output_count}, vectors.output);
   }
 }
