@@ -53,10 +53,9 @@ template <class E, class V> void store_block(typename E::type* out, V x, size_t 
 // columns: `block_width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB:
 // loads would wait for earlier stores whose addresses have the same low 12 bits. Always inlined, like
 // `prefix_sum_few_rows`: calls for a few rows would take up to 20 % of the time.
-template <class E, size_t row_count, size_t block_count, class Sum>
+template <class E, size_t row_count, size_t block_count, bool exclusive, class Sum>
 [[gnu::always_inline]] inline void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in,
-                                                     size_t block_width, ptrdiff_t out_stride, ptrdiff_t in_stride,
-                                                     bool exclusive) {
+                                                     size_t block_width, ptrdiff_t out_stride, ptrdiff_t in_stride) {
   using V = decltype(E::load(nullptr));
   V x[row_count][block_count];
   for (size_t k = 0; k < row_count; ++k) {
@@ -76,43 +75,48 @@ template <class E, size_t row_count, size_t block_count, class Sum>
 
 // Computes the cumulative sums of the columns of a matrix with `row_count` rows, a cache line of each row at a time.
 // `sums` has the sum of each column so far, and is updated.
-template <class E, size_t row_count, class Sum>
+template <class E, size_t row_count, bool exclusive, class Sum>
 [[gnu::always_inline]] inline void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in,
-                                                       size_t columns, ptrdiff_t out_stride, ptrdiff_t in_stride,
-                                                       bool exclusive) {
+                                                       size_t columns, ptrdiff_t out_stride, ptrdiff_t in_stride) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(*out);
   constexpr size_t blocks_per_cache_line = elements_per_cache_line / 8, single_block = 1;
   size_t column = 0;
   for (; columns - column >= elements_per_cache_line; column += elements_per_cache_line) {
     constexpr size_t block_width = 8;
-    prefix_sum_blocks<E, row_count, blocks_per_cache_line>(sums + column, out + column, in + column, block_width,
-                                                           out_stride, in_stride, exclusive);
+    prefix_sum_blocks<E, row_count, blocks_per_cache_line, exclusive>(sums + column, out + column, in + column,
+                                                                      block_width, out_stride, in_stride);
   }
   for (; column < columns; column += 8) {
     const size_t block_width = std::min<size_t>(8, columns - column);
-    prefix_sum_blocks<E, row_count, single_block>(sums + column, out + column, in + column, block_width, out_stride,
-                                                  in_stride, exclusive);
+    prefix_sum_blocks<E, row_count, single_block, exclusive>(sums + column, out + column, in + column, block_width,
+                                                             out_stride, in_stride);
   }
 }
 
 // Computes the cumulative sums of each column of a matrix. `sums` has the sum of each column so far. Processes four
 // rows at a time, so that the sums are only loaded and stored once for four rows.
+template <class E, class Sum, bool exclusive>
+void prefix_sum_columns(Sum* sums, typename E::type* out, const typename E::type* in, size_t columns, size_t rows,
+                        ptrdiff_t out_stride, ptrdiff_t in_stride) {
+  for (; rows >= 4; rows -= 4) {
+    prefix_sum_few_rows<E, 4, exclusive>(sums, out, in, columns, out_stride, in_stride);
+    in += 4 * in_stride;
+    out += 4 * out_stride;
+  }
+  for (; rows != 0; --rows) {
+    prefix_sum_few_rows<E, 1, exclusive>(sums, out, in, columns, out_stride, in_stride);
+    in += in_stride;
+    out += out_stride;
+  }
+}
+// Calls the function above, whose loops are compiled for each value of `exclusive`: testing it in the loops would take
+// up to 18 % longer.
 template <class E, class Sum>
 void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
                         ptrdiff_t in_stride, bool exclusive) {
-  auto* const column_sums = static_cast<Sum*>(sums);
-  const auto* in_row = static_cast<const typename E::type*>(in);
-  auto* out_row = static_cast<typename E::type*>(out);
-  for (; rows >= 4; rows -= 4) {
-    prefix_sum_few_rows<E, 4>(column_sums, out_row, in_row, columns, out_stride, in_stride, exclusive);
-    in_row += 4 * in_stride;
-    out_row += 4 * out_stride;
-  }
-  for (; rows != 0; --rows) {
-    prefix_sum_few_rows<E, 1>(column_sums, out_row, in_row, columns, out_stride, in_stride, exclusive);
-    in_row += in_stride;
-    out_row += out_stride;
-  }
+  const auto sum_columns = exclusive ? prefix_sum_columns<E, Sum, true> : prefix_sum_columns<E, Sum, false>;
+  sum_columns(static_cast<Sum*>(sums), static_cast<typename E::type*>(out), static_cast<const typename E::type*>(in),
+              columns, rows, out_stride, in_stride);
 }
 
 inline float add(float a, float b) { return a + b; }
