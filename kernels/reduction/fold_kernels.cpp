@@ -20,8 +20,9 @@ template <class V> using scalar = typename scalar_type<V>::type;
 inline void store(float* out, lanes x) { x.store(out); }
 inline void store(int32_t* out, int_lanes x) { x.store(out); }
 
-// Transposes eight vectors of eight elements.
-inline void transpose_lanes(lanes (&x)[8]) { transpose(x); }
+// Transposes eight vectors of eight elements. Always inlined, like `fold_eight_rows`: calls would take up to 10 % of the
+// time for short rows.
+[[gnu::always_inline]] inline void transpose_lanes(lanes (&x)[8]) { transpose(x); }
 template <class V> void transpose_lanes(V (&x)[8]) {
   scalar<V> rows[8][8], columns[8][8];
   for (size_t r = 0; r < 8; ++r) store(rows[r], x[r]);
@@ -140,12 +141,16 @@ void fold_narrow_items(scalar<V>* accumulators, const typename E::type* in, size
                        size_t rows, ptrdiff_t row_stride, V initial_accumulators, const fold_args& args) {
   V partial_results[item_count];
   std::fill_n(partial_results, item_count, initial_accumulators);
-  for (size_t k = 0; k < rows; ++k)
+  // Unrolled, because the loop is so short that its speed would depend on its address.
+#pragma GCC unroll 4
+  for (size_t k = 0; k < rows; ++k) {
     for (size_t j = 0; j < item_count; ++j) {
-      const ptrdiff_t offset = static_cast<ptrdiff_t>(j) * args.batch_stride + static_cast<ptrdiff_t>(k) * row_stride;
       const lanes op_parameter = load_op_parameter(args, (first_item + j) * columns);
-      partial_results[j] = Op::combine(partial_results[j], Op::transform(E::load(in + offset), op_parameter));
+      const auto elements = E::load(in + static_cast<ptrdiff_t>(j) * args.batch_stride);
+      partial_results[j] = Op::combine(partial_results[j], Op::transform(elements, op_parameter));
     }
+    in += row_stride;
+  }
   for (size_t j = 0; j < item_count; ++j) store(accumulators + j * columns, partial_results[j]);
 }
 
@@ -277,8 +282,9 @@ template <class E, class RowPtr>
 //    can begin with the accumulator (`initial_partial_result`).
 // Lanes without a row repeat the first row, and the function writes eight accumulators.
 template <class Op, class E>
-void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators, const typename E::type* in, size_t row_length,
-                     size_t row_count, ptrdiff_t row_stride, float epsilon, const float* exp_shifts) {
+[[gnu::always_inline]] inline void fold_eight_rows(scalar<accumulator_vector<Op, E>>* accumulators,
+                                                   const typename E::type* in, size_t row_length, size_t row_count,
+                                                   ptrdiff_t row_stride, float epsilon, const float* exp_shifts) {
   using V = accumulator_vector<Op, E>;
   const size_t tail_length = row_length % 8, full_length = row_length - tail_length;
   const auto row_ptr = [=](size_t r) { return in + static_cast<ptrdiff_t>(r) * row_stride; };
