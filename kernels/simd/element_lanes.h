@@ -17,10 +17,9 @@
 namespace velt::VELT_ISA {
 
 #ifndef __AVX512VL__
-// Loads `size` bytes into a register, and sets its other bytes to 0. `size` is at most 16. Memory after these bytes
+// Loads `size` bytes into a register, and sets its other bytes to 0. `size` is less than 16. Memory after these bytes
 // isn't accessed.
 inline __m128i load_first_bytes(const std::byte* p, size_t size) {
-  if (size == 16) return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
   // Begins with the last byte, and prepends 2, 4 and 8 bytes.
   __m128i bytes = _mm_setzero_si128();
   if (size & 1) bytes = _mm_cvtsi32_si128(std::to_integer<int>(p[size - 1]));
@@ -60,8 +59,9 @@ template <class T> struct partial_block {
   }
 #else
   // Loads the first n of eight elements at p, and sets the others to 0. With AVX, elements of 4 bytes are loaded with a
-  // mask: the 8 mask values from mask_table[8 - n] on are -1 for the first n elements, and 0 for the others.
-  partial_block(const T* p, size_t n) {
+  // mask: the 8 mask values from mask_table[8 - n] on are -1 for the first n elements, and 0 for the others. Always
+  // inlined, because callers would have to spill all vectors around a call.
+  [[gnu::always_inline]] partial_block(const T* p, size_t n) {
     const std::byte* const bytes = reinterpret_cast<const std::byte*>(p);
     const size_t size = n * sizeof(T);
     if constexpr (sizeof(T) == 1) {
@@ -73,10 +73,12 @@ template <class T> struct partial_block {
       _mm256_storeu_ps(reinterpret_cast<float*>(raw), _mm256_maskload_ps(reinterpret_cast<const float*>(p), mask));
 #endif
     } else {
-      for (size_t i = 0; i < sizeof(raw) / 16; ++i) {
-        const size_t offset = std::min(16 * i, size);
-        const __m128i part = load_first_bytes(bytes + offset, std::min<size_t>(size - offset, 16));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(raw) + i, part);
+      std::memset(raw, 0, sizeof(raw));
+      const size_t rest = size % 16, full_size = size - rest;
+      for (size_t i = 0; i < full_size; i += 16) std::memcpy(reinterpret_cast<std::byte*>(raw) + i, bytes + i, 16);
+      if (rest != 0) {
+        const __m128i last_part = load_first_bytes(bytes + full_size, rest);
+        std::memcpy(reinterpret_cast<std::byte*>(raw) + full_size, &last_part, 16);
       }
     }
   }
