@@ -210,6 +210,7 @@ class column_searcher {
 // The columns of both results.
 struct result_columns {
   strided_columns values, indices;
+  size_t valid_count, result_count;              // number of results that were found in each column, and of all results
 
   void write(size_t column, size_t result, const void* value, uint32_t position) const {
     copy_element(values.element_ptr(column, result), value, values.element_size);
@@ -217,30 +218,39 @@ struct result_columns {
   }
 };
 
+// Writes the results of `column_count` columns from `first_column` on. Result i of column `first_column + c` is the
+// element of `in` at positions[i * column_count + c]. If fewer than `result_count` elements were found, the remaining
+// results are 0. Gets copies of the structures, and isn't inlined, so that strides stay in registers between stores.
+[[gnu::noinline]] void write_columns(result_columns results, strided_columns in, size_t first_column,
+                                     size_t column_count, const uint32_t* positions) {
+  constexpr uint32_t zero = 0;
+  for (size_t c = 0; c < column_count; ++c) {
+    const size_t column = first_column + c;
+    for (size_t i = 0; i < results.valid_count; ++i) {
+      const uint32_t position = positions[i * column_count + c];
+      results.write(column, i, in.element_ptr(column, position), position);
+    }
+    for (size_t i = results.valid_count; i < results.result_count; ++i) results.write(column, i, &zero, 0);
+  }
+}
+
 // Searches the columns in `column_range`, and writes the k best elements of each column and their positions. If a
 // column has fewer than k elements, the remaining results are 0. Returns false if an allocation fails.
 bool search_columns(const top_k_operands& operands, range column_range) {
   column_searcher searcher(operands);
   if (!searcher) return false;
-  const size_t result_count = operands.result_count(), valid_count = operands.valid_count();
   const auto& [value_strides, index_strides, input_strides] = operands.column_nest.stride;
   for_each_inner_loop(operands.column_nest, column_range, [&](const auto& offsets, size_t column_count) {
     const auto [value_offset, index_offset, input_offset] = offsets;
     const strided_columns in(operands.input, input_offset, input_strides[0], operands.axis);
     const result_columns results = {
         .values = strided_columns(operands.values, value_offset, value_strides[0], operands.axis),
-        .indices = strided_columns(operands.indices, index_offset, index_strides[0], operands.axis)};
+        .indices = strided_columns(operands.indices, index_offset, index_strides[0], operands.axis),
+        .valid_count = operands.valid_count(),
+        .result_count = operands.result_count()};
     for (size_t column = 0; column < column_count;) {
       const size_t searched_count = searcher.search_next_columns(in, column, column_count - column);
-      const uint32_t* const positions = searcher.positions();
-      for (size_t i = 0; i < valid_count; ++i)
-        for (size_t c = 0; c < searched_count; ++c) {
-          const uint32_t position = positions[i * searched_count + c];
-          results.write(column + c, i, in.element_ptr(column + c, position), position);
-        }
-      constexpr uint32_t zero = 0;
-      for (size_t i = valid_count; i < result_count; ++i)
-        for (size_t c = 0; c < searched_count; ++c) results.write(column + c, i, &zero, 0);
+      write_columns(results, in, column, searched_count, searcher.positions());
       column += searched_count;
     }
   });
