@@ -228,43 +228,54 @@ void fill_block(float* out, ptrdiff_t row_stride, int64_t row_count, Count colum
   }
 }
 
-// Writes the value of each window to the elements of the window, in the rows `begin` to `end` - 1 of the plane. All
-// these rows are in the same row of windows, whose values are `window_values`. If this is null, they are between two
-// rows of windows, and get 0.
-void fill_rows(const pool_window_broadcast& args, int64_t begin, int64_t end, const float* window_values) {
-  const int64_t width = args.x_axis.in_size;
-  const ptrdiff_t row_stride = args.row_stride;
-  const bool accumulates = args.accumulates;
-  const float_vector factor(args.factor);
-  float* out = args.out_plane + begin * row_stride;
-  const block_windows* windows = args.windows_by_block;
-  for (int64_t column = 0; column < width; column += floats_per_vector, out += floats_per_vector, ++windows) {
-    float_vector values(0.0f);
-    if (window_values) values = load_window_values(window_values, *windows) * factor;
-    const int64_t column_count = width - column;
-    // A type of its own, so that the compiler specializes fill_block for whole vectors.
-    constexpr std::integral_constant<int64_t, floats_per_vector> whole_vector;
-    if (column_count >= whole_vector) fill_block(out, row_stride, end - begin, whole_vector, values, accumulates);
-    else fill_block(out, row_stride, end - begin, column_count, values, accumulates);
+// Fills rows of a plane with the values of windows. Has copies of the arguments, because stores could alias those.
+struct row_filler {
+  float* plane;
+  ptrdiff_t row_stride;
+  int64_t width;
+  const block_windows* windows_by_block;
+  float_vector factor;
+  bool accumulates;
+
+  // Writes the value of each window to the elements of the window, in the rows `begin` to `end` - 1 of the plane. All
+  // these rows are in the same row of windows, whose values are `window_values`. If this is null, they are between two
+  // rows of windows, and get 0.
+  void fill_rows(int64_t begin, int64_t end, const float* window_values) const {
+    float* out = plane + begin * row_stride;
+    const block_windows* windows = windows_by_block;
+    for (int64_t column = 0; column < width; column += floats_per_vector, out += floats_per_vector, ++windows) {
+      float_vector values(0.0f);
+      if (window_values) values = load_window_values(window_values, *windows) * factor;
+      const int64_t column_count = width - column;
+      // A type of its own, so that the compiler specializes fill_block for whole vectors.
+      constexpr std::integral_constant<int64_t, floats_per_vector> whole_vector;
+      if (column_count >= whole_vector) fill_block(out, row_stride, end - begin, whole_vector, values, accumulates);
+      else fill_block(out, row_stride, end - begin, column_count, values, accumulates);
+    }
   }
-}
+};
 
 // Writes the value of each window to all elements of the window, and 0 to elements that are in no window. With
 // `accumulates`, adds these values to the plane instead. Windows don't overlap.
 [[gnu::flatten]] void broadcast_window_values(const pool_window_broadcast& args) {
+  const row_filler filler{.plane = args.out_plane, .row_stride = args.row_stride, .width = args.x_axis.in_size,
+                          .windows_by_block = args.windows_by_block, .factor = float_vector(args.factor),
+                          .accumulates = args.accumulates};
   const window_axis y_axis = args.y_axis;                // a copy, because stores could alias args.y_axis
   const int64_t height = y_axis.in_size, outputs_per_row = args.x_axis.out_size;
   constexpr const float* no_windows = nullptr;           // rows between the windows get 0
+  const float* window_values = args.window_values;
   int64_t next_row = 0;
   for (int64_t output_row = 0; output_row < y_axis.out_size; ++output_row) {
     const int64_t window_begin = output_row * y_axis.step - y_axis.padding_before;
     const int64_t begin = std::clamp<int64_t>(window_begin, 0, height);
     const int64_t end = std::clamp<int64_t>(window_begin + y_axis.window_size, 0, height);
-    if (next_row < begin) [[unlikely]] fill_rows(args, next_row, begin, no_windows);
-    fill_rows(args, begin, end, args.window_values + output_row * outputs_per_row);
+    if (next_row < begin) [[unlikely]] filler.fill_rows(next_row, begin, no_windows);
+    filler.fill_rows(begin, end, window_values);
+    window_values += outputs_per_row;
     next_row = end;
   }
-  if (next_row < height) fill_rows(args, next_row, height, no_windows);
+  if (next_row < height) filler.fill_rows(next_row, height, no_windows);
 }
 
 }  // namespace

@@ -144,19 +144,26 @@ class plane_delta_loop {
     if (!reads_directly)
       args.out_delta.read_planes(group.batch_item, group.first_channel, out_delta_buffer, group.plane_count);
     if (transform) transform(group, out_delta_buffer);
-    // Determined before the loop, because small planes take little longer than these checks.
+    plane_deltas plane{.batch_item = group.batch_item, .channel = group.first_channel, .out_delta = out_delta_buffer,
+                       .in_delta = in_delta_buffer_};
+    size_t out_delta_step = outputs_per_plane(), in_delta_step = 0;      // from one plane to the next
+    if (reads_directly) {
+      plane.out_delta = reinterpret_cast<const float*>(args.out_delta.plane_ptr(plane.batch_item, plane.channel));
+      out_delta_step = args.out_delta.shape.stride[2];
+    }
     const bool uses_in_delta_buffer = !writes_directly();
-    const size_t out_delta_size = outputs_per_plane();
+    if (!uses_in_delta_buffer) {
+      plane.in_delta = reinterpret_cast<float*>(args.in_delta.plane_ptr(plane.batch_item, plane.channel));
+      in_delta_step = args.in_delta.shape.stride[2];
+    }
     for (size_t i = 0; i < group.plane_count; ++i) {
-      plane_deltas plane{.batch_item = group.batch_item, .channel = group.first_channel + i,
-                         .out_delta = out_delta_buffer + i * out_delta_size, .in_delta = in_delta_buffer_};
-      if (reads_directly)
-        plane.out_delta = reinterpret_cast<const float*>(args.out_delta.plane_ptr(plane.batch_item, plane.channel));
-      if (!uses_in_delta_buffer)
-        plane.in_delta = reinterpret_cast<float*>(args.in_delta.plane_ptr(plane.batch_item, plane.channel));
-      else if (args.accumulates) args.in_delta.read_planes(plane.batch_item, plane.channel, plane.in_delta);
+      if (uses_in_delta_buffer && args.accumulates)
+        args.in_delta.read_planes(plane.batch_item, plane.channel, plane.in_delta);
       process_plane(plane);
       if (uses_in_delta_buffer) args.in_delta.write_plane(plane.batch_item, plane.channel, plane.in_delta);
+      ++plane.channel;
+      plane.out_delta += out_delta_step;
+      plane.in_delta += in_delta_step;
     }
   }
 
@@ -176,21 +183,30 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const pooling_filter& filter = loop.args.filter;
   const image_batch& in = loop.args.in;
   const auto outputs_per_row = static_cast<size_t>(filter.x_axis.out_size);
+  const auto row_count = static_cast<size_t>(filter.y_axis.out_size);
+  // The maxima of several rows are found before their gradients are added. After a single row, the processor would have
+  // to wait for the offsets. With too many rows, the offsets wouldn't stay in the cache.
+  constexpr size_t max_offset_count = 1024;
+  const size_t rows_per_step = std::clamp<size_t>(max_offset_count / outputs_per_row, 1, row_count);
   std::vector<float> maxima(outputs_per_row);
-  std::vector<int64_t> max_offsets(outputs_per_row);
+  std::vector<int64_t> max_offsets(rows_per_step * outputs_per_row);
   loop.for_each_plane([&](const plane_deltas& plane) {
     loop.initialize_in_delta(plane);
     const float* out_delta = plane.out_delta;
-    for (int64_t y = 0; y < filter.y_axis.out_size; ++y, out_delta += outputs_per_row) {
-      find_argmax(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
-                            .in_row_stride = ptrdiff_t(in.shape.stride[1]),
-                            .in_column_stride = ptrdiff_t(in.shape.stride[0]),
-                            .y_axis = filter.y_axis, .x_axis = filter.x_axis, .output_row = y,
-                            .maxima = maxima.data(), .max_offsets = max_offsets.data(),
-                            .row_stride = ptrdiff_t(loop.in_delta_row_stride), .column_stride = 1});
+    for (size_t first_row = 0; first_row < row_count; first_row += rows_per_step) {
+      const size_t step_rows = std::min(rows_per_step, row_count - first_row);
+      for (size_t row = 0; row < step_rows; ++row)
+        find_argmax(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
+                              .in_row_stride = ptrdiff_t(in.shape.stride[1]),
+                              .in_column_stride = ptrdiff_t(in.shape.stride[0]),
+                              .y_axis = filter.y_axis, .x_axis = filter.x_axis, .output_row = int64_t(first_row + row),
+                              .maxima = maxima.data(), .max_offsets = &max_offsets[row * outputs_per_row],
+                              .row_stride = ptrdiff_t(loop.in_delta_row_stride), .column_stride = 1});
       // `add_and_round` adds in fp32, and then rounds the sum to bf16 if the layer requires this (`rounds_to_bf16`).
-      for (size_t x = 0; x < outputs_per_row; ++x)
-        if (max_offsets[x] >= 0) loop.add_and_round(plane.in_delta[max_offsets[x]], out_delta[x]);
+      const size_t output_count = step_rows * outputs_per_row;
+      for (size_t i = 0; i < output_count; ++i)
+        if (max_offsets[i] >= 0) loop.add_and_round(plane.in_delta[max_offsets[i]], out_delta[i]);
+      out_delta += output_count;
     }
   });
 }
