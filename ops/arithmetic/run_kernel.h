@@ -157,6 +157,7 @@ template <size_t N> class kernel_runner {
   void compute_runs_directly() const {
     const auto kernel_function = kernel_.compute_elements[broadcast_mask_of(plan_.is_broadcast)];
     const auto compute_loop = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
+      const auto compute_run = kernel_function;  // a copy, or each iteration would read the variable again
       std::array<ptrdiff_t, N> byte_strides;
       for (size_t i = 0; i < N; ++i)
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
@@ -169,7 +170,7 @@ template <size_t N> class kernel_runner {
       for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {
         for (size_t i = 1; i < N; ++i)
           in[i - 1] = static_cast<const std::byte*>(first_in[i - 1]) + run * byte_strides[i];
-        kernel_function(out, in.data(), run_length);
+        compute_run(out, in.data(), run_length);
         out += byte_strides[0];
       }
     };
