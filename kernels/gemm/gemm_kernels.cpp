@@ -196,9 +196,10 @@ template <class WidestVector, class F> [[gnu::always_inline]] inline void for_ea
     if (m - i >= 8) compute_rows(std::type_identity<lanes>{}, i);
 }
 
-// Multiplies all full groups of 8 rows by a few columns, which stay in L1 meanwhile.
+// Multiplies all full groups of 8 rows by a few columns, which stay in L1 meanwhile. Aligned, because at some addresses,
+// products of vectors and matrices would take 10 % longer.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
-void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
+[[gnu::aligned(32)]] void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
   for_each_row_group<tile_rows>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
     multiply_tile<Columns, Vector, Element>(block, i, j, accumulate);
   });
@@ -575,12 +576,14 @@ template <size_t K> class small_k_rows {
     // compute_columns_by_sixteen isn't inlined. Its call takes as long as the product of two 3 x 3 matrices, so it is
     // skipped for few columns.
     const size_t computed_columns = end < 16 ? 0 : compute_columns_by_sixteen(end);
-    if (k >= 4) return compute_columns(computed_columns, end, [&](const float* b) { return sum_in_four_parts(b); });
+    const auto compute_other_columns = [&](const auto& compute_sum) {
+      const size_t next_column = computed_columns > 0 ? computed_columns : compute_contiguous_columns(end, compute_sum);
+      compute_columns(next_column, end, compute_sum);
+    };
+    if (k >= 4) return compute_other_columns([&](const float* b) { return sum_in_four_parts(b); });
     // With a smaller k, B has for example points with two or three coordinates. Stores to C can't alias this copy of A,
     // so it stays in registers.
-    const auto compute_sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
-    const size_t next_column = computed_columns > 0 ? computed_columns : compute_contiguous_columns(end, compute_sum);
-    compute_columns(next_column, end, compute_sum);
+    compute_other_columns([copy = *this](const float* b) { return copy.sum_in_order(b); });
   }
 
   // Computes columns of C before column `end`, sixteen at a time, and returns their number. Transposes sixteen columns
