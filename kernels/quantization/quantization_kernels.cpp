@@ -255,17 +255,21 @@ template <> class register_table<uint32_t> {
 #endif
 
 // Computes out[i] = table[codes[i]] for i < n. `table` is a `register_table`, whose entries are in registers, and which
-// looks up 16 or 32 codes at a time.
+// looks up 16 or 32 codes at a time. The loops are unrolled, because they are so short that their speed would depend on
+// their addresses.
 template <class T, class Table>
 void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& table) {
   size_t i = 0;
 #ifdef __AVX512BW__
-  if constexpr (sizeof(T) == 2)                      // looks up 32 codes at a time, which fill a register
+  if constexpr (sizeof(T) == 2) {                    // looks up 32 codes at a time, which fill a register
+#pragma GCC unroll 2
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
       table.store_selected_entries(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
     }
+  }
 #endif
+#pragma GCC unroll 2
   for (; n - i >= 16; i += 16) {
     prefetch_codes(codes + i);
     table.store_selected_entries(out + i, load_codes(codes + i));
