@@ -110,19 +110,20 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
 template <class E, class F>
 void for_each_padded_column_block(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                                   F fold_block) {
-  constexpr size_t rows_per_chunk = 4, prefetch_elements = 0x2000 / sizeof(*in);
-  constexpr size_t elements_per_cache_line = 64 / sizeof(*in);
-  for (size_t row = 0; row < rows; row += rows_per_chunk) {
-    const size_t chunk_rows = std::min(rows_per_chunk, rows - row);
+  constexpr size_t prefetch_elements = 0x2000 / sizeof(*in), elements_per_cache_line = 64 / sizeof(*in);
+  const auto process_rows = [&](size_t row, auto row_count) {
+    const typename E::type* const first_row = in + static_cast<ptrdiff_t>(row) * row_stride;
     for (size_t c = 0; c < columns; c += 8) {
+      const auto element_address = [=](size_t k) { return first_row + c + static_cast<ptrdiff_t>(k) * row_stride; };
       if (c % elements_per_cache_line == 0)
-        for (size_t k = 0; k < chunk_rows; ++k)
-          __builtin_prefetch(in + c + static_cast<ptrdiff_t>(k) * row_stride + prefetch_elements);
-      fold_block(c, row, chunk_rows,
-                 [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
+        for (size_t k = 0; k < row_count; ++k) __builtin_prefetch(element_address(k) + prefetch_elements);
+      fold_block(c, row, row_count, [=](size_t k) { return E::load(element_address(k)); });
     }
-    in += rows_per_chunk * row_stride;
-  }
+  };
+  constexpr std::integral_constant<size_t, 4> rows_per_chunk;            // a constant, so that loops are unrolled
+  size_t row = 0;
+  for (; rows - row >= rows_per_chunk; row += rows_per_chunk) process_rows(row, rows_per_chunk);
+  if (row < rows) process_rows(row, rows - row);
 }
 
 template <class Op, class E>
@@ -186,7 +187,7 @@ template <class Op, class E>
     }
   }
   for (; item < padded_items; ++item) {
-    const auto fold_block = [&](size_t column, size_t first_row, size_t row_count, auto load_row) {
+    const auto fold_block = [&](size_t column, size_t first_row, auto row_count, auto load_row) {
       const lanes op_parameter = load_op_parameter(args, item * columns + column);
       V partial_result = first_row == 0 ? initial_accumulators : V::load(accumulator + column);
       for (size_t k = 0; k < row_count; ++k)
