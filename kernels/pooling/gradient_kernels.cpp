@@ -60,17 +60,17 @@ struct block_argmax { float_vector maxima, relative_offsets; };
 // the first window, and the corresponding elements for the other windows, or -infinity outside of the image. Offsets
 // are counted from the first element of each window, and computed in fp32, like the elements.
 template <class In, class Load>
-block_argmax find_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
-                               const window_block& block, const Load& load_elements) {
+block_argmax find_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
+                               const Load& load_elements) {
   const int64_t row_offset_step = args.y_axis.dilation * args.row_stride;
-  const auto column_offset_step = static_cast<float>(x_axis.dilation * args.column_stride);
+  const auto column_offset_step = static_cast<float>(args.x_axis.dilation * args.column_stride);
   float_vector maxima(-infinity), relative_offsets(-1.0f);
   for (int64_t i = 0; i < row_taps.tap_count; ++i) {
     const int64_t y = row_taps.first_input_position + i * args.y_axis.dilation;
     const auto* const row = static_cast<const typename In::type*>(args.in) + y * args.in_row_stride;
     auto tap_offset = static_cast<float>(i * row_offset_step);
-    for (int64_t k = 0; k < x_axis.window_size; ++k, tap_offset += column_offset_step) {
-      const float_vector elements = load_elements(row, block.first_input_column + k * x_axis.dilation);
+    for (int64_t k = 0; k < args.x_axis.window_size; ++k, tap_offset += column_offset_step) {
+      const float_vector elements = load_elements(row, block.first_input_column + k * args.x_axis.dilation);
       const float_vector is_larger = elements > maxima;
       maxima = max(elements, maxima);
       relative_offsets = select(is_larger, float_vector(tap_offset), relative_offsets);
@@ -82,14 +82,14 @@ block_argmax find_block_argmax(const pool_argmax& args, const window_axis& x_axi
 // Finds the maxima of a block of windows whose elements can be loaded as vectors: rows are contiguous, and the step is
 // 1 or 2.
 template <class In>
-block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
-                               const window_block& block) {
+block_argmax load_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block) {
   using T = typename In::type;
+  const window_axis& x_axis = args.x_axis;
   // The number of elements of each row that are loaded for the block.
   const int64_t loaded_length = window_span(x_axis) - 1 + x_axis.step * floats_per_vector;
   const bool is_inside = block.first_input_column >= 0 && block.first_input_column + loaded_length <= x_axis.in_size;
   if (is_inside)
-    return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+    return find_block_argmax<In>(args, row_taps, block, [&](const T* row, int64_t column) {
       return load_strided<float_vector>(unbounded_row<In>{row}, column, x_axis.step);
     });
   // The reader counts columns from the start of the first window, because loads of a `bounded_row` are fast if they
@@ -97,7 +97,7 @@ block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axi
   // -1, and the image begins at column 1 of the reader. Lanes outside of the image get -infinity.
   bounded_row<In> reader{.data = nullptr, .first = -block.first_input_column,
                          .end = x_axis.in_size - block.first_input_column, .outside_value = -infinity};
-  return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+  return find_block_argmax<In>(args, row_taps, block, [&](const T* row, int64_t column) {
     reader.data = row + block.first_input_column;        // each call can be for another row
     return load_strided<float_vector>(reader, column - block.first_input_column, x_axis.step);
   });
@@ -105,10 +105,11 @@ block_argmax load_block_argmax(const pool_argmax& args, const window_axis& x_axi
 
 // Finds the maxima of a block of windows with any step and stride. Loads the elements one by one.
 template <class In>
-block_argmax gather_block_argmax(const pool_argmax& args, const window_axis& x_axis, const window_axis::taps& row_taps,
+block_argmax gather_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps,
                                  const window_block& block) {
   using T = typename In::type;
-  return find_block_argmax<In>(args, x_axis, row_taps, block, [&](const T* row, int64_t column) {
+  const window_axis& x_axis = args.x_axis;
+  return find_block_argmax<In>(args, row_taps, block, [&](const T* row, int64_t column) {
     float elements[floats_per_vector];
     std::fill_n(elements, floats_per_vector, -infinity);
     for (int64_t i = 0; i < block.window_count; ++i, column += x_axis.step)
@@ -119,15 +120,15 @@ block_argmax gather_block_argmax(const pool_argmax& args, const window_axis& x_a
 
 // Stores the maxima of a block of adjacent windows, and the offset of each maximum in the plane. `result` has offsets
 // from the first element of each window, or -1 if a window has no maximum.
-void store_block_argmax(const pool_argmax& args, int64_t window_step, const window_axis::taps& row_taps,
-                        const window_block& block, const block_argmax& result) {
+void store_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
+                        const block_argmax& result) {
   store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
   float relative_offsets[floats_per_vector];
   result.relative_offsets.store(relative_offsets);
   // All values are copied to variables first, because stores could alias `args`.
   const int64_t first_offset =
       row_taps.first_input_position * args.row_stride + block.first_input_column * args.column_stride;
-  const int64_t window_offset_step = window_step * args.column_stride;
+  const int64_t window_offset_step = args.x_axis.step * args.column_stride;
   int64_t* const max_offsets = args.max_offsets + block.first_window;
   for (int64_t i = 0; i < block.window_count; ++i) {
     const int64_t offset = first_offset + i * window_offset_step + static_cast<int64_t>(relative_offsets[i]);
@@ -136,39 +137,63 @@ void store_block_argmax(const pool_argmax& args, int64_t window_step, const wind
 }
 
 // Whether fp32 represents all offsets within a window exactly, which it does up to 2^24.
-bool has_exact_offsets(const pool_argmax& args, const window_axis::taps& row_taps) {
+bool has_exact_offsets(const pool_argmax& args) {
   constexpr double max_exact_offset = 1 << 24;
   const auto row_offset_step = static_cast<double>(args.y_axis.dilation * args.row_stride);
   const auto column_offset_step = static_cast<double>(args.x_axis.dilation * args.column_stride);
-  return static_cast<double>(row_taps.tap_count) * row_offset_step +
+  return static_cast<double>(args.y_axis.window_size) * row_offset_step +
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
-// Finds the maxima of all windows in a row of outputs, and their offsets. Compares vectors of adjacent windows if fp32
-// lanes can hold the offsets.
-template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& args) {
-  const window_axis x_axis = args.x_axis;                // a copy, because stores could alias args.x_axis
-  const window_axis::taps row_taps = taps_in_input(args.y_axis, args.output_row);
-  const bool can_use_vectors = has_exact_offsets(args, row_taps);
-  // `load_strided` supports steps of 1 and 2.
-  const bool can_load_vectors = can_use_vectors && args.in_column_stride == 1 && x_axis.step <= 2;
-  // Elements that have to be loaded one by one are only compared as vectors if that is faster:
+// Finds the maxima of a block of windows whose elements have to be loaded one by one, and their offsets.
+// `can_use_vectors` is whether fp32 lanes can hold the offsets.
+template <class In>
+void find_strided_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
+                         bool can_use_vectors) {
+  // The elements are only compared as vectors if that is faster:
   // - With fewer than 4 windows, most lanes would be idle.
   // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
   constexpr int64_t min_gathered_windows = 4, max_gathered_taps = 32;
-  const bool can_gather = can_use_vectors && x_axis.window_size * row_taps.tap_count <= max_gathered_taps;
-  for (int64_t first_window = 0; first_window < x_axis.out_size; first_window += floats_per_vector) {
-    const window_block block{.first_window = first_window,
-                             .window_count = std::min(floats_per_vector, x_axis.out_size - first_window),
-                             .first_input_column = first_window * x_axis.step - x_axis.padding_before};
-    if (can_load_vectors) {
-      store_block_argmax(args, x_axis.step, row_taps, block, load_block_argmax<In>(args, x_axis, row_taps, block));
-    } else if (can_gather && block.window_count >= min_gathered_windows) {
-      store_block_argmax(args, x_axis.step, row_taps, block, gather_block_argmax<In>(args, x_axis, row_taps, block));
-    } else {
-      for (int64_t i = 0; i < block.window_count; ++i) find_window_argmax<In>(args, row_taps, first_window + i);
+  const bool is_faster_with_vectors = block.window_count >= min_gathered_windows &&
+                                      args.x_axis.window_size * row_taps.tap_count <= max_gathered_taps;
+  if (can_use_vectors && is_faster_with_vectors)
+    return store_block_argmax(args, row_taps, block, gather_block_argmax<In>(args, row_taps, block));
+  for (int64_t i = 0; i < block.window_count; ++i) find_window_argmax<In>(args, row_taps, block.first_window + i);
+}
+
+// Calls process_block(args, row_taps, block) for each block of windows in the requested rows of outputs. `row_taps` are
+// the rows of these windows. `args` is like `request`, but its results begin with those of the current row.
+template <class F> void for_each_window_block(const pool_argmax& request, F&& process_block) {
+  pool_argmax args = request;            // this copy stays in registers, because stores can't alias it
+  const int64_t windows_per_row = args.x_axis.out_size;
+  for (int64_t i = 0; i < args.row_count; ++i) {
+    const window_axis::taps row_taps = taps_in_input(args.y_axis, args.first_output_row + i);
+    for (int64_t first_window = 0; first_window < windows_per_row; first_window += floats_per_vector) {
+      const window_block block{.first_window = first_window,
+                               .window_count = std::min(floats_per_vector, windows_per_row - first_window),
+                               .first_input_column = first_window * args.x_axis.step - args.x_axis.padding_before};
+      process_block(args, row_taps, block);
     }
+    args.maxima += args.maxima_row_stride;
+    args.max_offsets += windows_per_row;
   }
+}
+
+// Finds the maxima of all windows in some rows of outputs, and their offsets. Compares vectors of adjacent windows if
+// fp32 lanes can hold the offsets.
+template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request) {
+  const bool can_use_vectors = has_exact_offsets(request);
+  // `load_strided` supports steps of 1 and 2.
+  const bool can_load_vectors = can_use_vectors && request.in_column_stride == 1 && request.x_axis.step <= 2;
+  // Each kind of elements has a loop of its own, which needs fewer registers than a common one.
+  if (can_load_vectors)
+    for_each_window_block(request, [](const pool_argmax& args, const auto& row_taps, const window_block& block) {
+      store_block_argmax(args, row_taps, block, load_block_argmax<In>(args, row_taps, block));
+    });
+  else
+    for_each_window_block(request, [=](const pool_argmax& args, const auto& row_taps, const window_block& block) {
+      find_strided_argmax<In>(args, row_taps, block, can_use_vectors);
+    });
 }
 
 // --- Distribution of gradients to windows ----------------------------------------------------------------------------

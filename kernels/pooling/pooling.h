@@ -53,7 +53,7 @@ struct pooling {
   bool ignores_nans = false;                             // for maxima: a NaN is never the result
 };
 
-// Finds the maximum of each window in one row of outputs, and its position. `type` is one of `pool_types`.
+// Finds the maximum of each window in some rows of outputs, and its position. `type` is one of `pool_types`.
 void find_argmax(VELTDataType type, const pool_argmax& request);
 
 // Whether pooling supports these types: fp32, fp16 and bf16 input with fp32 output, and fp16 input with fp16 output.

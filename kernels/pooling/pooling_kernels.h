@@ -98,15 +98,17 @@ struct pool_arguments {
   pool_output output;                    // output of the first image
 };
 
-// The arguments of `find_argmax`, which finds the maximum of each window and its offset, for one row of outputs.
+// The arguments of `find_argmax`, which finds the maximum of each window and its offset, for some rows of outputs.
 struct pool_argmax {
   const void* in;                        // the first element of a plane
   ptrdiff_t in_row_stride, in_column_stride;
-  const window_axis &y_axis, &x_axis;
-  int64_t output_row;                    // which row of outputs to compute
+  window_axis y_axis, x_axis;
+  int64_t first_output_row, row_count;   // which rows of outputs to compute
   // The results: the maximum of each window, and the offset of its first occurrence in a plane with strides
-  // `row_stride` and `column_stride`. The offset is -1 if no element is larger than -infinity.
+  // `row_stride` and `column_stride`. The offset is -1 if no element is larger than -infinity. Rows of offsets are
+  // contiguous. If the caller doesn't need the maxima, all rows can be written to the same memory (row stride 0).
   float* maxima;
+  ptrdiff_t maxima_row_stride;
   int64_t* max_offsets;
   ptrdiff_t row_stride, column_stride;
 };

@@ -34,9 +34,9 @@ inline __m128i load_first_bytes(const std::byte* p, size_t size) {
 // missing elements to 0, and copy_to doesn't write them. Memory after the array isn't accessed, since the next page may
 // not be mapped.
 //
-// The constructor fills the buffer from registers, one store for each. If it copied the elements in parts of several
-// sizes, loading the whole block would stall, because store forwarding only works from a single store. Masked loads are
-// as fast as others, unless missing elements are on an unmapped page: then they take about 0.15 us.
+// The constructor only writes whole registers to the buffer. If it copied the elements in parts of several sizes,
+// loading the whole block would stall, because store forwarding only works from a single store. Masked loads are as
+// fast as others, unless missing elements are on an unmapped page: then they take about 0.15 us.
 template <class T> struct partial_block {
   T raw[8];
   partial_block() = default;

@@ -175,19 +175,16 @@ class plane_delta_loop {
 // --- Maxima and unpooling --------------------------------------------------------------------------------------------
 
 // Adds the gradient of each output to the first element of its window that is equal to the maximum. NaNs get no
-// gradient. `find_argmax` finds the maxima of a row of windows. It reads the input with the strides `in_row_stride` and
-// `in_column_stride`. The input's gradient has other strides, `row_stride` and `column_stride`. If the maximum is in
-// row r and column c, its element in `max_offsets` is r * row_stride + c * column_stride. It is -1 if no element of the
-// window is larger than -infinity.
+// gradient. `find_argmax` finds the maxima of some rows of windows. It reads the input with the strides `in_row_stride`
+// and `in_column_stride`. The input's gradient has other strides, `row_stride` and `column_stride`. If the maximum is
+// in row r and column c, its element in `max_offsets` is r * row_stride + c * column_stride. It is -1 if no element of
+// the window is larger than -infinity.
 void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const pooling_filter& filter = loop.args.filter;
   const image_batch& in = loop.args.in;
   const auto outputs_per_row = static_cast<size_t>(filter.x_axis.out_size);
   const auto row_count = static_cast<size_t>(filter.y_axis.out_size);
-  // The maxima of several rows are found before their gradients are added. After a single row, the processor would have
-  // to wait for the offsets. With too many rows, the offsets wouldn't stay in the cache.
-  constexpr size_t max_offset_count = 1024;
-  const size_t rows_per_step = std::clamp<size_t>(max_offset_count / outputs_per_row, 1, row_count);
+  const size_t rows_per_step = count_rows_per_argmax_call(filter);
   std::vector<float> maxima(outputs_per_row);
   std::vector<int64_t> max_offsets(rows_per_step * outputs_per_row);
   loop.for_each_plane([&](const plane_deltas& plane) {
@@ -195,13 +192,13 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
     const float* out_delta = plane.out_delta;
     for (size_t first_row = 0; first_row < row_count; first_row += rows_per_step) {
       const size_t step_rows = std::min(rows_per_step, row_count - first_row);
-      for (size_t row = 0; row < step_rows; ++row)
-        find_argmax(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
-                              .in_row_stride = ptrdiff_t(in.shape.stride[1]),
-                              .in_column_stride = ptrdiff_t(in.shape.stride[0]),
-                              .y_axis = filter.y_axis, .x_axis = filter.x_axis, .output_row = int64_t(first_row + row),
-                              .maxima = maxima.data(), .max_offsets = &max_offsets[row * outputs_per_row],
-                              .row_stride = ptrdiff_t(loop.in_delta_row_stride), .column_stride = 1});
+      find_argmax(in.type, {.in = in.plane_ptr(plane.batch_item, plane.channel),
+                            .in_row_stride = ptrdiff_t(in.shape.stride[1]),
+                            .in_column_stride = ptrdiff_t(in.shape.stride[0]),
+                            .y_axis = filter.y_axis, .x_axis = filter.x_axis, .first_output_row = int64_t(first_row),
+                            .row_count = int64_t(step_rows), .maxima = maxima.data(), .maxima_row_stride = 0,
+                            .max_offsets = max_offsets.data(), .row_stride = ptrdiff_t(loop.in_delta_row_stride),
+                            .column_stride = 1});
       // `add_and_round` adds in fp32, and then rounds the sum to bf16 if the layer requires this (`rounds_to_bf16`).
       const size_t output_count = step_rows * outputs_per_row;
       for (size_t i = 0; i < output_count; ++i)

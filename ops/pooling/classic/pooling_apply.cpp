@@ -164,18 +164,24 @@ class forward_pass {
   void store_maxima_and_indices(const std::byte* in, const channel_group& channel, const fp32_plane& results,
                                 range rows) const {
     const size_t index_offset = channel.batch_item * indices_.stride + channel.first_channel * out_desc_.stride[2];
-    auto* const max_offsets = static_cast<int64_t*>(thread_scratch(out_desc_.size[0] * sizeof(int64_t)));
-    for (auto y = int64_t(rows.begin); y < int64_t(rows.end); ++y) {
-      const pool_strides in_strides = make_pool_strides(in_desc_);
-      find_argmax(in_desc_.data_type, {.in = in, .in_row_stride = in_strides.row,
-                                       .in_column_stride = in_strides.column, .y_axis = filter_.y_axis,
-                                       .x_axis = filter_.x_axis, .output_row = y, .maxima = results[y],
-                                       .max_offsets = max_offsets, .row_stride = in_strides.row,
-                                       .column_stride = in_strides.column});
-      const size_t row_offset = index_offset + size_t(y) * out_desc_.stride[1];
-      if (indices_.type == VELTDataTypeUInt32)
-        store_index_row(static_cast<uint32_t*>(indices_.data) + row_offset, max_offsets, y);
-      else store_index_row(static_cast<uint64_t*>(indices_.data) + row_offset, max_offsets, y);
+    const size_t width = out_desc_.size[0], rows_per_step = count_rows_per_argmax_call(filter_);
+    auto* const max_offsets = static_cast<int64_t*>(thread_scratch(rows_per_step * width * sizeof(int64_t)));
+    const pool_strides in_strides = make_pool_strides(in_desc_);
+    for (size_t first_row = rows.begin; first_row < rows.end; first_row += rows_per_step) {
+      const size_t end_row = std::min(rows.end, first_row + rows_per_step);
+      find_argmax(in_desc_.data_type,
+                  {.in = in, .in_row_stride = in_strides.row, .in_column_stride = in_strides.column,
+                   .y_axis = filter_.y_axis, .x_axis = filter_.x_axis, .first_output_row = int64_t(first_row),
+                   .row_count = int64_t(end_row - first_row), .maxima = results[int64_t(first_row)],
+                   .maxima_row_stride = results.row_stride, .max_offsets = max_offsets, .row_stride = in_strides.row,
+                   .column_stride = in_strides.column});
+      for (size_t y = first_row; y < end_row; ++y) {
+        const int64_t* const offset_row = max_offsets + (y - first_row) * width;
+        const size_t index_row = index_offset + y * out_desc_.stride[1];
+        if (indices_.type == VELTDataTypeUInt32)
+          store_index_row(static_cast<uint32_t*>(indices_.data) + index_row, offset_row, int64_t(y));
+        else store_index_row(static_cast<uint64_t*>(indices_.data) + index_row, offset_row, int64_t(y));
+      }
     }
   }
   // Stores the offsets of maxima as indices. If a window has no element larger than -infinity, its index is that of its

@@ -378,6 +378,11 @@ static bool check_batch_stride(size_t batch_stride, const VELTNDArrayDescriptor&
                                channel_stride, channels);
 }
 
+size_t count_rows_per_argmax_call(const pooling_filter& filter) {
+  constexpr int64_t max_offset_count = 1024;
+  return size_t(std::clamp<int64_t>(max_offset_count / filter.x_axis.out_size, 1, filter.y_axis.out_size));
+}
+
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call) {
   if (call.batch_size < 2) return true;
   return check_batch_stride(call.in_stride, filter.layer.i_desc, "input") &&

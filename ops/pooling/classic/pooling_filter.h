@@ -116,6 +116,10 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter);
 void transpose_column_image(VELTNDArrayDescriptor& image);
 
+// Returns for how many rows of outputs `find_argmax` should be called at once. Each call takes some time, but with too
+// many rows, the offsets of the maxima wouldn't stay in the cache.
+size_t count_rows_per_argmax_call(const pooling_filter& filter);
+
 // Returns true if the batch strides of a call are at least as large as an image. Otherwise logs an error and returns
 // false.
 bool check_batch_strides(const pooling_filter& filter, const filter_call& call);
