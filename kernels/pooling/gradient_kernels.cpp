@@ -79,25 +79,37 @@ block_argmax find_block_argmax(const pool_argmax& args, const window_axis::taps&
   return {maxima, relative_offsets};
 }
 
+// Whether the vectors that are loaded for a block of windows are inside the row.
+bool is_block_inside(const window_axis& x_axis, const window_block& block) {
+  const int64_t loaded_length = window_span(x_axis) - 1 + x_axis.step * floats_per_vector;
+  return block.first_input_column >= 0 && block.first_input_column + loaded_length <= x_axis.in_size;
+}
+
 // Finds the maxima of a block of windows whose elements can be loaded as vectors: rows are contiguous, and the step is
-// 1 or 2.
+// 1 or 2. The vectors must be inside the row.
 template <class In>
 block_argmax load_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block) {
-  using T = typename In::type;
-  const window_axis& x_axis = args.x_axis;
-  // The number of elements of each row that are loaded for the block.
-  const int64_t loaded_length = window_span(x_axis) - 1 + x_axis.step * floats_per_vector;
-  const bool is_inside = block.first_input_column >= 0 && block.first_input_column + loaded_length <= x_axis.in_size;
-  if (is_inside)
-    return find_block_argmax<In>(args, row_taps, block, [&](const T* row, int64_t column) {
-      return load_strided<float_vector>(unbounded_row<In>{row}, column, x_axis.step);
-    });
+  const int64_t step = args.x_axis.step;
+  return find_block_argmax<In>(args, row_taps, block, [=](const typename In::type* row, int64_t column) {
+    return load_strided<float_vector>(unbounded_row<In>{row}, column, step);
+  });
+}
+
+// Does the same if the vectors may begin before the row or end after it. Only inlined with AVX-512: with fewer
+// registers, the loop over blocks would have to keep most of its variables in memory.
+template <class In>
+#ifndef __AVX512F__
+[[gnu::noinline, gnu::flatten]]
+#endif
+block_argmax load_edge_block_argmax(const pool_argmax& args, const window_axis::taps& row_taps,
+                                    const window_block& block) {
+  const window_axis x_axis = args.x_axis;
   // The reader counts columns from the start of the first window, because loads of a `bounded_row` are fast if they
   // begin soon after its `data`. If this window begins with 1 column of padding, for example, `first_input_column` is
   // -1, and the image begins at column 1 of the reader. Lanes outside of the image get -infinity.
   bounded_row<In> reader{.data = nullptr, .first = -block.first_input_column,
                          .end = x_axis.in_size - block.first_input_column, .outside_value = -infinity};
-  return find_block_argmax<In>(args, row_taps, block, [&](const T* row, int64_t column) {
+  return find_block_argmax<In>(args, row_taps, block, [&](const typename In::type* row, int64_t column) {
     reader.data = row + block.first_input_column;        // each call can be for another row
     return load_strided<float_vector>(reader, column - block.first_input_column, x_axis.step);
   });
@@ -187,8 +199,12 @@ template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request
   const bool can_load_vectors = can_use_vectors && request.in_column_stride == 1 && request.x_axis.step <= 2;
   // Each kind of elements has a loop of its own, which needs fewer registers than a common one.
   if (can_load_vectors)
-    for_each_window_block(request, [](const pool_argmax& args, const auto& row_taps, const window_block& block) {
-      store_block_argmax(args, row_taps, block, load_block_argmax<In>(args, row_taps, block));
+    for_each_window_block(request, [&](const pool_argmax& args, const auto& row_taps, const window_block& block) {
+      // Edges are found with `request`, because a call with a reference to `args` would move this copy to memory.
+      const block_argmax result = is_block_inside(args.x_axis, block)
+                                      ? load_block_argmax<In>(args, row_taps, block)
+                                      : load_edge_block_argmax<In>(request, row_taps, block);
+      store_block_argmax(args, row_taps, block, result);
     });
   else
     for_each_window_block(request, [=](const pool_argmax& args, const auto& row_taps, const window_block& block) {
