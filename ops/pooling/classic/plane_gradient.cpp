@@ -313,14 +313,19 @@ class norm_gradient {
     const auto width = static_cast<size_t>(x_axis_.in_size), height = static_cast<size_t>(y_axis_.in_size);
     for (size_t y = 0; y < height; ++y) {
       float* const in_delta_row = plane.in_delta + y * loop.in_delta_row_stride;
-      const float* const delta_sum_row = &delta_sums_[y * width];
-      const float* const element_row = &elements_[y * width];
-      for (size_t x = 0; x < width; ++x) loop.add_and_round(in_delta_row[x], delta_sum_row[x] * element_row[x]);
+      add_row_products(loop, in_delta_row, &delta_sums_[y * width], &elements_[y * width], width);
     }
   }
 
  private:
   size_t outputs_per_plane() const { return static_cast<size_t>(x_axis_.out_size * y_axis_.out_size); }
+
+  // Adds the products of two rows to a row of the input's gradient. Not inlined, because the inlined loop keeps some of
+  // its variables in memory.
+  [[gnu::noinline]] static void add_row_products(const plane_delta_loop& loop, float* in_delta_row,
+                                                 const float* delta_sum_row, const float* element_row, size_t width) {
+    for (size_t x = 0; x < width; ++x) loop.add_and_round(in_delta_row[x], delta_sum_row[x] * element_row[x]);
+  }
 
   // Finds the elements that are in no window, by counting the windows of each element.
   void find_elements_outside_windows() {
