@@ -218,13 +218,14 @@ void repeat_slopes(float* slope_per_element, const float* slopes, size_t n, size
 // needed.
 void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy, size_t n, size_t elements_per_slope,
                                      const float* slopes, double* slope_deltas) {
-  if (slope_deltas) add_slope_gradients(slope_deltas, x, dy, n, elements_per_slope);
-  if (!dx) return;
+  // The slopes are stored before the sums are computed. If they were loaded again at once, loads would wait for stores.
   float slope_per_element[gradient_chunk_size + 8];
   if (elements_per_slope != 1) {
     repeat_slopes(slope_per_element, slopes, n, elements_per_slope);
     slopes = slope_per_element;
   }
+  if (slope_deltas) add_slope_gradients(slope_deltas, x, dy, n, elements_per_slope);
+  if (!dx) return;
   const auto gradient = [](lanes x, lanes dy, lanes slope) {
     const lanes unused(0.0f);
     // For a leaky ReLU, the formula also holds for the forward input.
