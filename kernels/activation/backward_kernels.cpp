@@ -215,11 +215,11 @@ void repeat_slopes(float* slope_per_element, const float* slopes, size_t n, size
 
 // Computes the gradient of a leaky ReLU in which `elements_per_slope` adjacent elements share a slope for negative
 // inputs. Also adds the gradients of the slopes to `slope_deltas`, unless this is null. dx is null if only these are
-// needed.
+// needed. n is at most `gradient_chunk_size`.
 void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy, size_t n, size_t elements_per_slope,
                                      const float* slopes, double* slope_deltas) {
-  // The slopes are stored before the sums are computed. If they were loaded again at once, loads would wait for stores.
-  float slope_per_element[gradient_chunk_size + 8];
+  // The slopes are stored first, because the last loop would wait for them if it loaded them right after the stores.
+  float slope_per_element[gradient_chunk_size + 8];        // `repeat_slopes` writes whole vectors
   if (elements_per_slope != 1) {
     repeat_slopes(slope_per_element, slopes, n, elements_per_slope);
     slopes = slope_per_element;

@@ -95,8 +95,8 @@ block_argmax load_block_argmax(const pool_argmax& args, const window_axis::taps&
   });
 }
 
-// Does the same if the vectors may begin before the row or end after it. Only inlined with AVX-512: with fewer
-// registers, the loop over blocks would have to keep most of its variables in memory.
+// Does the same as `load_block_argmax`, but the vectors may begin before the row or end after it. Only inlined with
+// AVX-512: with fewer registers, the loop over blocks would have to keep most of its variables in memory.
 template <class In>
 #ifndef __AVX512F__
 [[gnu::noinline, gnu::flatten]]
@@ -200,7 +200,8 @@ template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request
   // Each kind of elements has a loop of its own, which needs fewer registers than a common one.
   if (can_load_vectors)
     for_each_window_block(request, [&](const pool_argmax& args, const auto& row_taps, const window_block& block) {
-      // Edges are found with `request`, because a call with a reference to `args` would move this copy to memory.
+      // Edges are read with `request`, because a call with a reference to `args` would move this copy to memory. Both
+      // have the same input. Only the pointers to the results differ, which `load_edge_block_argmax` doesn't use.
       const block_argmax result = is_block_inside(args.x_axis, block)
                                       ? load_block_argmax<In>(args, row_taps, block)
                                       : load_edge_block_argmax<In>(request, row_taps, block);

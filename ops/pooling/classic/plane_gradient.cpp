@@ -185,7 +185,7 @@ void add_deltas_to_maxima(const plane_delta_loop& loop) {
   const auto outputs_per_row = static_cast<size_t>(filter.x_axis.out_size);
   const auto row_count = static_cast<size_t>(filter.y_axis.out_size);
   const size_t rows_per_step = count_rows_per_argmax_call(filter);
-  std::vector<float> maxima(outputs_per_row);
+  std::vector<float> maxima(outputs_per_row);              // only the offsets are needed, so all rows are written here
   std::vector<int64_t> max_offsets(rows_per_step * outputs_per_row);
   loop.for_each_plane([&](const plane_deltas& plane) {
     loop.initialize_in_delta(plane);
