@@ -142,7 +142,7 @@ class block_encoder {
 
   // Quantizes contiguous elements of successive scale blocks, whose scales have been computed.
   void quantize_contiguous_elements(const block_offsets& offsets, size_t element_count, size_t block_length,
-                                    tie_rounding ties) const {
+                                    tie_rounding ties) {
     for (size_t i = 0; i < element_count; i += max_chunk_elements) {
       const size_t row_length = std::min(max_chunk_elements, element_count - i);
       quantize_rows(offsets.skip_elements(args_, last_dimension_, i), 1, row_length, scales_of_blocks(block_length),
@@ -154,16 +154,15 @@ class block_encoder {
   // are adjacent along the axis `args_.axis`. For as many rows at a time as fit into the buffer, computes codes of one
   // byte each, and then packs them. `ties` tells how values are rounded that lie exactly between two codes.
   void quantize_rows(block_offsets offsets, size_t row_count, size_t row_length, const block_scales& scales,
-                     tie_rounding ties) const {
-    uint8_t codes[max_chunk_elements];
+                     tie_rounding ties) {
     const size_t max_rows = max_chunk_elements / row_length;
     while (row_count != 0) {
       const size_t count = std::min(max_rows, row_count);
       for (size_t row = 0; row < count; ++row)
         compute_codes(offsets.skip_elements(args_, args_.axis, row).in, row_length, scales, ties,
-                      codes + row * row_length);
+                      codes_ + row * row_length);
       for (size_t row = 0; row < count; ++row)
-        store_codes(offsets.skip_elements(args_, args_.axis, row).codes, codes + row * row_length, row_length);
+        store_codes(offsets.skip_elements(args_, args_.axis, row).codes, codes_ + row * row_length, row_length);
       offsets = offsets.skip_elements(args_, args_.axis, count);
       row_count -= count;
     }
@@ -212,8 +211,12 @@ class block_encoder {
   const size_t type_index_;                          // index of the input type in kernel tables
   const element_conversion to_float_, from_float_;   // between the input type and fp32
   float thresholds_[table_size - 1] = {};            // between the entries of the table
-  // The zero points and reciprocal scales of the current blocks.
-  float zero_points_[max_chunk_elements], inverse_scales_[max_chunk_elements];
+  // The zero points and reciprocal scales of the current blocks, and the codes of some rows, with one byte for each.
+  // The unused elements after the scales move the codes by half a page. Otherwise, loads of scales and zero points
+  // would wait for codes that were stored at the same offset in another page.
+  static constexpr size_t floats_per_half_page = 512;
+  float zero_points_[max_chunk_elements], inverse_scales_[max_chunk_elements + floats_per_half_page];
+  uint8_t codes_[max_chunk_elements];
 };
 
 // A loop nest whose operands are the members of `block_offsets`.
