@@ -137,7 +137,6 @@ void store_block_argmax(const pool_argmax& args, const window_axis::taps& row_ta
   store_first_lanes<f32>(args.maxima + block.first_window, result.maxima, block.window_count);
   float relative_offsets[floats_per_vector];
   result.relative_offsets.store(relative_offsets);
-  // All values are copied to variables first, because stores could alias `args`.
   const int64_t first_offset =
       row_taps.first_input_position * args.row_stride + block.first_input_column * args.column_stride;
   const int64_t window_offset_step = args.x_axis.step * args.column_stride;
