@@ -5,13 +5,16 @@
 #include "kernels/simd/elementwise.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace velt::VELT_ISA {
 
 // Returns a mask that is set from lane `first` on: in all lanes if `first` is 0 or less, and in none from 8 on.
 inline lanes mask_from_lane(ptrdiff_t first) {
-  static constexpr int32_t table[] = {0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1, -1, -1, -1, -1};
-  return from_bits(int_lanes::load(table + 8 - std::clamp<ptrdiff_t>(first, 0, 8)));
+  // The bits are stored as floats, because AVX loads eight of them at once, but only four integers.
+  constexpr float set = std::bit_cast<float>(-1);
+  static constexpr float table[] = {0, 0, 0, 0, 0, 0, 0, 0, set, set, set, set, set, set, set, set};
+  return lanes::load(table + 8 - std::clamp<ptrdiff_t>(first, 0, 8));
 }
 
 // Reader for rows of which only elements inside the row are loaded.
