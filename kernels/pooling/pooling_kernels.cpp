@@ -230,7 +230,10 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   // At a step of 1, most rows are shared. Their results stay in registers if there is only one block.
   constexpr bool has_single_block = is_at_edge || window_step == 1;
   constexpr bool scales_rows = Pool::has_scales && !Pool::is_sequential;
-  const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
+  // Copies, because stores could alias the arguments.
+  const pool_strides in_strides = arguments.in_strides;
+  const range planes = outputs.planes;
+  const auto* const first_image = static_cast<const typename In::type*>(arguments.in);
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [z_axis, y_axis, x_axis] = axes;
   const int64_t height = y_axis.in_size;
@@ -281,10 +284,10 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
 
   const auto first_output_row = static_cast<int64_t>(outputs.rows.begin),
              end_output_row = static_cast<int64_t>(outputs.rows.end);
-  for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
+  for (size_t plane = planes.begin; plane < planes.end; ++plane) {
     int64_t input_row = first_output_row * window_step - y_axis.padding_before;
-    const auto* in = static_cast<const typename In::type*>(arguments.in) +
-                     static_cast<ptrdiff_t>(plane) * in_strides.image + input_row * in_strides.row + first_input_column;
+    const auto* in = first_image + static_cast<ptrdiff_t>(plane) * in_strides.image + input_row * in_strides.row +
+                     first_input_column;
     ptrdiff_t out_offset =
         static_cast<ptrdiff_t>(plane) * out_strides.image + first_output_row * out_strides.row + outputs.first_column;
 
@@ -501,10 +504,10 @@ void load_adjacent_blocks(const bounded_row<In>& row, int64_t index, float_vecto
 // Packs rows with contiguous elements: converts them to fp32, adds the padding, and groups them into phases. Phase k
 // has the elements k, k + step, k + 2 * step, ... At a step of 3, the order is 0 3 6 ..., 1 4 7 ..., 2 5 8 ... This is
 // done in registers, for `step` vectors at a time. If windows are narrower than the step, the last phases are in no
-// window, and aren't stored.
+// window, and aren't stored. `packing` is a copy, because stores could alias a reference.
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& x_axis,
-                                      const row_packing<typename In::type>& packing) {
+                                      const row_packing<typename In::type> packing) {
   const int64_t phase_count = x_axis.phase_count(), phase_stride = x_axis.phase_stride,
                 padding_before = x_axis.padding_before;
   const pool_reduction reduction = packing.reduction;
@@ -575,24 +578,20 @@ void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_p
 void fill_packed_padding(const packed_windows& packed, float* phase, const position_range& rows,
                          const position_range& planes, float padding_value) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
-  const int64_t plane_count = z_axis.phase_length();
-  // Fills one row in the planes `begin` to `end` - 1.
-  const auto fill_planes = [&](float* row, int64_t begin, int64_t end) {
-    if (begin >= end) return;
-    for (int64_t column_phase = 0; column_phase < x_axis.phase_count(); ++column_phase)
-      std::fill_n(row + begin * z_axis.stride + column_phase * x_axis.phase_stride, (end - begin) * z_axis.stride,
-                  padding_value);
-  };
-  for (int64_t y = 0; y < y_axis.phase_length(); ++y) {
-    float* const row = phase + y * y_axis.stride;
-    const bool is_inside = y >= rows.begin && y < rows.end;
-    if (is_inside) {
-      fill_planes(row, 0, planes.begin);
-      fill_planes(row, planes.end, plane_count);
-    } else {
-      fill_planes(row, 0, plane_count);
+  const int64_t row_count = y_axis.phase_length(), plane_count = z_axis.phase_length();
+  const auto fill = [&](const position_range& outer_rows, const position_range& outer_planes) {
+    const int64_t value_count = (outer_planes.end - outer_planes.begin) * z_axis.stride;
+    if (value_count == 0) return;
+    for (int64_t y = outer_rows.begin; y < outer_rows.end; ++y) {
+      float* const row = phase + y * y_axis.stride + outer_planes.begin * z_axis.stride;
+      for (int64_t column_phase = 0; column_phase < x_axis.phase_count(); ++column_phase)
+        std::fill_n(row + column_phase * x_axis.phase_stride, value_count, padding_value);
     }
-  }
+  };
+  fill({.begin = 0, .end = rows.begin}, {.begin = 0, .end = plane_count});
+  fill(rows, {.begin = 0, .end = planes.begin});
+  fill(rows, {.begin = planes.end, .end = plane_count});
+  fill({.begin = rows.end, .end = row_count}, {.begin = 0, .end = plane_count});
 }
 
 // Copies the elements of all windows to the buffer, and adds the padding. Elements are grouped into phases along each
