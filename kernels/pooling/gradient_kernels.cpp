@@ -156,7 +156,7 @@ bool has_exact_offsets(const pool_argmax& args) {
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
-// Finds the maxima of a block of windows whose elements have to be loaded one by one, and their offsets.
+// Finds the maxima of a block of windows whose elements aren't loaded as vectors, and their offsets.
 // `can_use_vectors` is whether fp32 lanes can hold the offsets.
 template <class In>
 void find_strided_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
@@ -194,8 +194,11 @@ template <class F> void for_each_window_block(const pool_argmax& request, F&& pr
 // fp32 lanes can hold the offsets.
 template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request) {
   const bool can_use_vectors = has_exact_offsets(request);
+  // A pool of whole planes has one window per row, which would leave all other lanes idle.
+  const bool has_adjacent_windows = request.x_axis.out_size > 1;
   // `load_strided` supports steps of 1 and 2.
-  const bool can_load_vectors = can_use_vectors && request.in_column_stride == 1 && request.x_axis.step <= 2;
+  const bool can_load_vectors =
+      can_use_vectors && has_adjacent_windows && request.in_column_stride == 1 && request.x_axis.step <= 2;
   // Each kind of elements has a loop of its own, which needs fewer registers than a common one.
   if (can_load_vectors)
     for_each_window_block(request, [&](const pool_argmax& args, const auto& row_taps, const window_block& block) {
