@@ -131,8 +131,9 @@ class forward_pass {
     else if (is_unpooling()) unpool(in, channels, results);
     else store_maxima_and_indices(in, channels, results, rows);
 
-    const size_t rows_per_call = can_merge_rows(results) ? rows.size() : 1;
     const bool needs_conversion = !writes_output_directly();
+    if (!has_epilogue() && !needs_conversion) return;
+    const size_t rows_per_call = can_merge_rows(results) ? rows.size() : 1;
     for (size_t i = 0; i < channels.channel_count; ++i, results.data += out_desc_.stride[2])
       for (size_t row = rows.begin; row < rows.end; row += rows_per_call) {
         const range merged_rows{row, row + rows_per_call};
@@ -216,6 +217,11 @@ class forward_pass {
     });
   }
 
+  // Whether `apply_epilogue` changes the results.
+  bool has_epilogue() const {
+    return function_.includes_padding() || filter_.bias ||
+           filter_.layer.activation.function != VELTActivationFunctionIdentity;
+  }
   // Completes some rows of fp32 results: converts sums to averages, adds the bias and applies the activation.
   // `pooling_plan` has already divided averages that exclude the padding. With a softmax, there is a single row.
   void apply_epilogue(const fp32_plane& results, range rows, size_t channel) const {

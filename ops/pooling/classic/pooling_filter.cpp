@@ -237,7 +237,8 @@ static void divide_by_padded_window_size(const pooling_filter& filter, float* su
   const float row_factor = clipped_window_factor(y_axis, filter.padded_height, row);
   // The windows before `first_clipped` end within the padded row, so they only need the correction for rows.
   const int64_t last_position = static_cast<int64_t>(filter.padded_width) - x_axis.window_size;
-  const int64_t first_clipped = last_position < 0 ? 0 : std::min(x_axis.out_size, last_position / x_axis.step + 1);
+  int64_t first_clipped = x_axis.out_size;
+  while (first_clipped > 0 && (first_clipped - 1) * x_axis.step > last_position) --first_clipped;
   for (int64_t i = 0; i < first_clipped; ++i) sums[i] = sums[i] * factor * row_factor;
   for (int64_t i = first_clipped; i < x_axis.out_size; ++i)
     sums[i] = sums[i] * factor * clipped_window_factor(x_axis, filter.padded_width, i) * row_factor;
