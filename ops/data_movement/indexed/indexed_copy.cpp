@@ -21,11 +21,11 @@ namespace {
 // Returns the position that an index selects in a dimension of `size` elements. Returns `size` if `index_policy`
 // rejects the index.
 template <std::integral Index> size_t resolve_index(Index index, size_t size, invalid_index_policy index_policy) {
-  const bool is_negative = std::cmp_less(index, 0);
-  if (!is_negative && std::cmp_less(index, size)) return static_cast<size_t>(index);
-  if (is_negative && can_wrap_indices(index_policy)) {
-    const int64_t wrapped = static_cast<int64_t>(index) + static_cast<int64_t>(size);
-    if (wrapped >= 0) return static_cast<size_t>(wrapped);
+  const auto position = static_cast<size_t>(index);      // of a negative index: larger than any size
+  if (position < size) return position;
+  if (std::cmp_less(index, 0) && can_wrap_indices(index_policy)) {
+    const size_t position_from_end = position + size;
+    if (position_from_end < size) return position_from_end;
   }
   return can_reject_indices(index_policy) ? size : 0;
 }
