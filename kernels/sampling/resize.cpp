@@ -180,7 +180,11 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
   const auto is_zero = [](float x) { return x == 0; };
   copies_elements_ =
       std::ranges::all_of(row_taps_.weights, is_zero) && std::ranges::all_of(column_taps_.weights, is_zero);
-  if (!copies_elements_) column_blocks_ = make_tap_blocks(column_taps_);
+  if (copies_elements_) return;
+  column_blocks_ = make_tap_blocks(column_taps_);
+  // Outputs beyond the centre of the last input row have no next row.
+  for (size_t i = 0; i < row_taps_.out_size; ++i)
+    if (row_taps_.input_positions[i] + 1 >= row_taps_.in_size) row_taps_.weights[i] = 0;
 }
 
 // Returns how many resized rows the ring buffer holds. The number is a power of two, and limited so that the rows fit
@@ -339,9 +343,8 @@ void image_resize::interpolate_rows(const std::byte* in, plane_strides in_stride
   for (size_t i = rows.begin; i < rows.end; ++i) {
     if (i == resized_end) resized_end = ring.resize_next_rows(i, rows.end);
     const auto [upper, lower] = ring.find_upper_and_lower_row(i);
-    const float lower_weight = needs_next_row(i) ? row_taps_.weights[i] : 0;
     void* const result = is_out_contiguous ? static_cast<void*>(out_row) : contiguous_row;
-    blend_rows(upper, lower, lower_weight, column_taps_.out_size, result);
+    blend_rows(upper, lower, row_taps_.weights[i], column_taps_.out_size, result);
     if (!is_out_contiguous) {
       if (element_size() == 4) store_strided<uint32_t>(result, column_taps_.out_size, out_row, out_strides.column);
       else store_strided<uint16_t>(result, column_taps_.out_size, out_row, out_strides.column);

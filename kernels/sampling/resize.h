@@ -76,9 +76,7 @@ class image_resize {
   size_t resized_row_size() const { return padded_row_size(column_taps_.out_size); }
   ptrdiff_t element_size() const { return static_cast<ptrdiff_t>(element_bytes(type_)); }
   // Whether an output row is interpolated between two input rows. Otherwise it is equal to the first one.
-  bool needs_next_row(size_t output_row) const {
-    return row_taps_.weights[output_row] != 0 && row_taps_.input_positions[output_row] + 1 < row_taps_.in_size;
-  }
+  bool needs_next_row(size_t output_row) const { return row_taps_.weights[output_row] != 0; }
   const float* read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
   axis_taps row_taps_, column_taps_;
