@@ -142,21 +142,20 @@ template <class E, class Statistic, class Finish>
 
 // Normalizes `run_count` runs of n contiguous elements: out = clamp((x - mean) * inv_std * gamma + beta + addend). Each
 // operand has a value for each element or, if `is_broadcast` is set, for each run. With `rounds_twice`, also rounds the
-// results to the type of E before the addend is added. `runs` is passed by value, since stores could alias the
-// arguments otherwise.
-template <class E, class Statistic, bool rounds_twice, class Clamp>
+// results to the type of E before the addend is added. `have_single_values` is whether the mean, `inv_std`, gamma and
+// beta all have a value for each run. `runs` is passed by value, since stores could alias the arguments otherwise.
+template <class E, class Statistic, bool rounds_twice, bool have_single_values, class Clamp>
 void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
   const auto scale_and_add = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
     const V value = scale_and_shift<E>(x_hat, gamma, beta);
     return clamp((rounds_twice ? rounded<E>(value) : value) + addend);
   };
-  const bool have_single_values =
-      runs.mean.is_broadcast && runs.inv_std.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
   contiguous_reader<E> x{as_elements<E>(runs.x)};
   auto* out = static_cast<typename E::type*>(runs.out);
   auto* x_hat = static_cast<typename E::type*>(runs.x_hat);
   for (size_t run = 0; run < runs.run_count; ++run) {
-    if (have_single_values) normalize_run_with_single_values<E, Statistic>(out, x_hat, x, n, runs, run, scale_and_add);
+    if constexpr (have_single_values)
+      normalize_run_with_single_values<E, Statistic>(out, x_hat, x, n, runs, run, scale_and_add);
     else normalize_run_with_arrays<E, Statistic>(out, x_hat, x, n, runs, run, scale_and_add);
     out += runs.out_stride;
     x.data += runs.x_stride;
@@ -165,7 +164,12 @@ void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
 }
 template <class E, class Statistic, bool rounds_twice = false>
 void normalize_clamped_runs(const normalize_runs_args& runs, size_t n) {
-  with_clamp(runs.upper_bound, [&](auto clamp) { normalize_runs<E, Statistic, rounds_twice>(runs, n, clamp); });
+  const bool have_single_values =
+      runs.mean.is_broadcast && runs.inv_std.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
+  with_clamp(runs.upper_bound, [&](auto clamp) {
+    if (have_single_values) normalize_runs<E, Statistic, rounds_twice, true>(runs, n, clamp);
+    else normalize_runs<E, Statistic, rounds_twice, false>(runs, n, clamp);
+  });
 }
 
 // --- Sums of squares ------------------------------------------------------------------------------------
