@@ -107,10 +107,10 @@ void apply_channel_slopes(const activation_filter& filter, const forward_views& 
   constexpr VELTActivationFunction prelu = VELTActivationFunctionPReLUPerChannel;
   const auto& [out, in] = tensors;
   constexpr ptrdiff_t slope_stride = 1;
-  view slopes = make_slope_index_view(filter.layer, out, slope_stride);
+  std::array<view, 3> operands{out, in, make_slope_index_view(filter.layer, out, slope_stride)};
+  view& slopes = operands[2];
   slopes.data = filter.channel_slopes;
   slopes.data_type = VELTDataTypeFloat32;
-  const std::array<view, 3> operands{out, in, slopes};
   run_kernel(get_channelwise_kernel(prelu, out.data_type, slopes.data_type),
              plan_classic_activation(operands, prelu, filter.thread_count()), kernel_operands<3>(operands),
              filter.thread_count());
