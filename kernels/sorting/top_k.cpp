@@ -224,14 +224,13 @@ struct result_columns {
 [[gnu::noinline]] void write_columns(result_columns results, strided_columns in, size_t first_column,
                                      size_t column_count, const uint32_t* positions) {
   constexpr uint32_t zero = 0;
-  for (size_t c = 0; c < column_count; ++c) {
-    const size_t column = first_column + c;
-    for (size_t i = 0; i < results.valid_count; ++i) {
+  for (size_t i = 0; i < results.valid_count; ++i)
+    for (size_t c = 0; c < column_count; ++c) {
       const uint32_t position = positions[i * column_count + c];
-      results.write(column, i, in.element_ptr(column, position), position);
+      results.write(first_column + c, i, in.element_ptr(first_column + c, position), position);
     }
-    for (size_t i = results.valid_count; i < results.result_count; ++i) results.write(column, i, &zero, 0);
-  }
+  for (size_t i = results.valid_count; i < results.result_count; ++i)
+    for (size_t c = 0; c < column_count; ++c) results.write(first_column + c, i, &zero, 0);
 }
 
 // Searches the columns in `column_range`, and writes the k best elements of each column and their positions. If a
