@@ -18,9 +18,9 @@ constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
 template <class E> void normalize_softmax_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const bool is_softmax = kind == softmax_kind::softmax;
-  const lanes scale_or_shift = is_softmax ? 1.0f / sum : -std::log(sum);
-  const auto normalize = [=](lanes x) { return is_softmax ? x * scale_or_shift : x + scale_or_shift; };
-  transform_blocks<E>(row, n, normalize, contiguous_reader<E>{row});
+  const float scale_or_shift = is_softmax ? 1.0f / sum : -std::log(sum);
+  const auto normalize = [=]<class V>(V x) { return is_softmax ? x * V(scale_or_shift) : x + V(scale_or_shift); };
+  transform_two_blocks<E>(row, n, normalize, contiguous_reader<E>{row});
 }
 
 template <class E, softmax_kind kind>
