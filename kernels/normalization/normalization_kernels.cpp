@@ -142,8 +142,9 @@ template <class E, class Statistic, class Finish>
 
 // Normalizes `run_count` runs of n contiguous elements: out = clamp((x - mean) * inv_std * gamma + beta + addend). Each
 // operand has a value for each element or, if `is_broadcast` is set, for each run. With `rounds_twice`, also rounds the
-// results to the type of E before the addend is added. `have_single_values` is whether the mean, `inv_std`, gamma and
-// beta all have a value for each run. `runs` is passed by value, since stores could alias the arguments otherwise.
+// results to the type of E before the addend is added. Also stores (x - mean) * inv_std, unless the pointer `x_hat` is
+// null. `Statistic` is the type of the mean and `inv_std`. `have_single_values` is whether these two, gamma and beta
+// all have a value for each run. `runs` is passed by value, since stores could alias the arguments otherwise.
 template <class E, class Statistic, bool rounds_twice, bool have_single_values, class Clamp>
 void normalize_runs(const normalize_runs_args runs, size_t n, Clamp clamp) {
   const auto scale_and_add = [=]<class V>(V x_hat, V gamma, V beta, V addend) {

@@ -156,7 +156,8 @@ bool has_exact_offsets(const pool_argmax& args) {
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
-// Finds the maxima of a block of windows whose elements aren't loaded as vectors, and their offsets.
+// Finds the maxima of a block of windows, and their offsets, if the elements of adjacent windows can't be loaded as
+// vectors, or if there is a single window.
 // `can_use_vectors` is whether fp32 lanes can hold the offsets.
 template <class In>
 void find_strided_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
@@ -202,8 +203,9 @@ template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request
   // Each kind of elements has a loop of its own, which needs fewer registers than a common one.
   if (can_load_vectors)
     for_each_window_block(request, [&](const pool_argmax& args, const auto& row_taps, const window_block& block) {
-      // Edges are read with `request`, because a call with a reference to `args` would move this copy to memory. Both
-      // have the same input. Only the pointers to the results differ, which `load_edge_block_argmax` doesn't use.
+      // `args` refers to a local copy of `request`, which the compiler keeps in registers. It couldn't do so if the
+      // address of the copy were passed to `load_edge_block_argmax`, which isn't always inlined. So this function gets
+      // `request`, which has the same input. Only the pointers to the results differ, and it doesn't use them.
       const block_argmax result = is_block_inside(args.x_axis, block)
                                       ? load_block_argmax<In>(args, row_taps, block)
                                       : load_edge_block_argmax<In>(request, row_taps, block);

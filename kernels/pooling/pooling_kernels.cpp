@@ -570,11 +570,14 @@ void pack_rows(const packed_windows::axis& x_axis, ptrdiff_t stride, const row_p
 }
 
 // Fills the rows and planes that are outside of the image with `padding_value`. `rows` and `planes` are inside the
-// image. The elements of an axis are grouped into phases, by their position modulo the step. The function processes one
-// phase of rows and planes, which begins at `phase`, and all phases of columns. For each phase of columns, the buffer
-// has:
+// image. The elements of an axis are grouped into phases, by their position modulo the step, so that element k of
+// adjacent windows is contiguous. The function processes one phase of rows and planes, which begins at `phase`, and all
+// phases of columns. For each phase of columns, the buffer has:
 //
 //   row 0 of plane 0, row 0 of plane 1, ..., row 1 of plane 0, row 1 of plane 1, ...
+//
+// The same row of the next plane begins `z_axis.stride` floats later, the next row `y_axis.stride` floats later, and
+// the next phase of columns `x_axis.phase_stride` floats later.
 void fill_packed_padding(const packed_windows& packed, float* phase, const position_range& rows,
                          const position_range& planes, float padding_value) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;

@@ -182,7 +182,8 @@ image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
       std::ranges::all_of(row_taps_.weights, is_zero) && std::ranges::all_of(column_taps_.weights, is_zero);
   if (copies_elements_) return;
   column_blocks_ = make_tap_blocks(column_taps_);
-  // Outputs beyond the centre of the last input row have no next row.
+  // `weights` has the weight of the next row, but outputs beyond the centre of the last input row have none. The
+  // weights of columns can stay, because `resize_rows` repeats the last element of a row.
   for (size_t i = 0; i < row_taps_.out_size; ++i)
     if (row_taps_.input_positions[i] + 1 >= row_taps_.in_size) row_taps_.weights[i] = 0;
 }

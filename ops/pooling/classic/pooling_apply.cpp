@@ -117,7 +117,7 @@ class forward_pass {
   // Computes some rows of some channels, in one of three ways: `plan_` reduces windows, unpooling copies elements to
   // the positions that their indices specify, and maxima with indices have their own loop. If results can't be written
   // directly to the output, first stores them in `scratch` as fp32, and then converts them. In this case, there is only
-  // one channel.
+  // one channel. The epilogue converts sums to averages, and applies the bias and the activation.
   void pool_channels(const channel_group& channels, range rows, float* scratch) const {
     const std::byte* const in =
         element_ptr(call_.in, in_desc_.data_type,

@@ -230,7 +230,9 @@ static void convert_sums_of_long_windows(const pooling_filter& filter, float* su
   }
 }
 
-// Averages that include the padding, but no elements after its end.
+// Averages that include the padding: divides the sums of the windows in output row `row` by the size of a window. The
+// last windows of an axis can reach beyond the end of the padding. Elements after this end aren't counted, so the
+// averages of these windows are corrected by `clipped_window_factor`.
 static void divide_by_padded_window_size(const pooling_filter& filter, float* sums, int64_t row) {
   const window_axis &x_axis = filter.x_axis, &y_axis = filter.y_axis;
   const float factor = 1.0f / static_cast<float>(x_axis.window_size * y_axis.window_size);
