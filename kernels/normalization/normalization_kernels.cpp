@@ -168,8 +168,9 @@ void normalize_clamped_runs(const normalize_runs_args& runs, size_t n) {
   const bool have_single_values =
       runs.mean.is_broadcast && runs.inv_std.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
   with_clamp(runs.upper_bound, [&](auto clamp) {
-    if (have_single_values) normalize_runs<E, Statistic, rounds_twice, true>(runs, n, clamp);
-    else normalize_runs<E, Statistic, rounds_twice, false>(runs, n, clamp);
+    constexpr bool single_values = true;
+    if (have_single_values) normalize_runs<E, Statistic, rounds_twice, single_values>(runs, n, clamp);
+    else normalize_runs<E, Statistic, rounds_twice, !single_values>(runs, n, clamp);
   });
 }
 

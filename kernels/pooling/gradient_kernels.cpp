@@ -156,12 +156,12 @@ bool has_exact_offsets(const pool_argmax& args) {
              static_cast<double>(args.x_axis.window_size) * column_offset_step <= max_exact_offset;
 }
 
-// Finds the maxima of a block of windows, and their offsets, if the elements of adjacent windows can't be loaded as
-// vectors, or if there is a single window.
-// `can_use_vectors` is whether fp32 lanes can hold the offsets.
+// Finds the maxima of a block of windows, and their offsets. Loads elements one by one, because those of adjacent
+// windows can't be loaded as vectors, or because there is only one window. `can_use_vectors` is whether fp32 lanes can
+// hold the offsets.
 template <class In>
-void find_strided_argmax(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
-                         bool can_use_vectors) {
+void find_argmax_by_element(const pool_argmax& args, const window_axis::taps& row_taps, const window_block& block,
+                            bool can_use_vectors) {
   // The elements are only compared as vectors if that is faster:
   // - With fewer than 4 windows, most lanes would be idle.
   // - In large windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
@@ -213,7 +213,7 @@ template <class In> [[gnu::flatten]] void find_argmax(const pool_argmax& request
     });
   else
     for_each_window_block(request, [=](const pool_argmax& args, const auto& row_taps, const window_block& block) {
-      find_strided_argmax<In>(args, row_taps, block, can_use_vectors);
+      find_argmax_by_element<In>(args, row_taps, block, can_use_vectors);
     });
 }
 
