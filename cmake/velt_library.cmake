@@ -99,8 +99,14 @@ group_sources(core_sources ${core_sources})
 add_library(velt_core OBJECT ${core_sources} ${single_sources})
 target_link_libraries(velt_core PUBLIC velt_flags)
 # -Wsubobject-linkage takes grouped sources for headers. Without -mtune, GCC clears plans of some hundred bytes with
-# `rep stos`, which takes 14 ns to start: a quarter of the time of small operations.
-target_compile_options(velt_core PRIVATE -Wno-subobject-linkage -mtune=skylake)
+# `rep stos`, which takes 14 ns to start: a quarter of the time of small operations. -ftree-slp-vectorize would copy
+# adjacent members of structs with one vector instruction. If they were just stored one by one, this load waits for all
+# of these stores, and small operations take up to 1.2 times as long.
+target_compile_options(velt_core PRIVATE -Wno-subobject-linkage -mtune=skylake -fno-tree-slp-vectorize)
+# Data movement keeps it, because its loops copy adjacent elements. Without it, gathers take up to 1.9 times as long.
+set(copying_sources ${core_sources})
+list(FILTER copying_sources INCLUDE REGEX "data_movement")
+set_source_files_properties(${copying_sources} PROPERTIES COMPILE_OPTIONS -ftree-slp-vectorize)
 
 # Objects for newer processors can't be linked directly: the linker could choose their copy of an inline function for
 # all callers, which would crash on older processors. So these objects are linked into one, in which all symbols outside
