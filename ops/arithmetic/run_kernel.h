@@ -162,16 +162,11 @@ template <size_t N> class kernel_runner {
       for (size_t i = 0; i < N; ++i)
         byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
       auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
-      // Don't write `in = first_in`, or `in[i - 1] += byte_strides[i]` in the loop. In both cases, GCC moves two
-      // addresses with one vector instruction, and loads wait for stores of another width. Operations on small tensors
-      // then take up to 1.3 times as long.
-      const input_pointers first_in = get_input_pointers(offset);
       input_pointers in = get_input_pointers(offset);
-      for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run) {
-        for (size_t i = 1; i < N; ++i)
-          in[i - 1] = static_cast<const std::byte*>(first_in[i - 1]) + run * byte_strides[i];
+      for (size_t run = 0; run < run_count; ++run) {
         compute_run(out, in.data(), run_length);
         out += byte_strides[0];
+        for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
       }
     };
     parallel_inner_loops(plan_, compute_loop, threads_);
