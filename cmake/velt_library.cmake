@@ -40,6 +40,10 @@ set(kernel_sources ${core_sources})
 list(FILTER kernel_sources INCLUDE REGEX "/kernels/.*_kernels\\.cpp$")
 list(REMOVE_ITEM core_sources ${kernel_sources})
 
+# Transposing a block of fp16 elements is a loop of 200 bytes, which takes up to 1.2 times as long at some addresses.
+set_source_files_properties(${PROJECT_SOURCE_DIR}/kernels/conversion/transpose_kernels.cpp
+                            PROPERTIES COMPILE_OPTIONS -falign-loops=32)
+
 # velt_kernels(ISA FLAGS...) compiles the kernels for an instruction set. These targets come first, because they take
 # longest.
 function(velt_kernels isa)
