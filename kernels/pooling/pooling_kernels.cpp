@@ -253,7 +253,9 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   if (is_at_edge && !Pool::is_sum) find_taps_inside<window_size, window_step>(end_column, is_inside);
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const float_vector block_scales = scales_rows ? float_vector::load(column_scales) : float_vector(1.0f);
-  shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
+  shared_row_results local_results;                      // a copy that the compiler can keep in registers
+#pragma GCC unroll 4
+  for (int k = 0; k < shared_row_count; ++k) local_results.rows[k] = shared_results[0].rows[k];
   // The results of the rows that the current windows have in common with those above them.
   shared_row_results* const results_above = has_single_block ? &local_results : shared_results;
 
@@ -323,7 +325,9 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
       out_offset += out_strides.row;
     }
   }
-  if (has_single_block) shared_results[0] = local_results;
+  if (!has_single_block) return;
+#pragma GCC unroll 4
+  for (int k = 0; k < shared_row_count; ++k) shared_results[0].rows[k] = local_results.rows[k];
 }
 
 // The kernels for one window size and step: away from the edges of the image, and at the edges.
