@@ -211,6 +211,8 @@ bool pooling_plan::try_plan_global() {
   }
   if (pool_.reduction.uses_squares) return false;
   if (pool_.divisor != pool_divisor::none) sum_factor_ = 1.0f / static_cast<float>(element_count);
+  // A single row has any stride. This one makes `reduce_plane` choose the fastest function.
+  if (y_axis.window_size == 1) in_strides_.row = x_axis.window_size;
   return true;
 }
 
