@@ -73,16 +73,22 @@ inline void sample_row(const sampled_image& out, size_t row, const sampled_image
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
   const auto blend_pixels = kernels.blend[static_cast<size_t>(interpolation.blend)];
   const auto sample_plane = interpolation.is_nearest ? kernels.copy_nearest : blend_pixels;
-  const ptrdiff_t row_offset = static_cast<ptrdiff_t>(row) * out.row_stride;
-  for (size_t i = 0; i < out.channels; ++i) {
-    const auto channel = static_cast<ptrdiff_t>(i);
-    sample_plane({.pixel_blocks = pixels.data(),
-                  .pixel_count = static_cast<size_t>(out.width),
-                  .in_plane = in.element_at(channel * in.channel_stride),
-                  .row_stride = in.row_stride,
-                  .out = out.element_at(channel * out.channel_stride + row_offset),
-                  .out_stride = out.column_stride,
-                  .padding_value = interpolation.padding_value});
+  sampled_pixels plane{.pixel_blocks = pixels.data(),
+                       .pixel_count = static_cast<size_t>(out.width),
+                       .in_plane = nullptr,            // set for each channel, like `out`
+                       .row_stride = in.row_stride,
+                       .out = nullptr,
+                       .out_stride = out.column_stride,
+                       .padding_value = interpolation.padding_value};
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(in.type));
+  const std::byte* in_plane = in.data;
+  std::byte* out_row = out.element_at(static_cast<ptrdiff_t>(row) * out.row_stride);
+  for (size_t channel = 0; channel < out.channels; ++channel) {
+    plane.in_plane = in_plane;
+    plane.out = out_row;
+    sample_plane(plane);
+    in_plane += in.channel_stride * element_size;
+    out_row += out.channel_stride * element_size;
   }
 }
 
