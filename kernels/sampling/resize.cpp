@@ -215,8 +215,8 @@ void image_resize::run(const void* in, plane_strides in_strides, void* out, plan
 
 // Computes some output rows of a resize without interpolation, in which each output is a copy of an input element. If
 // two output rows come from the same input row, the second one is a copy of the first.
-void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
-                             range rows) const {
+void image_resize::copy_rows(const std::byte* in, const plane_strides& in_strides, std::byte* out,
+                             const plane_strides& out_strides, const range& rows) const {
   const ptrdiff_t in_row_bytes = in_strides.row * element_size(), out_row_bytes = out_strides.row * element_size();
   const size_t copied_bytes = column_taps_.out_size * element_bytes(type_);
   std::byte* out_row = out + static_cast<ptrdiff_t>(rows.begin) * out_row_bytes;
@@ -327,8 +327,8 @@ class image_resize::resized_row_ring {
 // Computes the output rows in `rows`. Input rows are first resized horizontally, several at a time, into a ring buffer.
 // Each output row is then interpolated between two of these resized rows. The scratch memory has the ring buffer, a
 // buffer for an output row that isn't contiguous, and buffers for input rows that are converted to fp32.
-void image_resize::interpolate_rows(const std::byte* in, plane_strides in_strides, std::byte* out,
-                                    plane_strides out_strides, float* scratch, range rows) const {
+void image_resize::interpolate_rows(const std::byte* in, const plane_strides& in_strides, std::byte* out,
+                                    const plane_strides& out_strides, float* scratch, const range& rows) const {
   // Aligns the scratch memory to cache lines, because unaligned rows take longer to read.
   float* const ring_memory =
       reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line_bytes}));

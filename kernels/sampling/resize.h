@@ -66,11 +66,13 @@ class image_resize {
 
  private:
   class resized_row_ring;
-  void copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
-                 range rows) const;
+  // `run` forwards its arguments by reference. It gets some of them on the stack, and copying these at once would take
+  // longer than resizing a small row.
+  void copy_rows(const std::byte* in, const plane_strides& in_strides, std::byte* out, const plane_strides& out_strides,
+                 const range& rows) const;
   void copy_row(const std::byte* in_row, ptrdiff_t in_stride, std::byte* out_row, ptrdiff_t out_stride) const;
-  void interpolate_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
-                        float* scratch, range rows) const;
+  void interpolate_rows(const std::byte* in, const plane_strides& in_strides, std::byte* out,
+                        const plane_strides& out_strides, float* scratch, const range& rows) const;
   size_t ring_slot_count() const;
   size_t row_length() const { return static_cast<size_t>(column_taps_.in_size); }
   size_t resized_row_size() const { return padded_row_size(column_taps_.out_size); }
