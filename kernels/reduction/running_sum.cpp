@@ -25,7 +25,9 @@ class running_sum_executor {
         kernels_(select_kernels_for_cpu(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
         out_(static_cast<std::byte*>(output_view.data)), in_(static_cast<const std::byte*>(input_view.data)),
         element_size_(element_bytes(input_view.data_type)),
-        plan_(plan_axes<2>({input_view, output_view}, 1u << args.axis, innermost_axis::last)) {}
+        plan_(plan_axes<2>({input_view, output_view}, 1u << args.axis, innermost_axis::last)),
+        are_groups_short_rows_(axis_length_ <= max_short_row_elements && are_rows_contiguous() && are_rows_adjacent()),
+        are_groups_columns_(plan_.group_nest.rank != 0 && group_stride(input) == 1 && group_stride(output) == 1) {}
 
   void compute_running_sums() const {
     if (axis_length_ == 0) return;
@@ -43,6 +45,11 @@ class running_sum_executor {
   ptrdiff_t group_stride(operand i) const { return plan_.group_nest.rank ? plan_.group_nest.stride[i][0] : 0; }
   ptrdiff_t element_stride(operand i) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[i][0] : 1; }
   bool are_rows_contiguous() const { return element_stride(input) == 1 && element_stride(output) == 1; }
+  // Whether each row begins where the previous one ends.
+  bool are_rows_adjacent() const {
+    const auto length = static_cast<ptrdiff_t>(axis_length_);
+    return group_stride(input) == length && group_stride(output) == length;
+  }
 
   // Returns the offset in bytes of an element of a group. `offset` is the offset of the first group.
   ptrdiff_t byte_offset(operand i, const offsets& offset, size_t group, size_t element) const {
@@ -55,18 +62,13 @@ class running_sum_executor {
   // their elements are contiguous, and columns if their first elements are adjacent, then their second elements, and so
   // on. Groups that are neither are copied to rows.
   void sum_groups(offsets offset, size_t group_count) const {
-    const auto length = static_cast<ptrdiff_t>(axis_length_);
-    const bool are_rows_adjacent =
-        are_rows_contiguous() && group_stride(input) == length && group_stride(output) == length;
-    if (are_rows_adjacent && axis_length_ <= max_short_row_elements)
+    if (are_groups_short_rows_)
       return kernels_.sum_short_rows(out_ + to_bytes(offset[output]), in_ + to_bytes(offset[input]), axis_length_,
                                      group_count, args_.exclusive, args_.reverse);
-    const bool are_groups_columns =
-        plan_.group_nest.rank != 0 && group_stride(input) == 1 && group_stride(output) == 1;
-    const size_t max_groups_per_call = are_groups_columns ? max_fold_columns : 8;
+    const size_t max_groups_per_call = are_groups_columns_ ? max_fold_columns : 8;
     while (group_count != 0) {
       const size_t count = std::min(group_count, max_groups_per_call);
-      if (are_groups_columns) prefix_sum_columns(offset, count);
+      if (are_groups_columns_) prefix_sum_columns(offset, count);
       else prefix_sum_rows(offset, count);
       for (const operand i : {input, output}) offset[i] += static_cast<ptrdiff_t>(count) * group_stride(i);
       group_count -= count;
@@ -138,6 +140,8 @@ class running_sum_executor {
   const std::byte* in_;
   size_t element_size_;
   axis_plan<2> plan_;
+  // What the groups are, see `sum_groups`. Tested for each call, so found out only once.
+  bool are_groups_short_rows_, are_groups_columns_;
 };
 
 }  // namespace
