@@ -132,10 +132,11 @@ template <class V> inline V expm1_positive(V x) {
 template <class V> inline V exp2(V x) {
   x = min(max(x, V(-150.0f)), V(128.0f));
   const V n = round_to_nearest(x);
+  // Multiplies by 2^n in two steps, because `power_of_two` can't return 2^128 or subnormal powers. Their exponents are
+  // computed before the polynomial, so that the processor does both at the same time.
+  const V half_n = floor(n * V(0.5f));
   const V exp2_fraction =
       horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
-  // Multiplies by 2^n in two steps, because `power_of_two` can't return 2^128 or subnormal powers.
-  const V half_n = floor(n * V(0.5f));
   return exp2_fraction * power_of_two(half_n) * power_of_two(n - half_n);
 }
 
