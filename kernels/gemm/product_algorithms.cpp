@@ -303,14 +303,16 @@ class blocked_product {
     const size_t products_per_sum = block.k / 4;
     const size_t sum_count = round_up(block.m, micropanel_rows) * block.n;
     for (size_t sum_index = 0; sum_index < 4; ++sum_index) {
-      const gemm_output partial_sums = gemm_output::overwriting(scratch_.sums + sum_index * sum_count);
       const product_selection every_fourth = {.first_k = sum_index, .count = products_per_sum, .k_step = 4};
-      kernels.add_outer_products(select_products(a, block, every_fourth, partial_sums));
+      gemm_outer_products products = select_products(a, block, every_fourth);
+      products.output = gemm_output::overwriting(scratch_.sums + sum_index * sum_count);
+      kernels.add_outer_products(products);
     }
     kernels_.add_four_partial_sums(scratch_.sums, sum_count);
-    const gemm_output totals = gemm_output::accumulating(scratch_.sums);
     const product_selection last_products = {.first_k = 4 * products_per_sum, .count = block.k % 4};
-    kernels.add_outer_products(select_products(a, block, last_products, totals));
+    gemm_outer_products products = select_products(a, block, last_products);
+    products.output = gemm_output::accumulating(scratch_.sums);
+    kernels.add_outer_products(products);
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
@@ -319,14 +321,13 @@ class blocked_product {
     size_t first_k, count;
     ptrdiff_t k_step = 1;
   };
-  // Returns the arguments for computing only the selected products.
+  // Returns the arguments for computing only the selected products, except for where to store them.
   static gemm_outer_products select_products(const matrix& a, const gemm_block& block,
-                                             const product_selection& selection, const gemm_output& output) {
+                                             const product_selection& selection) {
     const ptrdiff_t k_step = selection.k_step;
     gemm_outer_products products{{block, a.element_ptr(0, selection.first_k), k_step * a.stride[1]}, k_step};
     products.k = selection.count;
     products.b += selection.first_k;
-    products.output = output;
     return products;
   }
 
