@@ -1,6 +1,7 @@
 #include "kernels/gemm/gemm_kernels.h"
 
 #include "kernels/simd/elementwise.h"
+#include "kernels/simd/gather.h"
 #include "kernels/simd/register_tile.h"
 #include "kernels/simd/short_rows.h"
 #include "kernels/simd/shuffle.h"
@@ -344,10 +345,9 @@ template <class Element, size_t Columns>
   }
   sums.store_totals(totals);
   for (; p < end; ++p) {                             // the last products, of which there are fewer than 4
-    type elements[8];
-    for (size_t row = 0; row < 8; ++row) elements[row] = *row_ptr(row);
+    const lanes elements = gather_eight<Element>([&](size_t row) { return *row_ptr(row); });
     for (size_t column = 0; column < Columns; ++column)
-      totals[column] = totals[column] + Element::load(elements) * lanes(b[column * ldb + p]);
+      totals[column] = totals[column] + elements * lanes(b[column * ldb + p]);
   }
 }
 
