@@ -73,18 +73,25 @@ template <class E, size_t row_count, size_t block_count, bool exclusive, class S
   }
 }
 
+template <class E> constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type);
+
+// Whether the rows of a matrix are shorter than a cache line. Such matrices have functions of their own, because
+// preparing the loop over whole cache lines would take up to 20 % of the time of a few short rows.
+enum class row_width { below_cache_line, any };
+
 // Computes the cumulative sums of the columns of a matrix with `row_count` rows, a cache line of each row at a time.
 // `sums` has the sum of each column so far, and is updated.
-template <class E, size_t row_count, bool exclusive, class Sum>
+template <class E, size_t row_count, bool exclusive, row_width width, class Sum>
 [[gnu::always_inline]] inline void prefix_sum_few_rows(Sum* sums, typename E::type* out, const typename E::type* in,
                                                        size_t columns, ptrdiff_t out_stride, ptrdiff_t in_stride) {
-  constexpr size_t elements_per_cache_line = 64 / sizeof(*out);
-  constexpr size_t blocks_per_cache_line = elements_per_cache_line / 8, single_block = 1;
+  constexpr size_t blocks_per_cache_line = elements_per_cache_line<E> / 8, single_block = 1;
   size_t column = 0;
-  for (; columns - column >= elements_per_cache_line; column += elements_per_cache_line) {
-    constexpr size_t block_width = 8;
-    prefix_sum_blocks<E, row_count, blocks_per_cache_line, exclusive>(sums + column, out + column, in + column,
-                                                                      block_width, out_stride, in_stride);
+  if constexpr (width == row_width::any) {
+    for (; columns - column >= elements_per_cache_line<E>; column += elements_per_cache_line<E>) {
+      constexpr size_t block_width = 8;
+      prefix_sum_blocks<E, row_count, blocks_per_cache_line, exclusive>(sums + column, out + column, in + column,
+                                                                        block_width, out_stride, in_stride);
+    }
   }
   for (; column < columns; column += 8) {
     const size_t block_width = std::min<size_t>(8, columns - column);
@@ -95,26 +102,31 @@ template <class E, size_t row_count, bool exclusive, class Sum>
 
 // Computes the cumulative sums of each column of a matrix. `sums` has the sum of each column so far. Processes four
 // rows at a time, so that the sums are only loaded and stored once for four rows.
-template <class E, class Sum, bool exclusive>
+template <class E, class Sum, bool exclusive, row_width width>
 void prefix_sum_columns(Sum* sums, typename E::type* out, const typename E::type* in, size_t columns, size_t rows,
                         ptrdiff_t out_stride, ptrdiff_t in_stride) {
   for (; rows >= 4; rows -= 4) {
-    prefix_sum_few_rows<E, 4, exclusive>(sums, out, in, columns, out_stride, in_stride);
+    prefix_sum_few_rows<E, 4, exclusive, width>(sums, out, in, columns, out_stride, in_stride);
     in += 4 * in_stride;
     out += 4 * out_stride;
   }
   for (; rows != 0; --rows) {
-    prefix_sum_few_rows<E, 1, exclusive>(sums, out, in, columns, out_stride, in_stride);
+    prefix_sum_few_rows<E, 1, exclusive, width>(sums, out, in, columns, out_stride, in_stride);
     in += in_stride;
     out += out_stride;
   }
 }
-// Calls the function above, whose loops are compiled for each value of `exclusive`: testing it in the loops would take
+// Returns the function above whose loops are compiled for the value of `exclusive`: testing it in the loops would take
 // up to 18 % longer.
+template <class E, class Sum, row_width width> auto select_column_function(bool exclusive) {
+  return exclusive ? prefix_sum_columns<E, Sum, true, width> : prefix_sum_columns<E, Sum, false, width>;
+}
 template <class E, class Sum>
 void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
                         ptrdiff_t in_stride, bool exclusive) {
-  const auto sum_columns = exclusive ? prefix_sum_columns<E, Sum, true> : prefix_sum_columns<E, Sum, false>;
+  const auto sum_columns = columns < elements_per_cache_line<E>
+                               ? select_column_function<E, Sum, row_width::below_cache_line>(exclusive)
+                               : select_column_function<E, Sum, row_width::any>(exclusive);
   sum_columns(static_cast<Sum*>(sums), static_cast<typename E::type*>(out), static_cast<const typename E::type*>(in),
               columns, rows, out_stride, in_stride);
 }
