@@ -288,7 +288,7 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   return with_graph_view(graph, entry_point, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     TemporaryContext context(view);                  // keeps the sizes that the query needs
     const IR::SerializedFunction* function_record = find_function(view, function);
-    if (!function_record || !function_record->has_dynamic_sizes())
+    if (!function_record || !uses_dynamic_sizes(context, *function_record))
       return get_function_workspace_size(context, function);
     return report_error(context,
                         "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "

@@ -262,6 +262,15 @@ bool has_valid_call_tree(const Callee& callee) {
   return CallTree().visit_functions(callee, [](const VisitedFunction&) { return 0; }) == 0;
 }
 
+bool uses_dynamic_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
+  bool has_dynamic_sizes = false;
+  CallTree().visit_functions({&context, &function}, [&](const VisitedFunction& visited) {
+    has_dynamic_sizes = visited.callee.function->has_dynamic_sizes();
+    return has_dynamic_sizes ? 1 : 0;        // stops at the first one
+  });
+  return has_dynamic_sizes;
+}
+
 const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFunction& function) {
   const char* name = nullptr;
   for_each_function_call(graph, function, [&](const IR::SerializedOperationV3& call) {

@@ -18,6 +18,8 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
 // Returns true if a call of `callee` executes each function at most once. Otherwise, for example if a function calls
 // itself, logs an error and returns false.
 bool has_valid_call_tree(const Callee& callee);
+// Whether the function, or a function that it calls, has dynamic sizes.
+bool uses_dynamic_sizes(GraphInternal& context, const IR::SerializedFunction& function);
 // Returns the name of the first function that `function` calls, or null.
 const char* get_first_callee_name(const GraphView& graph, const IR::SerializedFunction& function);
 

@@ -229,6 +229,8 @@ function total(x: fp32[9]) opset tza18 { y = reduce_sum(x: x, axes: [0], keep_di
     ASSERT_LE(told, size) << each->error;
     EXPECT_EQ(each->execute({9, 9}, told, workspace.get()), 0) << each->error;
   }
+  // Only a context has memory for dynamic sizes.
+  EXPECT_EQ(VELTGraphGetWorkspaceSize_v2(open.graph(), "total"), -1);
 }
 
 // Memory of branches is also planned for tensors of more than 1 GiB.
