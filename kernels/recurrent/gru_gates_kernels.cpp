@@ -29,6 +29,7 @@ float gate_tanh(float x) { return std::tanh(x); }
 
 // --- Passes: each computes one element of all outputs from those of all inputs --------------------------
 
+// The indices of the inputs that `gru_pass` lists for `forward` and `training`.
 struct cell_inputs { enum : size_t { input_z, input_r, input_e, recurrent_z, recurrent_r, recurrent_e, state }; };
 
 template <class V> struct gate_values { V r, z, e; };
@@ -40,8 +41,9 @@ template <class V> gate_values<V> compute_gates(const V* inputs) {
 }
 
 struct forward {
-  static constexpr size_t input_count = 7, output_count = 1;
-  template <class V> static std::array<V, 1> compute(const V* inputs) {
+  static constexpr size_t input_count = gru_input_count(gru_pass::forward);
+  static constexpr size_t output_count = gru_output_count(gru_pass::forward);
+  template <class V> static std::array<V, output_count> compute(const V* inputs) {
     const auto [r, z, e] = compute_gates(inputs);
     return {inputs[cell_inputs::state] * z + (e - z * e)};
   }
@@ -54,24 +56,27 @@ struct forward_fp32 : forward {                  // the last elements of a row u
   }
 };
 struct training {
-  static constexpr size_t input_count = 7, output_count = 5;
-  template <class V> static std::array<V, 5> compute(const V* inputs) {
+  static constexpr size_t input_count = gru_input_count(gru_pass::training);
+  static constexpr size_t output_count = gru_output_count(gru_pass::training);
+  template <class V> static std::array<V, output_count> compute(const V* inputs) {
     const auto [r, z, e] = compute_gates(inputs);
     const V one_minus_z = V(1.0f) - z;
     return {one_minus_z * e + inputs[cell_inputs::state] * z, r, z, e, one_minus_z};
   }
 };
 struct update_backward {
-  static constexpr size_t input_count = 4, output_count = 1;
-  template <class V> static std::array<V, 1> compute(const V* inputs) {
+  static constexpr size_t input_count = gru_input_count(gru_pass::update_backward);
+  static constexpr size_t output_count = gru_output_count(gru_pass::update_backward);
+  template <class V> static std::array<V, output_count> compute(const V* inputs) {
     const V e = inputs[0], z = inputs[1], state_delta = inputs[2], state = inputs[3];
     const V sigmoid_slope = (V(1.0f) - z) * z;
     return {sigmoid_slope * ((state - e) * state_delta)};
   }
 };
 struct reset_backward {
-  static constexpr size_t input_count = 5, output_count = 3;
-  template <class V> static std::array<V, 3> compute(const V* inputs) {
+  static constexpr size_t input_count = gru_input_count(gru_pass::reset_backward);
+  static constexpr size_t output_count = gru_output_count(gru_pass::reset_backward);
+  template <class V> static std::array<V, output_count> compute(const V* inputs) {
     const V e = inputs[0], r = inputs[1], state_delta = inputs[2], one_minus_z = inputs[3], recurrent_e = inputs[4];
     const V tanh_slope = V(1.0f) - e * e, sigmoid_slope = (V(1.0f) - r) * r;
     const V delta_e = tanh_slope * (one_minus_z * state_delta);
@@ -116,6 +121,7 @@ void compute_pass(void* const* out, const void* const* in, size_t n) {
 
 }  // namespace
 
+// In the order of `gru_pass`.
 constinit const gru_kernels gru_gates[4] = {
     {compute_pass<forward_fp32, f32, 4>, compute_pass<forward, f16, 4>},
     {compute_pass<training, f32, 4>, compute_pass<training, b16, 8>},
