@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <new>
 #include <span>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -45,16 +44,20 @@ bool mha_check_shape(const char* name, const char* shape, const view& tensor,
 
 // Whether all tensors of a layer have floating-point types, and fp16 isn't mixed with bf16.
 bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
-  std::vector<const VELTNDArrayDescriptor*> descriptors = {&layer.key_attn_bias, &layer.value_attn_bias};
-  for (const auto* projection : {&layer.query, &layer.key, &layer.value, &layer.output})
-    descriptors.insert(descriptors.end(), {&projection->target_desc, &projection->weights, &projection->bias});
   bool has_other_type = false, has_fp16 = false, has_bf16 = false;
-  for (const VELTNDArrayDescriptor* descriptor : descriptors) {
-    if (!descriptor->data) continue;
-    if (!is_floating(descriptor->data_type)) has_other_type = true;
-    if (descriptor->data_type == VELTDataTypeFloat16) has_fp16 = true;
-    if (descriptor->data_type == VELTDataTypeBFloat16) has_bf16 = true;
+  const auto check_type = [&](const VELTNDArrayDescriptor& descriptor) {
+    if (!descriptor.data) return;
+    if (!is_floating(descriptor.data_type)) has_other_type = true;
+    if (descriptor.data_type == VELTDataTypeFloat16) has_fp16 = true;
+    if (descriptor.data_type == VELTDataTypeBFloat16) has_bf16 = true;
+  };
+  for (const auto* projection : {&layer.query, &layer.key, &layer.value, &layer.output}) {
+    check_type(projection->target_desc);
+    check_type(projection->weights);
+    check_type(projection->bias);
   }
+  check_type(layer.key_attn_bias);
+  check_type(layer.value_attn_bias);
   const bool mixes_16_bit_types = has_fp16 && has_bf16;
   if (!has_other_type && !mixes_16_bit_types) return true;
   return report_failure<false>(

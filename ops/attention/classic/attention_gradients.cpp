@@ -5,7 +5,7 @@
 #include "ops/data_movement/classic/copy_filter.h"
 
 #include <algorithm>
-#include <vector>
+#include <array>
 
 namespace velt {
 namespace {
@@ -118,12 +118,13 @@ intermediate_gradient_types choose_gradient_types(const multihead_attention_filt
 // single product, need no sum. If inputs are the same tensor, they share a sum.
 size_t count_input_sum_bytes(const multihead_attention_filter& filter, const all_gradients& gradients) {
   if (accumulates_in_16_bits(filter.parameters)) return 0;
-  std::vector<const void*> counted_gradients;
-  size_t bytes = 0;
+  // No vector, as the callers don't catch exceptions. Unused elements are null, which no gradient is.
+  std::array<const void*, 3> counted_gradients{};
+  size_t gradient_count = 0, bytes = 0;
   const auto count_gradient = [&](const head_projection& projection, const view& gradient) {
     if (projection.merges_heads || gradient.data_type == fp32) return;
     if (std::ranges::count(counted_gradients, gradient.data) > 0) return;
-    counted_gradients.push_back(gradient.data);
+    counted_gradients[gradient_count++] = gradient.data;
     bytes += element_count(gradient) * sizeof(float);
   };
   count_gradient(filter.value, gradients.value.input);
