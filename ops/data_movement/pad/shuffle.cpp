@@ -53,7 +53,8 @@ block_strides find_block_strides(uint32_t kind, ptrdiff_t small_channel_stride, 
 // example, 3 channels of 8 x 8 pixels correspond to 12 channels of 4 x 4 pixels. The elements are copied with a loop
 // nest, whose strides in both images describe this order.
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread) {
-  if (out.rank < 3 || out.rank != in.rank) return -1;
+  constexpr size_t max_image_rank = loop_nest<2>::capacity - 2;        // rows and columns take two loops each
+  if (out.rank < 3 || out.rank > max_image_rank || out.rank != in.rank) return -1;
   const bool to_large_images = kind == pixel_shuffle || kind == depth_to_space;
   const shuffled_images images = {.large = to_large_images ? out : in, .small = to_large_images ? in : out};
   const auto found_block_size = find_block_size(images);
@@ -68,7 +69,7 @@ int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single
   const block_strides small_strides = find_block_strides(kind, small.stride[channel_axis], signed_block_size,
                                                          static_cast<ptrdiff_t>(large.size[channel_axis]));
 
-  std::array<copy_axis, max_rank + 2> axes;
+  std::array<copy_axis, loop_nest<2>::capacity> axes;
   size_t axis_count = 0;
   const auto add_axis = [&](size_t size, ptrdiff_t large_stride, ptrdiff_t small_stride) {
     axes[axis_count] = {.size = size,

@@ -20,7 +20,7 @@ constexpr bool moves_channels(uint32_t kind) { return kind <= space_to_depth; }
 
 // Moves elements between channels and pixels. `kind` is one of the first four values of `shuffle_kind`. Dimensions are
 // listed outermost first, and the last three are channels, rows and columns. Returns 0 on success. Returns -1 and
-// writes nothing if the sizes don't match.
+// writes nothing if the sizes don't match, or if the images have more than 7 dimensions.
 int shuffle_channels(uint32_t kind, const view& out, const view& in, bool single_thread);
 
 // Moves elements between the batch and pixels. `kind` is `batch_to_space` or `space_to_batch`. Dimension k of the

@@ -1,6 +1,7 @@
 #include "ops/data_movement/pad/grow.h"
 
 #include "ops/data_movement/pad/band_part.h"
+#include "ops/data_movement/pad/shuffle.h"
 #include "tests/support/any_tensor.h"
 
 #include <gtest/gtest.h>
@@ -124,6 +125,13 @@ TEST(Grow, RefusesWhatDoesNotFit) {
   for (const auto& [reps, size, result] : tile_cases) {
     any_tensor<float> tiled(random, {size});
     EXPECT_EQ(tile_tensor(tiled.shape, source.shape, {&reps, 1}), result) << reps << " times to " << size;
+  }
+  for (const size_t rank : {7, 8}) {                   // a copy has at most 9 loops
+    std::vector<size_t> small_sizes(rank, 2), large_sizes(rank, 2);
+    small_sizes[rank - 3] = 8;
+    large_sizes[rank - 2] = large_sizes[rank - 1] = 4;
+    any_tensor<float> small(random, small_sizes), large(random, large_sizes);
+    EXPECT_EQ(shuffle_channels(pixel_shuffle, large.shape, small.shape, true), rank == 7 ? 0 : -1);
   }
 }
 
