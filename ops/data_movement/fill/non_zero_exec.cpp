@@ -148,10 +148,9 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
   if (!call.are_input_values_known(0)) {
-    constexpr int depends_on_execution = 2;        // see `ShapeCall`
     const int64_t max_count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
     const int status = write_output_shape(call, no_error, {max_count, sizes.rank});
-    return status != 0 ? status : depends_on_execution;
+    return status != 0 ? status : shapes_incomplete;
   }
   for (const int64_t size : sizes.sizes())
     if (!can_hold_indices(VELTDataTypeInt32, size)) return call.fail(unsupported, index_type_too_small);

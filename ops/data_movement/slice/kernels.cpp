@@ -104,9 +104,9 @@ int set_slice_layout(const ShapeCall& call, const IR::SerializedTensor& tensor,
   return layout.rank == tensor.rank ? set_view_layout(call, tensor, layout, offset) : -1;
 }
 
-// The result of a shape function. It is 2 if shapes or layouts depend on values that are only known when the operation
-// is executed.
-int get_shape_status(const slice_bounds& bounds) { return bounds.has_unknown_values ? 2 : 0; }
+// The result of a shape function: `shapes_incomplete` if shapes or layouts depend on values that are only known when
+// the operation is executed.
+int get_shape_status(const slice_bounds& bounds) { return bounds.has_unknown_values ? shapes_incomplete : 0; }
 
 // Computes the range that a slice selects in each dimension (`bounds`), and writes its shape to the output. Squeezed
 // dimensions are removed from the shape. Returns 0 on success, and otherwise the result of the shape function.
