@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <new>
+#include <type_traits>
 
 namespace velt {
 namespace {
@@ -25,6 +26,7 @@ const convolution_filter& as_convolution(const filter_record& record) {
 }
 
 void destroy_convolution(filter_record* record) {
+  static_assert(std::is_trivially_destructible_v<convolution_filter>, "only the memory is freed");
   auto* const filter = static_cast<convolution_filter*>(record);
   const stored_filter_parameters parameters = filter->parameters;
   // weights and bias share an allocation, which starts with the weights if the layer owns both

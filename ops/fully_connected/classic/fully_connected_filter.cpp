@@ -19,6 +19,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <type_traits>
 #include <utility>
 
 namespace velt {
@@ -604,6 +605,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& la
 }
 
 void fully_connected_filter_destroy(fully_connected_filter* filter) {
+  static_assert(std::is_trivially_destructible_v<fully_connected_filter>, "only the memory is freed");
   if (!filter) return;
   const filter_parameters parameters = filter->parameters;       // a copy: freeing the filter frees its parameters
   filter_free(&parameters, filter->owned_weights);

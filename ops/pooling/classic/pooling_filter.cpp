@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <new>
+#include <type_traits>
 
 namespace velt {
 namespace {
@@ -163,6 +164,7 @@ void* allocate_filter(const stored_filter_parameters& parameters, size_t size) {
 }
 
 void destroy_pooling(filter_record* record) {
+  static_assert(std::is_trivially_destructible_v<pooling_filter>, "only the memory is freed");
   const stored_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, record);
 }
