@@ -173,6 +173,8 @@ template <class Record>
 constexpr KernelInfo kernel(KernelName name, OperandLimits operand_limits, int (*execute)(const OpCall&),
                             int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
+  static_assert(requires(const Record& record, const Operands& operands) { is_valid_operation(record, operands); },
+                "declare is_valid_operation in the namespace of the record, not in an anonymous namespace");
   KernelInfo info = kernel_without_params(name, operand_limits, execute, deduce_shapes);
   info.verify = [](const Operands& operands) {
     return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands);
