@@ -264,7 +264,10 @@ constexpr bf16 to_bf16(float x) {
 template <class T> constexpr T from_float(float x) {
   if constexpr (std::is_same_v<T, half>) return to_half(x);
   else if constexpr (std::is_same_v<T, bf16>) return to_bf16(x);
-  else return x;
+  else {
+    static_assert(std::is_same_v<T, float>, "use round_to or truncate_to for integers");
+    return x;
+  }
 }
 
 // Converts a double to fp32 with rounding to odd: if the value is inexact, returns the one of its two neighbours that

@@ -59,6 +59,7 @@ template <class E> struct bounded_row {
     if constexpr (std::is_same_v<E, f32>) {
       return _mm512_mask_loadu_ps(outside_lanes, is_inside, data + index);
     } else {
+      static_assert(sizeof(T) == 2, "elements of other sizes need masked loads of their own");
       T elements[16];
       _mm256_storeu_epi16(elements, _mm256_maskz_loadu_epi16(is_inside, data + index));
       return _mm512_mask_mov_ps(outside_lanes, is_inside, E::load_pair(elements).v);

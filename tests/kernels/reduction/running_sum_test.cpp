@@ -15,7 +15,10 @@ template <class T> void check_running_sum(const std::array<size_t, 3>& sizes, co
   const size_t count = items * rows * columns;
   test::PageEnd<T> x(count), y(count);
   std::vector<int> expected(count);
-  for (size_t i = 0; i < count; ++i) x[i] = from_float<T>(static_cast<float>(i % 11));
+  for (size_t i = 0; i < count; ++i) {
+    if constexpr (std::is_integral_v<T>) x[i] = static_cast<T>(i % 11);
+    else x[i] = from_float<T>(static_cast<float>(i % 11));
+  }
   for (size_t item = 0; item < items; ++item)
     for (size_t column = 0; column < columns; ++column) {
       int sum = 0;
