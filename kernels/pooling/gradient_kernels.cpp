@@ -324,9 +324,12 @@ struct row_filler {
   if (next_row < height) filler.fill_rows(next_row, height, no_windows);
 }
 
+template <class... T> constexpr pool_gradient_kernels make_gradient_table(type_list<T...>) {
+  return {{find_argmax<element_policy<T>>...}, add_window_sums, broadcast_window_values};
+}
+
 }  // namespace
 
-const pool_gradient_kernels pool_gradient_table = {
-    {find_argmax<f32>, find_argmax<f16>, find_argmax<b16>}, add_window_sums, broadcast_window_values};
+constinit const pool_gradient_kernels pool_gradient_table = make_gradient_table(pool_types());
 
 }  // namespace velt::VELT_ISA

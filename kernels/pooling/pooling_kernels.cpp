@@ -1085,12 +1085,16 @@ constexpr pool_type_kernels type_kernels = {
     .pool_small_windows = pool_small_windows<In>, .pool_unpacked = pool_unpacked<In>, .pack_windows = pack_windows<In>,
     .elementwise_max = elementwise_max<In>, .sum = sum_elements<In>, .find_maximum = find_maximum<In>};
 
+template <class... T> constexpr pool_kernels make_pool_table(type_list<T...>) {
+  return {.for_type = {type_kernels<element_policy<T>>...},
+          .store_output = store_output,
+          .compute_window_maxima = compute_window_maxima,
+          .sliding_max_in_row = sliding_max_in_row,
+          .compute_window_sums = compute_window_sums};
+}
+
 }  // namespace
 
-const pool_kernels pool_table = {.for_type = {type_kernels<f32>, type_kernels<f16>, type_kernels<b16>},
-                                 .store_output = store_output,
-                                 .compute_window_maxima = compute_window_maxima,
-                                 .sliding_max_in_row = sliding_max_in_row,
-                                 .compute_window_sums = compute_window_sums};
+constinit const pool_kernels pool_table = make_pool_table(pool_types());
 
 }  // namespace velt::VELT_ISA
