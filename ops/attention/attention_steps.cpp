@@ -57,6 +57,8 @@ class attention_matcher {
   // softmax matches, its result becomes `current_result_`, which the next step must read. The tensor that owns the
   // result's memory is appended to `result_storages_`, which begins with the scores and ends with the attention
   // weights, the result of the softmax.
+  //
+  // `may_be_attention` must accept the kernels of all steps.
   bool match(attention_operations& attention) {
     if (!match_score_matmul(attention)) return false;
     advance_to_next_step();

@@ -94,6 +94,8 @@ bool sdpa::has_vxa_kernel() const {
 // Replaces this operation by separate ones: softmax(query * transposed key * scale + mask) * value, with the scale 1 /
 // sqrt(length of a query). `expansion.add_operation` adds an operation and returns its result, which has the type and
 // shape of `score_prototype`. The last argument is the name of this result.
+//
+// When the graph runs, `match_attention` finds these operations, and expects them in this order.
 bool sdpa::apply_fusion() {
   const sdpa_expansion expansion(*this);
   const Tensor& score_prototype = *find_output("gemm_intermediate");
