@@ -332,7 +332,9 @@ int report_failed_op(const GraphInternal& context, const IR::SerializedOperation
   if (has_logged_error) return result;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const char* const name = kernel && kernel->name ? kernel->name : "the operation";
-  const text<256> message("%s can't work with the sizes or values that it got", name);
+  const char* const reason = result == index_out_of_range ? "got an index that is out of range"
+                                                          : "can't work with the sizes or values that it got";
+  const text<256> message("%s %s", name, reason);
   log_graph_message(context, error, message.c_str(), &op);
   return result;
 }

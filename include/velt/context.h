@@ -10,9 +10,9 @@
    input that the function also writes: pass the same data again in the next execution. A function name may be NULL if
    the graph has only one function.
 
-   Functions that return an int return 0 on success. On failure, they log the reason and return a negative value.
-   Exception: -1005, for an index out of range, may come without a message at the default levels. Use a context from one
-   thread at a time: concurrent calls return -1006. Different contexts can run concurrently, even on the same graph. */
+   Functions that return an int return 0 on success. On failure, they log the reason and return a negative value, such
+   as -1005 for an index out of range. Use a context from one thread at a time: concurrent calls return -1006. Different
+   contexts can run concurrently, even on the same graph. */
 #ifndef VELT_CONTEXT_H
 #define VELT_CONTEXT_H
 

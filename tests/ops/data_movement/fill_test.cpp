@@ -75,6 +75,7 @@ TEST(Fill, RefusesWhatMakesNoSense) {
       // Operands that are only known at run time.
       {"s = sub(x: i, y: 9) y = fill(shape: s, value: 1.0)", "input shape must have positive entries"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 9, end: n, step: 1)", "Invalid range"},
+      {"y = one_hot(indices: i, one_hot_vector_size: 1, axis: 0, on_value: 1, off_value: 0)", "got an index"},
       {"n = squeeze(x: i, axes: [0]) y = range_1d(start: 0, end: 9, step: n)", ""},
       {"y = one_hot(indices: i, one_hot_vector_size: 4, axis: 0, on_value: 1, off_value: 0)", ""}};
   for (const auto& [operation, message] : cases) {
