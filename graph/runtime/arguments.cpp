@@ -595,8 +595,9 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
     if (binder.has_changed_shapes) reset_shapes(context, function);
     return binding_result;
   }
-  // Remember where the current sizes come from.
-  if (!binder.has_all_sizes) shape_source = shapes_missing;
+  // Remember where the current sizes come from. If some are missing, the call fails, and the next one must not use the
+  // others.
+  if (!binder.has_all_sizes) reset_shapes(context, function);
   else if (binder.supplies_dynamic_sizes) shape_source = shapes_from_arguments;
   else if (shape_source == shapes_missing) shape_source = shapes_set;
 

@@ -102,6 +102,22 @@ TEST(Shapes, OfATensorThatBringsItsStrides) {
   EXPECT_NE(model.error.find("stride[0] was specified as dynamic but not specified at runtime"), std::string::npos);
 }
 
+// A size of 0 in a descriptor stands for one that was set before, but not for one of a call that failed.
+TEST(Shapes, OfAFailedCallAreForgotten) {
+  const text_model model("function main(x: fp32[?, ?]) opset tza18 { y = exp(x: x) return y }");
+  std::vector<float> x(6), y(6);
+  VELTNDArrayDescriptor described[2];
+  VELTGraphGetTensorDescriptor_v2(model.graph(), "main", "y", false, &described[0]);
+  VELTGraphGetTensorDescriptor_v2(model.graph(), "main", "x", false, &described[1]);
+  described[0].data = y.data(), described[1].data = x.data();
+  velt_graph_argument_t arguments[] = {{&described[0], 0}, {&described[1], 0}};
+  VELTGraphContextSetArgumentType(model.context(), VELTGraphArgumentTypeNDArray);
+  for (const auto& [rows, columns, result] : {std::tuple(2u, 0u, -1), {0u, 3u, -1}, {2u, 3u, 0}}) {
+    described[1].size[0] = rows, described[1].size[1] = columns;
+    EXPECT_EQ(VELTGraphContextExecute_v2(model.context(), "main", 2, arguments, 0, nullptr), result) << model.error;
+  }
+}
+
 // Callers allocate outputs by these sizes. A size that follows from a value-dependent one is 0. Other sizes are still
 // returned.
 TEST(Shapes, AreNotToldFromSizesOfABranch) {
