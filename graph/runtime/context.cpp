@@ -326,6 +326,21 @@ GraphInternal::operator WorkspacePlan() {
 static thread_local uint64_t thread_message_count = 0;
 uint64_t logged_message_count() { return thread_message_count; }
 
+// Appends the sizes of an operation's inputs to `message`, such as ": [2, 3], [4]".
+static void append_input_sizes(text<256>& message, const GraphInternal& context,
+                               const IR::SerializedOperationV3& op) {
+  const char* separator = ": [";
+  for (const IR::TensorId input : get_op_inputs(context, op)) {
+    const IR::SerializedTensor& tensor = get_tensor(context, input);
+    const int64_t* sizes = get_tensor_sizes(context, tensor);
+    message.append("%s", separator);
+    for (size_t k = 0; k < tensor.rank; ++k)
+      message.append("%s%lld", k == 0 ? "" : ", ", static_cast<long long>(sizes[k]));
+    message.append("]");
+    separator = ", [";
+  }
+}
+
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t previous_message_count) {
   const bool has_logged_error = logged_message_count() != previous_message_count;
@@ -334,7 +349,8 @@ int report_failed_op(const GraphInternal& context, const IR::SerializedOperation
   const char* const name = kernel && kernel->name ? kernel->name : "the operation";
   const char* const reason = result == index_out_of_range ? "got an index that is out of range"
                                                           : "can't work with the sizes or values that it got";
-  const text<256> message("%s %s", name, reason);
+  text<256> message("%s %s", name, reason);
+  append_input_sizes(message, context, op);
   log_graph_message(context, error, message.c_str(), &op);
   return result;
 }

@@ -327,8 +327,8 @@ TEST(Execute, DescriptorsHaveTheStridesThatTheModelStates) {
     EXPECT_THAT(context.last_message, HasSubstr("stride[0] does not match"));
     wide.stride[1] = 8;
     context.run({{&dz, 0}, {&dx, 0}});
-    EXPECT_THAT(context.last_message, HasSubstr("ADD can't work"));   // the kernel was called, though it doesn't
-                                                                      // support padding
+    // The kernel was called, though it doesn't support padding.
+    EXPECT_THAT(context.last_message, HasSubstr("ADD can't work with the sizes or values that it got: [2, 3], [2, 3]"));
   }
 }
 
