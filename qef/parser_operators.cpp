@@ -35,13 +35,14 @@ bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
   throw ParseError(pos, std::string(operator_name) + ": " + text);
 }
 
-void check_argument_value(std::string_view operator_name, const IRParameter& parameter, const IRArgument& value,
-                          position pos) {
+// `name` is that of the argument, because the parameter `*` of a call stands for any name.
+void check_argument_value(std::string_view operator_name, std::string_view name, const IRParameter& parameter,
+                          const IRArgument& value, position pos) {
   if (!accepts_type(parameter, value.GetType()))
-    throw_operator_error(pos, operator_name, std::string(parameter.name) + " takes " + parameter.Describe() +
-                                                 ", not " + value.GetType().ToString());
+    throw_operator_error(pos, operator_name, std::string(name) + " takes " + parameter.Describe() + ", not " +
+                                                 value.GetType().ToString());
   if (parameter.must_be_constant && !value.TryGetValue())
-    throw_operator_error(pos, operator_name, std::string(parameter.name) + " must be a constant, " +
+    throw_operator_error(pos, operator_name, std::string(name) + " must be a constant, " +
                                                  quote(value.GetName()) + " is none");
 }
 
@@ -196,8 +197,9 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
       throw_operator_error(argument.pos, op.name, describe_unknown_parameter(*op.definition, argument.values.name));
     const std::span<const IRArgument> values = argument.values.arguments;
     if (values.size() > 1 && !parameter->is_variadic)
-      throw_operator_error(argument.pos, op.name, std::string(parameter->name) + " takes one value");
-    for (const IRArgument& value : values) check_argument_value(op.name, *parameter, value, argument.pos);
+      throw_operator_error(argument.pos, op.name, std::string(argument.values.name) + " takes one value");
+    for (const IRArgument& value : values)
+      check_argument_value(op.name, argument.values.name, *parameter, value, argument.pos);
     const size_t parameter_index = static_cast<size_t>(parameter - parameters.data());
     operator_call_.set_arguments(parameter_index, values);
   }
@@ -207,7 +209,7 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
     const IRAttribute* attribute = parameter.is_attribute ? attributes.find(parameter.name) : nullptr;
     if (attribute) {
       const IRArgument value(*attribute->value);
-      check_argument_value(op.name, parameter, value, op.pos);
+      check_argument_value(op.name, parameter.name, parameter, value, op.pos);
       operator_call_.set_arguments(i, arena_->copy(std::span(&value, 1)));
     }
     if (!parameter.is_optional && !operator_call_.has_argument(i)) {

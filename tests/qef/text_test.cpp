@@ -68,6 +68,9 @@ TEST(Text, SaysWhatIsWrongAndWhere) {
       {in_main("x: fp32", "y: fp16 = call(x: x) with (function: \"g\")") +
            " function g(x: fp32) opset tza18 { return x }",
        "3:11: call: y is fp32, not fp16"},
+      {in_main("x: buffer(fp32[2], strides: [2])", "y: fp32[2] = call(x: x) with (function: \"g\")") +
+           " function g(x: fp32[2]) opset tza18 { return x }",
+       "3:19: call: x takes a tensor or a list, not buffer(fp32[2], strides: [2])"},
   };
   for (const auto& [text, error] : cases) {
     const Parsed parsed = parse(text);
