@@ -3,11 +3,10 @@
 // computed step by step. All computations are in fp32, whatever the types of the tensors.
 #pragma once
 
+#include "foundation/small_vector.h"
 #include "ops/recurrent/cells.h"
 #include "ops/recurrent/gate_matrices.h"
 #include "ops/recurrent/time_loop_partition.h"
-
-#include <vector>
 
 namespace velt {
 
@@ -69,12 +68,13 @@ struct time_loop_buffers {
 // The buffers of a recurrent layer. Those of packed matrices must be allocated separately.
 struct layer_buffers {
   std::optional<packed_layer_weights> weights[2];  // for each direction
-  std::vector<time_loop_buffers> loop_buffers;   // for time loops that run in parallel
+  // For time loops that run in parallel. Usually there is one, which needs no allocation.
+  small_vector<time_loop_buffers, 1> loop_buffers;
 
   layer_buffers(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator) {
     for (size_t d = 0; d < partition.sizes.directions; ++d) weights[d].emplace(gates, partition.sizes, allocator);
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
-      loop_buffers.emplace_back(gates, partition, has_peepholes, allocator);
+      loop_buffers.push_back({gates, partition, has_peepholes, allocator});
   }
 };
 

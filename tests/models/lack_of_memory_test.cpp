@@ -73,5 +73,28 @@ TEST(LackOfMemory, LeavesFunctionsInPlace) {
   EXPECT_EQ(model.run({{"x", {{1}, {-2}}}})["y"], (fp32_tensor{{1}, {2}})) << model.error;
 }
 
+// A thread that must be in time, such as one for audio, can't wait for memory.
+TEST(LackOfMemory, DoesNotStopRecurrentLayers) {
+  text_model model(R"(
+    function main(h: fp32[1, 2], x: fp32[1, 1, 2]) opset tza18 {
+      y, a = rnn(x: x, initial_h: h, weight_ih: fp32[2, 2]{1}, weight_hh: fp32[2, 2]{1})
+      z, b = gru(x: y, initial_h: h, weight_ih: fp32[6, 2]{1}, weight_hh: fp32[6, 2]{1})
+      last, c, d = lstm(x: z, initial_h: h, initial_c: h, weight_ih: fp32[8, 2]{1}, weight_hh: fp32[8, 2]{1})
+      return last })",
+                   {.single_thread = true});
+  ASSERT_TRUE(model.ready()) << model.error;
+  VELTGraphContextSetArgumentType(model.context(), 0);
+  const auto run = [&] {
+    float h[2] = {}, x[2] = {}, last[2];
+    velt_graph_argument_t arguments[] = {{last, sizeof last}, {h, sizeof h}, {x, sizeof x}};
+    return VELTGraphContextExecute_v2(model.context(), "main", 3, arguments, 0, nullptr);
+  };
+  ASSERT_EQ(run() + run(), 0) << model.error;      // the second execution packs the weights
+  allocations_left = 0;
+  const int result = run();
+  EXPECT_EQ(std::exchange(allocations_left, -1), 0);
+  EXPECT_EQ(result, 0) << model.error;
+}
+
 }  // namespace
 }  // namespace velt::test
