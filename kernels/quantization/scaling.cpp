@@ -90,6 +90,8 @@ class scale_reader {
   void load_entries(ptrdiff_t first_entry, size_t count, float* values) const {
     if (stride_ == 1 && to_float_) {
       to_float_.convert(count, element_ptr(tensor_, first_entry), values);
+    } else if (stride_ == 0) {                       // all blocks share the entry
+      std::fill_n(values, count, load_entry(first_entry));
     } else {
       for (size_t i = 0; i < count; ++i) values[i] = load_entry(first_entry + static_cast<ptrdiff_t>(i) * stride_);
     }
