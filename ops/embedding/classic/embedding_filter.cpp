@@ -243,18 +243,14 @@ class table_gradient_computation {
   size_t total_index_count() const { return call_.batch_size * element_count(embedding_.indices); }
 
   // Calls process_row(row, offset) for each index except the padding index. `offset` is the position of the row's
-  // gradient in `out_delta_`.
-  template <class F> void for_each_row_gradient(const F& process_row) const {
-    const view& indices = embedding_.indices;
-    for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item) {
-      const auto item_offset = static_cast<ptrdiff_t>(batch_item * out_delta_stride_);
-      const auto process_index = [&, padding = embedding_.padding_index, item_offset](int64_t index, ptrdiff_t offset) {
-        const int64_t row = to_row_index(embedding_, index);
-        if (row != padding) process_row(static_cast<size_t>(row), item_offset + offset);
-      };
-      const void* const item_indices = element_ptr(call_.in, indices.data_type, batch_item * call_.in_stride);
-      visit_indices(indices, item_indices, index_strides_, process_index);
-    }
+  // gradient in `out_delta_`. All calls are inlined, because they would take longer than adding a short row.
+  template <class F> [[gnu::flatten]] void for_each_row_gradient(const F& process_row) const {
+    const auto process_index = [&, padding = embedding_.padding_index](int64_t index, ptrdiff_t offset) {
+      const int64_t row = to_row_index(embedding_, index);
+      if (row != padding) process_row(static_cast<size_t>(row), offset);
+    };
+    visit_indices(embedding_.indices, call_.in, index_strides_, {call_.batch_size, call_.in_stride, out_delta_stride_},
+                  process_index);
   }
 
   // Checks all indices before anything is written. Also counts how often rows occur, and assigns buffers to rows.

@@ -55,6 +55,16 @@ bool load_embedding_parameters(const embedding_layer_parameters& layer, const ch
   return true;
 }
 
+loop_nest<2> plan_index_loops(const view& indices, const ptrdiff_t* strides, const index_batch& batch) {
+  loop_nest<2> nest;
+  for (size_t k = 0; k < indices.rank; ++k) nest.add_dimension(indices.size[k], {indices.stride[k], strides[k]});
+  nest.add_dimension(batch.size,
+                     {static_cast<ptrdiff_t>(batch.index_stride), static_cast<ptrdiff_t>(batch.row_stride)});
+  remove_unit_dimensions(nest);
+  merge_dimensions(nest);
+  return nest;
+}
+
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
   size_t contiguous_stride = first_stride;
   for (size_t k = dimensions.begin; k < dimensions.end; ++k) {

@@ -106,15 +106,22 @@ inline copy_options get_addition_options(const view& in) {
 
 constexpr auto no_prefetch = [](int64_t) {};
 
-// Calls process_index(index, offset) for each element of `indices`. `offset` is the offset of the element's position in
-// another tensor, which has the given strides. Most of the time is spent on cache misses, since rows can be anywhere in
-// memory. So prefetch(index) is called eight indices ahead.
+// A batch of index tensors: the number of its items, and the strides from one item to the next, in the indices and in
+// the tensor that has a row for each index.
+struct index_batch { size_t size = 1, index_stride = 0, row_stride = 0; };
+
+// Returns the loops over all indices of a batch. The strides are those of the indices, and those of the other tensor.
+// If a single stride leads from each index to the next, as for batch items with one index, there is only one loop.
+loop_nest<2> plan_index_loops(const view& indices, const ptrdiff_t* strides, const index_batch& batch);
+
+// Calls process_index(index, offset) for each element of a batch of tensors like `indices`. `offset` is the offset of
+// the element's position in another tensor, which has the given strides. Most of the time is spent on cache misses,
+// since rows can be anywhere in memory. So prefetch(index) is called eight indices ahead in the innermost loop.
 template <class F, class Prefetch = decltype(no_prefetch)>
-void visit_indices(const view& indices, const void* data, const ptrdiff_t* strides, const F& process_index,
-                   const Prefetch& prefetch = no_prefetch) {
+void visit_indices(const view& indices, const void* data, const ptrdiff_t* strides, const index_batch& batch,
+                   const F& process_index, const Prefetch& prefetch = no_prefetch) {
   constexpr ptrdiff_t prefetch_distance = 8;
-  loop_nest<2> nest;                             // strides of the indices, and of the other tensor
-  for (size_t k = 0; k < indices.rank; ++k) nest.add_dimension(indices.size[k], {indices.stride[k], strides[k]});
+  const loop_nest<2> nest = plan_index_loops(indices, strides, batch);
   const ptrdiff_t index_stride = nest.stride[0][0], target_stride = nest.stride[1][0];
   dispatch_by_index_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     for_each_inner_loop(nest, all_runs(nest), [&](const std::array<ptrdiff_t, 2>& offsets, size_t index_count) {
@@ -202,15 +209,13 @@ int for_each_output_row(const embedding_filter& embedding, const filter_call& ca
   const view& output = embedding.output;
   const ptrdiff_t* const index_strides = output.stride + embedding.row_rank();
   const auto element_size = static_cast<ptrdiff_t>(element_bytes(output.data_type));
+  std::byte* const out = element_ptr(call.out, output.data_type, 0);
   int status = 0;
-  for (size_t batch_item = 0; batch_item < call.batch_size && status == 0; ++batch_item) {
-    const void* const in = element_ptr(call.in, indices.data_type, batch_item * call.in_stride);
-    std::byte* const out = element_ptr(call.out, output.data_type, batch_item * call.out_stride);
-    const auto write_next_row = [&](int64_t index, ptrdiff_t offset) {
-      if (status == 0) status = write_row(index, out + offset * element_size);
-    };
-    visit_indices(indices, in, index_strides, write_next_row, prefetch);
-  }
+  const auto write_next_row = [&](int64_t index, ptrdiff_t offset) {
+    if (status == 0) status = write_row(index, out + offset * element_size);
+  };
+  visit_indices(indices, call.in, index_strides, {call.batch_size, call.in_stride, call.out_stride}, write_next_row,
+                prefetch);
   return status;
 }
 

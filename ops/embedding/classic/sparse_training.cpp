@@ -151,13 +151,8 @@ template <class F> void for_each_gradient(const gradient_arguments& args, const 
   const ptrdiff_t* const index_strides = args.out_delta.stride + args.embedding.row_rank();
   const size_t packed_size = spanned_elements(args.out_delta).value_or(0);
   const size_t item_stride = args.out_delta_stride != 0 ? args.out_delta_stride : packed_size;
-  for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item) {
-    const void* const item_indices = element_ptr(args.call.in, indices.data_type, batch_item * args.call.in_stride);
-    const auto item_offset = static_cast<ptrdiff_t>(batch_item * item_stride);
-    visit_indices(indices, item_indices, index_strides, [&](int64_t index, ptrdiff_t offset) {
-      process_gradient(index, element_ptr(args.out_delta, offset + item_offset));
-    });
-  }
+  visit_indices(indices, args.call.in, index_strides, {args.call.batch_size, args.call.in_stride, item_stride},
+                [&](int64_t index, ptrdiff_t offset) { process_gradient(index, element_ptr(args.out_delta, offset)); });
 }
 
 bool check_indices(const gradient_arguments& args) {

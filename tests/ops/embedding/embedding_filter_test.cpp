@@ -59,6 +59,19 @@ TEST(Embedding, LooksUpItems) {
   ASSERT_EQ(VELTFilterApplyBatch(first_major.filter, 1, indices, 3, out.data(), 6), 0);
   EXPECT_EQ(values(out.begin(), out.begin() + 6), values({3, 0, 12, 24, 1, 8}));
 
+  // Batch items with one index, and gaps between them.
+  Embedding single([](embedding_layer_parameters& p) { p.i_desc.size[0] = p.o_desc.size[1] = 1; });
+  const int32_t with_gaps[] = {3, 9, 0, 9, -1};
+  values rows_with_gaps(9, -1), gradient(12);
+  ASSERT_EQ(VELTFilterApplyBatch(single.filter, 3, with_gaps, 2, rows_with_gaps.data(), 3), 0);
+  EXPECT_EQ(rows_with_gaps, values({0, 1, -1, 3, 4, -1, 7, 24, -1}));
+  VELTNDArrayDescriptor out_delta = single.p.o_desc, table_gradient = single.p.dictionary;
+  out_delta.data = rows_with_gaps.data(), table_gradient.data = gradient.data();
+  ASSERT_EQ(VELTFilterApplyBackwardBatch(single.filter, 3, with_gaps, 2, nullptr, 0, nullptr, 0, &out_delta, 3,
+                                         &table_gradient, nullptr),
+            0);
+  EXPECT_EQ(gradient, values({3, 4, 0, 0, 0, 0, 0, 1, 0, 0, 7, 24}));
+
   const int32_t out_of_range[] = {1, 6, 0};
   EXPECT_EQ(VELTFilterApplyBatch(e.filter, 1, out_of_range, 3, out.data(), 6), -1005);
   Embedding unsigned_indices([](embedding_layer_parameters& p) { p.i_desc.data_type = VELTDataTypeUInt64; });
