@@ -131,14 +131,20 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
   constexpr bool needs_alpha_delta = false;
   if (activation_backward_needs_input(activation, needs_alpha_delta)) return false;
   const size_t n = dy.size[0], row_count = dy.size[1];
-  constexpr size_t vector_length = 8;            // `read_column` writes full vectors
-  std::vector<float> outputs(round_up(n, vector_length)), output_deltas(outputs.size());
+  // Returns a row as contiguous fp32 values: in place if possible, otherwise copied to `buffer`.
+  const auto read_row = [n](const view& rows, size_t row, std::vector<float>& buffer) -> const void* {
+    if (rows.data_type == VELTDataTypeFloat32 && rows.stride[0] == 1)
+      return element_ptr(rows, static_cast<ptrdiff_t>(row) * rows.stride[1]);
+    constexpr size_t vector_length = 8;          // `read_column` writes full vectors
+    buffer.resize(round_up(n, vector_length));
+    read_column(make_matrix(rows), {.column = row, .length = n}, buffer.data());
+    return buffer.data();
+  };
+  std::vector<float> outputs, output_deltas;
   for (size_t row = 0; row < row_count; ++row) {
-    read_column(make_matrix(y), {.column = row, .length = n}, outputs.data());
-    read_column(make_matrix(dy), {.column = row, .length = n}, output_deltas.data());
     activation_backward_operands operands;
-    operands.out = outputs.data();
-    operands.out_delta = output_deltas.data();
+    operands.out = read_row(y, row, outputs);
+    operands.out_delta = read_row(dy, row, output_deltas);
     operands.in_delta_type = activation_input_delta.data_type;
     operands.in_delta = element_ptr(activation_input_delta, row * n);
     apply_activation_backward(activation, operands, n);

@@ -297,14 +297,19 @@ TEST(FullyConnectedFilter, GradientsEqualFiniteDifferences) {
       loss();
       const auto forward = y;
       std::vector<float> dx(x.size(), 1), dw(w.size()), db(bias.size(), 2);
-      VELTNDArrayDescriptor out_delta = describe_vector(outputs, dy.data()),
+      const size_t dy_stride = is_column_major ? 2 : 1;          // rows with gaps are copied before they are used
+      std::vector<float> dy_with_gaps(dy.size() * dy_stride);
+      for (size_t i = 0; i < dy.size(); ++i) dy_with_gaps[i * dy_stride] = dy[i];
+      VELTNDArrayDescriptor out_delta = describe_vector(outputs, dy_with_gaps.data()),
                             in_delta = describe_vector(inputs, dx.data());
+      out_delta.stride[0] = dy_stride;
       VELTNDArrayDescriptor weights_delta = layer().w_desc, bias_delta = describe_vector(outputs, db.data());
       weights_delta.data = dw.data();
       in_delta.flags = bias_delta.flags = VELTNDArrayFlagBackpropAccumulate;
       ASSERT_EQ(
           fully_connected_apply_backward(owner.filter, rows, x.data(), x_stride, forward.data(), outputs,
-                                         {&out_delta, outputs}, {{&in_delta, x_stride}, &weights_delta, &bias_delta}),
+                                         {&out_delta, outputs * dy_stride},
+                                         {{&in_delta, x_stride}, &weights_delta, &bias_delta}),
           0);
       const auto expect_gradient = [&](std::vector<float>& values, const std::vector<float>& gradient,
                                        float initial_gradient) {
