@@ -85,12 +85,14 @@ struct layer_args {
 
   bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
   // Whether sums are so short that `neuron_lanes` is fastest. There are then too few inputs for the registers of
-  // `dot_products` and for the eight partial sums of `outer_products`, and too few rows of input to pack the weights.
-  // The limit grows with the number of rows, because transposed weights are used for all of them.
+  // `dot_products`, and for the eight partial sums of `outer_products` and `packed_panels`. The limit grows with the
+  // number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
+    if (input_rows > max_outer_product_columns)
+      return input_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_inputs;
     const bool shares_transposed_weights = is_row_major() && input_rows > 1;
     const size_t min_long_sum = shares_transposed_weights ? 24 + 4 * input_rows : 16;
-    return input_count < min_long_sum && input_rows <= max_outer_product_columns;
+    return input_count < min_long_sum;
   }
   bool is_integer() const { return integer_type != no_data_type; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
@@ -267,7 +269,9 @@ class tile_computation {
     const size_t padded_neurons = round_up(y_tile_.height(), 8);
     const bool should_pad = args.neurons != padded_neurons && args.input_rows > max_unpacked_rows &&
                             layer_.input_count * padded_neurons <= std::size(scratch_.packed_weights[0]);
-    if (w.stride[0] != 1 || should_pad) {
+    // The weights of a tile are far apart, and may share so few cache sets that they don't stay in L1.
+    const bool should_gather = args.input_rows > max_outer_product_columns && y_tile_.height() < layer_.neurons;
+    if (w.stride[0] != 1 || should_pad || should_gather) {
       pack_matrix(w, {.columns = layer_.input_count,
                       .rows = args.neurons,
                       .out = scratch_.packed_weights[0],
@@ -711,13 +715,14 @@ size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
 
 // Returns the maximum size of a tile for the algorithm `neuron_lanes`, which reads the weights again for each row of
 // input. The sums and converted inputs of a tile fit into the buffers. If sums are short, because there are few inputs,
-// its weights also fit into L1.
+// its weights also fit into L1, and a tile has all rows if there are few.
 tile_size max_neuron_lanes_tile(const layer_args& layer) {
   size_t max_neurons = max_unpacked_neurons;
   if (layer.has_short_sums()) {
     const size_t max_l1_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
     const size_t l1_neurons = round_up(max_l1_weights / std::max<size_t>(layer.input_count, 1), 16);
-    max_neurons = std::min(max_neurons_for_sums(layer, max_unpacked_sums), l1_neurons);
+    if (layer.input_rows <= max_outer_product_columns) max_neurons = max_neurons_for_sums(layer, max_unpacked_sums);
+    max_neurons = std::min(max_neurons, l1_neurons);
   }
   const size_t neurons = std::min(layer.neurons, max_neurons);
   // Rows are padded to a multiple of 8 when they are converted. The length is a divisor, so it must not be 0.

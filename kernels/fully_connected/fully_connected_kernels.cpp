@@ -197,8 +197,8 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
   return reduce_partial_sums(partial_sums);
 }
 
-// Computes all neurons for a single row of input, if the weights are in a cache. The layer is split into eight streams
-// of successive neurons, and one neuron of each stream is computed at a time. Each stream then continues at the address
+// Computes all neurons for a single row of input, without prefetching. The layer is split into eight streams of
+// successive neurons, and one neuron of each stream is computed at a time. Each stream then continues at the address
 // where its last neuron ended. If the number of neurons isn't a multiple of 8, the last streams overlap.
 template <class Element> void compute_single_row(const unpacked_layer& args) {
   static constexpr float lane_indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
@@ -228,9 +228,12 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
   // `compute_single_row` is faster for weights in a cache, but neither prefetches nor adds products after the groups of
-  // eight.
+  // eight. If neurons have few weights, it takes about half as long for weights in L3, and up to a fifth longer for
+  // those in memory.
+  constexpr size_t max_unprefetched_bytes = 256;     // size of the weights of a neuron (measured)
+  const bool needs_prefetch = Prefetch && args.input_count * sizeof(typename Element::type) > max_unprefetched_bytes;
   const bool has_trailing_products = adds_remainder_last<Element> && args.input_count % 8 != 0;
-  if (!Prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
+  if (!needs_prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
 #endif
   const size_t register_count = (args.input_rows + rows_per_register - 1) / rows_per_register;
   for (size_t n = 0; n < neurons_per_stream(args); ++n) {
@@ -471,6 +474,42 @@ template <class Element>
   sum_neuron_lanes<lanes>(args, load_remaining_weights, [x](size_t k) { return lanes(x[k]); }).store(out + neuron);
 }
 
+#ifdef __AVX512F__
+// Computes a multiple of eight neurons for two rows of input. Begins with the last neurons, because up to seven floats
+// after the first row are overwritten, which may belong to the second row.
+template <class Element>
+[[gnu::always_inline]] inline void compute_neuron_lanes_of_two_rows(const unpacked_layer& args, const float* x,
+                                                                    float* out) {
+  const auto* const w = static_cast<const typename Element::type*>(args.w);
+  const auto weights_of = [w, w_stride = args.w_stride](size_t neuron, size_t k) {
+    return w + neuron + static_cast<ptrdiff_t>(k) * w_stride;
+  };
+  const float* const next_x = x + args.x_stride;
+  float* const next_out = out + args.out_stride;
+  size_t neuron = args.neurons;
+  if (neuron % 16 != 0) {                            // a register has the sums of eight neurons for both rows
+    neuron -= 8;
+    const auto load_weights = [=](size_t k) { return broadcast_to_rows(Element::load(weights_of(neuron, k))); };
+    const auto load_inputs = [=](size_t k) { return lane_pair(lanes(x[k]), lanes(next_x[k])); };
+    const lane_pair sums = sum_neuron_lanes<lane_pair>(args, load_weights, load_inputs);
+    sums.lower().store(out + neuron);
+    sums.upper().store(next_out + neuron);
+  }
+  while (neuron > 0) {
+    neuron -= 16;
+    using two_rows = twice<lane_pair>;
+    const auto load_weights = [=](size_t k) {
+      const auto weights = load_blocks<lane_pair>(contiguous_reader<Element>{weights_of(neuron, k)}, 0);
+      return two_rows(weights, weights);
+    };
+    const auto load_inputs = [=](size_t k) { return two_rows(lane_pair(x[k]), lane_pair(next_x[k])); };
+    const two_rows sums = sum_neuron_lanes<two_rows>(args, load_weights, load_inputs);
+    sums.a.store(out + neuron);
+    sums.b.store(next_out + neuron);
+  }
+}
+#endif
+
 // Computes any number of neurons for all rows of input. The weights of each input are contiguous. `sum_neuron_lanes`
 // returns the sum of load_weights(k) * load_inputs(k) over all inputs k, with one neuron in each lane.
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
@@ -480,21 +519,11 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
   float* out = args.out;
   size_t row = 0;
 #ifdef __AVX512F__
-  if (args.neurons == 8) {
-    // A layer with exactly eight neurons only fills half a register. So two rows of input are computed together, and
-    // share each load of weights, because these loads take the most time.
-    const auto* const w = static_cast<const typename Element::type*>(args.w);
-    const auto load_weights = [&](size_t k) {
-      return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride));
-    };
-    for (; args.input_rows - row >= 2; row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride) {
-      const auto load_inputs = [&](size_t k) {
-        return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride]));
-      };
-      const lane_pair sums = sum_neuron_lanes<lane_pair>(args, load_weights, load_inputs);
-      sums.lower().store(out);
-      sums.upper().store(out + args.out_stride);
-    }
+  if (args.neurons % 8 == 0) {
+    // Two rows of input are computed together, and share each load of weights, because these loads take the most time.
+    // The partial sums of more rows wouldn't fit into the registers.
+    for (; args.input_rows - row >= 2; row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride)
+      compute_neuron_lanes_of_two_rows<Element>(args, x, out);
   }
 #endif
   for (; row < args.input_rows; ++row, x += args.x_stride, out += args.out_stride)
@@ -621,6 +650,7 @@ constinit const fully_connected_kernels fully_connected_table = {
     .max_dot_product_rows = max_row_registers * rows_per_register,
     .max_int8_rows = has_wide_neuron_lanes ? 4 : 12,
     .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
+    .max_neuron_lane_inputs = has_wide_neuron_lanes ? 128 : 0,
     .add_partial_sums = add_partial_sums,
     .accumulate_integers = accumulate_integers,
     .convert_to_floats = convert_to_floats,

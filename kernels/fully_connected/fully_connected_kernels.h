@@ -1,5 +1,5 @@
-// Kernels of fully connected layers that read the weights in place, for few rows of input or few weights, and kernels
-// for the epilogue. All other layers use the kernels for matrix products.
+// Kernels of fully connected layers for few rows of input, few inputs or few weights, and kernels for the epilogue. All
+// other layers use the kernels for matrix products.
 //
 // Each sum consists of eight partial sums, to which products are added in turn: the products for k, k + 8, k + 16, ...
 // belong to the same partial sum. At the end, the partial sums are added in pairs. If K isn't a multiple of 8, the
@@ -52,9 +52,10 @@ struct fully_connected_element_kernels {
   // Computes a dot product for each neuron and row, and reads each weight once (int8 weights: once for each row). There
   // are at most `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
   void (*compute_dot_products)(const unpacked_layer&);
-  // Computes several neurons in a register. It reads all weights again for each row, so they should fit into the L1
-  // cache. Always stores full groups of eight neurons, so up to seven floats after each row are overwritten.
-  // `out_stride` may still equal the number of neurons, because rows are stored in order. Weights must be floats.
+  // Computes several neurons in a register. It reads all weights again for each row or pair of rows, so they should fit
+  // into the L1 cache. Always stores full groups of eight neurons, so up to seven floats after each row are
+  // overwritten. `out_stride` may still equal the number of neurons, because the next row is stored later. Weights must
+  // be floats.
   void (*compute_neuron_lanes)(const unpacked_layer&);
   // Adds n products of weights and inputs to a sum. Both are contiguous. If n is less than 8, the products are added to
   // the first partial sum. Otherwise, n must be a multiple of 8 and, in all calls except the last one, a multiple of 8
@@ -73,6 +74,9 @@ struct fully_connected_kernels {
   size_t max_int8_rows;
   // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
   size_t max_neuron_lane_weights;
+  // Up to this number of inputs, the same is true of parts of a larger layer. The general matrix product stores eight
+  // partial sums of each output, which takes too long if there are only a few products for each of them.
+  size_t max_neuron_lane_inputs;
   // For each i < n, adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i]. Rounds
   // n up to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);

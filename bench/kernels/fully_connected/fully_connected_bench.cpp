@@ -27,6 +27,7 @@ constexpr shape shapes[] = {
     {"1 row, weights [K, N]", 4096, 4096, 1, true},
     {"1 row, fp16 weights", 4096, 4096, 1, false, VELTDataTypeFloat16},
     {"1 row, int8", 4096, 4096, 1, false, VELTDataTypeInt8},
+    {"1 row, few inputs", 32, 50000, 1},
     {"8 rows", 4096, 4096, 8},
     {"8 rows, weights [K, N]", 4096, 4096, 8, true},
     {"128 rows", 4096, 4096, 128},

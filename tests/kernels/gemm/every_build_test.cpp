@@ -114,17 +114,18 @@ TEST_F(EveryBuild, ThinProducts) {
     for (const auto kernel : {&fully_connected_element_kernels::compute_dot_products,
                               &fully_connected_element_kernels::compute_neuron_lanes}) {
       const bool computes_dots = kernel == &fully_connected_element_kernels::compute_dot_products;
-      compare(initial, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
-        (kernels.for_type[type].*kernel)({.w = a,
-                                          .w_stride = static_cast<ptrdiff_t>(computes_dots ? k : m),
-                                          .neurons = m - 3,
-                                          .input_count = k,
-                                          .input_rows = 3,
-                                          .x = b.data(),
-                                          .x_stride = static_cast<ptrdiff_t>(k),
-                                          .out = y,
-                                          .out_stride = m});
-      });
+      for (const size_t neurons : {29, 37, 40})      // with and without an incomplete vector
+        compare(initial, [&](const auto&, const fully_connected_kernels& kernels, float* y) {
+          (kernels.for_type[type].*kernel)({.w = a,
+                                            .w_stride = static_cast<ptrdiff_t>(computes_dots ? k : m),
+                                            .neurons = neurons,
+                                            .input_count = k,
+                                            .input_rows = 3,
+                                            .x = b.data(),
+                                            .x_stride = static_cast<ptrdiff_t>(k),
+                                            .out = y,
+                                            .out_stride = m});
+        });
     }
   }
 }
