@@ -9,8 +9,8 @@ extern "C" {
 #endif
 
 /* Resizes every dimension whose size differs between input and output. These dimensions must all grow, or all shrink;
-   only tensors of one or two dimensions can shrink. Linear interpolation can resize at most two dimensions. Elements
-   are fp32 or fp16. */
+   only tensors of one or two dimensions can shrink: pass the channels of an image as a batch. Linear interpolation can
+   resize at most two dimensions. Elements are fp32 or fp16. */
 typedef struct resize_layer_parameters {
   int32_t method;                          /* 0: nearest neighbour, 1: linear interpolation */
   VELTNDArrayDescriptor i_desc, o_desc;    /* data pointers are not used */

@@ -207,10 +207,9 @@ namespace {
 // Returns the dimensions that the forward pass processes as columns and rows.
 plane_dimensions choose_plane_dimensions(const resize_filter& filter) {
   std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
-  // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The dimension with the
-  // smallest stride comes first and is processed as the columns, because this is the fastest order.
-  if (filter.is_nearest())
-    std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
+  // The dimension with the smallest stride comes first and is processed as the columns, because this is the fastest
+  // order.
+  std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
   if (resized_dimensions.size() >= 2) return {.column = resized_dimensions[0], .row = resized_dimensions[1]};
   // Another dimension is processed as rows, without a change of its size.
   const size_t column = resized_dimensions.empty() ? 0 : resized_dimensions[0];
