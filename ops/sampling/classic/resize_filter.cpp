@@ -113,8 +113,8 @@ std::vector<size_t> find_resized_dimensions(const resize_filter& filter) {
 }
 
 plane_strides strides_of_plane(const view& tensor, plane_dimensions dimensions) {
-  const auto stride_or_zero = [&](size_t k) { return k < tensor.rank ? tensor.stride[k] : 0; };
-  return {.row = stride_or_zero(dimensions.row), .column = stride_or_zero(dimensions.column)};
+  const auto stride_or_one = [&](size_t k) { return k < tensor.rank ? tensor.stride[k] : 1; };
+  return {.row = stride_or_one(dimensions.row), .column = stride_or_one(dimensions.column)};
 }
 
 enum class resize_pass { forward, backward };
@@ -342,11 +342,11 @@ class gradient_taps {
 // A plane of the input's fp32 gradient.
 struct gradient_plane {
   float* data;
-  plane_strides strides;
-  float* row(int64_t y) const { return data + y * strides.row; }
+  ptrdiff_t row_stride;
+  float* row(int64_t y) const { return data + y * row_stride; }
 };
 
-// Adds the gradient of output rows to the gradient of the input.
+// Adds the gradient of output rows to the gradient of the input. The rows of both must be contiguous.
 class row_gradients {
  public:
   // `out_delta` is the gradient of the output.
@@ -368,9 +368,7 @@ class row_gradients {
                                    .lower = sums.row(lower_row),
                                    .upper_weight = round_to_type(out_delta_.data_type, 1 - lower_weight),
                                    .lower_weight = lower_weight};
-      const float* const row_deltas = read_output_row(out_offset, i);
-      if (sums.strides.column == 1) add_row(row_deltas, sum_rows);
-      else add_row_to_strided(row_deltas, sum_rows, sums.strides.column);
+      add_row(read_output_row(out_offset, i), sum_rows);
     }
   }
 
@@ -386,19 +384,11 @@ class row_gradients {
     const size_t row_length = plan_.column_taps.out_size;
     const std::byte* const deltas =
         element_ptr(out_delta_, out_offset + static_cast<ptrdiff_t>(row) * out_strides_.row);
-    const bool is_row_contiguous = out_strides_.column == 1;
     const bool are_rows_adjacent = out_strides_.row == static_cast<ptrdiff_t>(row_length);
     const size_t floats_after_row = are_rows_adjacent ? (plan_.row_taps.out_size - 1 - row) * row_length : 0;
-    if (out_delta_.data_type == VELTDataTypeFloat32 && is_row_contiguous && floats_after_row >= row_end_padding)
+    if (out_delta_.data_type == VELTDataTypeFloat32 && floats_after_row >= row_end_padding)
       return reinterpret_cast<const float*>(deltas);
-    if (is_row_contiguous) {
-      to_fp32_.convert(row_length, deltas, fp32_deltas_.data());
-    } else {
-      constexpr size_t column_count = 1;   // the strided row is the only column of a transposed matrix
-      to_fp32_.convert_transposed({.width = column_count, .height = row_length},
-                                  {deltas, static_cast<size_t>(out_strides_.column)},
-                                  {fp32_deltas_.data(), row_length});
-    }
+    to_fp32_.convert(row_length, deltas, fp32_deltas_.data());
     return fp32_deltas_.data();
   }
 
@@ -414,34 +404,12 @@ class row_gradients {
                            .lower_weight = sums.lower_weight});
   }
 
-  // Copies strided rows to contiguous ones, because the kernel only adds to these, and back.
-  void add_row_to_strided(const float* row_deltas, const weighted_rows& sums, ptrdiff_t stride) {
-    const bool uses_lower_row = sums.lower != sums.upper && sums.lower_weight != 0;
-    copy_from_strided(sums.upper, stride, upper_copy_);
-    if (uses_lower_row) copy_from_strided(sums.lower, stride, lower_copy_);
-    weighted_rows copies = sums;
-    copies.upper = upper_copy_.data();
-    copies.lower = uses_lower_row ? lower_copy_.data() : upper_copy_.data();
-    add_row(row_deltas, copies);
-    copy_to_strided(upper_copy_, sums.upper, stride);
-    if (uses_lower_row) copy_to_strided(lower_copy_, sums.lower, stride);
-  }
-
-  void copy_from_strided(const float* row, ptrdiff_t stride, std::vector<float>& copy) const {
-    copy.resize(static_cast<size_t>(plan_.column_taps.in_size));
-    for (size_t i = 0; i < copy.size(); ++i) copy[i] = row[static_cast<ptrdiff_t>(i) * stride];
-  }
-  static void copy_to_strided(const std::vector<float>& copy, float* row, ptrdiff_t stride) {
-    for (size_t i = 0; i < copy.size(); ++i) row[static_cast<ptrdiff_t>(i) * stride] = copy[i];
-  }
-
   const resize_plan& plan_;
   const view& out_delta_;
   const plane_strides out_strides_;
   const gradient_taps taps_;
   const element_conversion to_fp32_;
   std::vector<float> fp32_deltas_;
-  std::vector<float> upper_copy_, lower_copy_;
 };
 
 // Adds the gradient of a whole output plane. The rows are split into ranges of `max_rows`, whose sums are added in
@@ -449,8 +417,7 @@ class row_gradients {
 void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrdiff_t out_offset, size_t max_rows,
                          const gradient_plane& in_delta, std::vector<float>& sums, std::vector<double>& totals) {
   const range all_rows{0, plan.row_taps.out_size};
-  const gradient_plane contiguous_sums{.data = sums.data(),
-                                       .strides = {.row = plan.column_taps.in_size, .column = 1}};
+  const gradient_plane contiguous_sums{.data = sums.data(), .row_stride = plan.column_taps.in_size};
   std::ranges::fill(sums, 0.0f);
   const precise_sums accumulator(sums.data(), sums.size(), totals.data());
   // Adds `sums` to `totals` and clears them after each range of rows. In the end, `sums` has the rounded totals.
@@ -459,7 +426,7 @@ void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrd
   });
   const float* sum = sums.data();
   for (int64_t y = 0; y < plan.row_taps.in_size; ++y)
-    for (int64_t x = 0; x < plan.column_taps.in_size; ++x) in_delta.row(y)[x * in_delta.strides.column] += *sum++;
+    for (int64_t x = 0; x < plan.column_taps.in_size; ++x) in_delta.row(y)[x] += *sum++;
 }
 
 // Adds the gradient of all planes, if only rows and columns are resized. `outer_nest` iterates over the planes:
@@ -468,9 +435,9 @@ void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrd
 void add_planes(const resize_plan& plan, row_gradients& gradients, const view& in_delta) {
   const auto height = static_cast<size_t>(plan.row_taps.in_size), width = static_cast<size_t>(plan.column_taps.in_size);
   const range all_rows{0, plan.row_taps.out_size};
-  const plane_strides strides = strides_of_plane(in_delta, plan.dimensions);
+  const ptrdiff_t row_stride = strides_of_plane(in_delta, plan.dimensions).row;
   const auto plane_at = [&](ptrdiff_t in_offset) {
-    return gradient_plane{.data = static_cast<float*>(in_delta.data) + in_offset, .strides = strides};
+    return gradient_plane{.data = static_cast<float*>(in_delta.data) + in_offset, .row_stride = row_stride};
   };
   // An element of the input's gradient is the sum of about outputs_per_column * outputs_per_row terms. Both numbers are
   // estimates, whose rounding decides which sums are split, and so the last bits of results.
@@ -505,13 +472,40 @@ void add_to_nearest_planes(const resize_filter& filter, const view& out_delta, c
                            plane_dimensions dimensions) {
   const resize_plan plan = make_resize_plan(filter, out_delta, in_delta, dimensions);
   const range all_rows{0, plan.row_taps.out_size};
-  const plane_strides strides = strides_of_plane(in_delta, dimensions);
+  const ptrdiff_t row_stride = strides_of_plane(in_delta, dimensions).row;
   auto* const sums = static_cast<float*>(in_delta.data);
   row_gradients gradients(plan, out_delta);
   for_each_nearest_plane(filter, out_delta, in_delta, dimensions, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-    gradients.add_rows(out_offset, all_rows, {.data = sums + in_offset, .strides = strides});
+    gradients.add_rows(out_offset, all_rows, {.data = sums + in_offset, .row_stride = row_stride});
   });
 }
+
+// A packed copy of a tensor, in which dimension `contiguous` has stride 1.
+class rearranged_copy {
+ public:
+  rearranged_copy(const view& tensor, size_t contiguous)
+      : tensor_(tensor), memory_(element_count(tensor) * element_bytes(tensor.data_type)), copy_(tensor) {
+    copy_.data = memory_.data();
+    copy_.stride[contiguous] = 1;
+    auto next_stride = static_cast<ptrdiff_t>(tensor.size[contiguous]);
+    for (size_t k = 0; k < tensor.rank; ++k) {
+      if (k == contiguous) continue;
+      copy_.stride[k] = next_stride;
+      next_stride *= static_cast<ptrdiff_t>(tensor.size[k]);
+    }
+    copy_elements(copy_, tensor_);
+  }
+  const view& get() const { return copy_; }
+  void copy_back() const { copy_elements(tensor_, copy_); }
+
+ private:
+  static void copy_elements(const view& out, const view& in) {
+    run_copy(*plan_copy(out, in), 1, out.data, out.data_type, in.data, in.data_type);
+  }
+  const view& tensor_;
+  std::vector<std::byte> memory_;
+  view copy_;
+};
 
 // Adds the gradient of the input to `in_delta`, which is fp32. Up to two resized dimensions are processed as the
 // columns and rows of planes. `no_dimension` stands for a missing one, and counts as a dimension of size 1. If more
@@ -524,14 +518,19 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out_delt
   const size_t row = resized_dimensions.size() > 1 ? resized_dimensions[1] : no_dimension;
   plane_dimensions dimensions{.column = column, .row = row};
 
-  if (resized_dimensions.size() > 2) {
-    // For short or strided rows, adding single elements is faster than adding rows.
-    constexpr size_t min_row_length = 32;
-    const bool has_long_rows = out_delta.size[column] >= min_row_length && out_delta.stride[column] == 1;
-    if (has_long_rows) add_to_nearest_planes(filter, out_delta, in_delta, dimensions);
-    else add_to_nearest_elements(filter, out_delta, in_delta);
-    return;
+  const bool copies_nearest_elements = resized_dimensions.size() > 2;
+  // For short or strided rows, adding single elements is faster than adding rows.
+  constexpr size_t min_row_length = 32;
+  const bool has_long_rows = out_delta.size[column] >= min_row_length && out_delta.stride[column] == 1;
+  if (copies_nearest_elements && !has_long_rows) return add_to_nearest_elements(filter, out_delta, in_delta);
+
+  // Rows must be contiguous. Copying strided ones is faster than adding to each of their elements several times.
+  if (out_delta.stride[column] != 1 || in_delta.stride[column] != 1) {
+    const rearranged_copy outputs(out_delta, column), sums(in_delta, column);
+    accumulate_input_gradient(filter, outputs.get(), sums.get());
+    return sums.copy_back();
   }
+  if (copies_nearest_elements) return add_to_nearest_planes(filter, out_delta, in_delta, dimensions);
 
   const bool has_long_sums = out_delta.size[column] / in_delta.size[column] > max_fp32_terms;
   // Sums of many terms are split, to keep them precise. add_planes only splits them by rows, so the only resized
