@@ -83,6 +83,13 @@ struct CachedCall {
   void repeat() const { run(operand_data[0], &operand_data[1], n); }
 };
 
+// The last call of a function by a graph: its arguments, and the `address_version` of the caller and of the function.
+// As long as the arguments and the caller's version stay the same, so do all addresses in the function.
+struct LastGraphCall {
+  std::vector<velt_graph_argument_t> arguments;
+  uint64_t caller_version = 0, function_version = 0;
+};
+
 // Which size shape deduction assumes if a dimension can have several sizes, for example because the branches of a
 // conditional return different ones. By default, this is the largest size.
 //
@@ -116,7 +123,11 @@ inline std::atomic<uint64_t> context_change_count = 0;
 // The caches in this struct are only valid for the shapes, addresses and callers that they were made for. A test
 // executes each model in a used context and in a new one, and compares the results.
 struct ContextState {
-  uint64_t address_version = 1;                // incremented when the address of any tensor changes
+  // A number for the current addresses of all tensors. When an address changes, it becomes a new number. When a graph
+  // has called a function, the caller gets back its own.
+  uint64_t address_version = 1;
+  uint64_t newest_address_version = 1;
+  std::vector<LastGraphCall> last_graph_calls; // for each function, as far as graphs have called them
   std::vector<CachedAddress> address_cache;    // for each operand of each operation, in the order of the graph's
                                                // operand lists
   uint64_t shape_version = 1;                  // incremented when any current size or stride changes
@@ -190,7 +201,7 @@ template <class T> struct ScopedAssignment {
 
 // Invalidates all cached addresses. Call this after the address of an argument, a workspace or a tensor has changed.
 inline void invalidate_addresses(GraphInternal& context) {
-  ++context.state->address_version;
+  context.state->address_version = ++context.state->newest_address_version;
 }
 
 // Makes all operations plan again. Call this after a current size or stride has changed.

@@ -15,8 +15,8 @@
 namespace velt {
 namespace {
 
-// Saves settings and argument bindings before a call, and restores them when the scope ends. The called function may
-// belong to the caller's own context, so the call could overwrite them.
+// Saves settings, argument bindings and the version of the addresses before a call, and restores them when the scope
+// ends. The called function may belong to the caller's own context, so the call could overwrite them.
 class ScopedCallState {
  public:
   ScopedCallState(GraphInternal& caller, GraphInternal& callee)
@@ -25,6 +25,8 @@ class ScopedCallState {
         previous_argument_type_(callee.settings.argument_type),
         previous_arguments_(callee.bound_arguments),
         was_called_by_graph_(callee.state->called_by_graph),
+        caller_version_(callee.state->address_version),
+        newest_version_before_call_(callee.state->newest_address_version),
         caller_allocation_flags_(caller.outputs_to_allocate.begin(), caller.outputs_to_allocate.end()) {
     std::ranges::fill(caller.outputs_to_allocate, 0);
     callee.settings.argument_type = 0;
@@ -34,8 +36,33 @@ class ScopedCallState {
     callee_.settings.argument_type = previous_argument_type_;
     callee_.bound_arguments = previous_arguments_;
     callee_.state->called_by_graph = was_called_by_graph_;
-    invalidate_addresses(callee_);
+    if (callee_.state->address_version == function_version_) callee_.state->address_version = caller_version_;
+    else invalidate_addresses(callee_);
     std::ranges::copy(caller_allocation_flags_, caller_.outputs_to_allocate.begin());
+  }
+
+  // Lets the operations of the function use the addresses that they have cached in its last call, if all of them are
+  // the same again, as in a loop. Must be called when the arguments are bound. Another context may have got new weights
+  // since its last call, so its operations always look up their addresses.
+  void reuse_cached_addresses(const IR::SerializedFunction& function) {
+    if (&callee_ != &caller_) return;
+    ContextState& state = *callee_.state;
+    if (state.last_graph_calls.size() <= function.index) state.last_graph_calls.resize(function.index + 1);
+    LastGraphCall& last_call = state.last_graph_calls[function.index];
+    const auto is_same = [](const velt_graph_argument_t& a, const velt_graph_argument_t& b) {
+      return a.data_ptr == b.data_ptr && a.data_ptr_size == b.data_ptr_size;
+    };
+    // Binding the arguments has changed the version once. With further changes, other addresses are new, too.
+    const bool are_only_arguments_new = state.newest_address_version == newest_version_before_call_ + 1;
+    if (are_only_arguments_new && last_call.caller_version == caller_version_ &&
+        std::ranges::equal(last_call.arguments, callee_.bound_arguments, is_same)) {
+      state.address_version = last_call.function_version;
+    } else {
+      last_call.arguments.assign(callee_.bound_arguments.begin(), callee_.bound_arguments.end());
+      last_call.caller_version = caller_version_;
+      last_call.function_version = state.address_version;
+    }
+    function_version_ = state.address_version;
   }
 
  private:
@@ -43,6 +70,8 @@ class ScopedCallState {
   uint32_t previous_argument_type_;
   std::span<velt_graph_argument_t> previous_arguments_;
   bool was_called_by_graph_;
+  uint64_t caller_version_, newest_version_before_call_;
+  uint64_t function_version_ = 0;            // 0 if the addresses aren't reused
   small_vector<uint8_t, 16> caller_allocation_flags_;
 };
 
@@ -162,13 +191,14 @@ int execute_callee(const OpCall& call, const Callee& callee, CallArguments& argu
                         get_function_name(context, function));
   // Saves the arguments and settings of `context`, and which outputs the caller still has to allocate. Both are
   // overwritten below, and restored when this function returns.
-  const ScopedCallState saved_state(writable_context(call), context);
+  ScopedCallState saved_state(writable_context(call), context);
   if (const int result = set_args(context, {arguments.data(), arguments.size()}, function, Caller::graph))
     return result;
   if (!context.shape_sources[function.index])
     return report_error(context, "Dynamic input shapes were not set before calling %s",
                         get_function_name(context, function));
   if (grow_workspace(context, function) != 0) return -1;
+  saved_state.reuse_cached_addresses(function);
   return GraphExecute(context, function.top_subgraph);
 }
 

@@ -48,9 +48,9 @@ CachedCall cache_copy(const GraphInternal& context, const IR::SerializedTensor& 
 // that repeats the copy in later iterations, without looking up shapes and addresses. Copies nothing if both operands
 // have the same memory, because the body updates the variable in place. Returns 0 on success.
 //
-// The context counts all changes of addresses in `address_version`, and those of shapes in `shape_version`. A cached
-// call has the numbers for which it is valid, and is no longer used when one of them has changed. A call with
-// `any_shape_version` is valid for all shapes.
+// The context has a number for its current addresses, `address_version`, and one for its current shapes,
+// `shape_version`. A cached call has the numbers for which it is valid, and is only used as long as they are the same.
+// A call with `any_shape_version` is valid for all shapes.
 int copy_operand_and_cache_call(const OpCall& loop, uint32_t destination_index, uint32_t source_index,
                                 bool is_single_threaded, CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
