@@ -203,6 +203,10 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   if (!next_token_.is('}')) {
     do {
       const position value_pos = next_token_.pos;
+      // If no value has the name of a reserved word, the word begins a constant, such as `true` or `fp32[2]{0}`.
+      if (next_token_.kind == token::word)
+        if (const Symbol& word = symbols_[next_token_.text]; word.is_reserved && !word.value)
+          throw_expected("the name of a value");
       returned_values.push_back(check_returned_value(parse_name("the name of a value"), value_pos));
     } while (accept(','));
   }
