@@ -277,61 +277,59 @@ inline lanes cos(lanes x) { return sin_pi(reduce_angle(x, 0.5)); }
 inline lanes tan(lanes x) { return sin(x) / cos(x); }
 
 // Returns asin(u) for |u| up to 0.5. Callers pass z = u * u, or 0 if u is tiny.
-inline lanes asin_polynomial(lanes z, lanes u) {
+template <class V> inline V asin_polynomial(V z, V u) {
   return horner(z, 0.0421632f, 0.024181312f, 0.045470025f, 0.074953005f, 0.16666752f) * z * u + u;
 }
 
 inline constexpr float pi = 3.1415927f, half_pi = 1.5707964f, quarter_pi = 0.7853982f;
 
 // For |x| above 0.5, uses asin(|x|) = pi / 2 - 2 * asin(sqrt((1 - |x|) / 2)).
-inline lanes asin(lanes x) {
-  const lanes abs_x = abs(x);
-  const lanes is_large = abs_x > lanes(0.5f);
-  const lanes half_distance = abs_x * lanes(-0.5f) + lanes(0.5f);
-  const lanes abs_x_or_zero = (abs_x >= lanes(0.0001f)) & abs_x;
-  const lanes asin_reduced = asin_polynomial(select(is_large, half_distance, abs_x_or_zero * abs_x_or_zero),
-                                             select(is_large, sqrt(half_distance), abs_x));
-  const lanes inner_result =
-      select(is_large, lanes(half_pi) - (asin_reduced + asin_reduced), asin_reduced) | sign_bit(x);
-  const lanes boundary_result = select(abs_x == lanes(1.0f), lanes(half_pi) | sign_bit(x), lanes(quiet_nan));
-  return select(abs_x < lanes(1.0f), inner_result, boundary_result);
+template <class V> inline V asin(V x) {
+  const V abs_x = abs(x);
+  const V is_large = abs_x > V(0.5f);
+  const V half_distance = abs_x * V(-0.5f) + V(0.5f);
+  const V abs_x_or_zero = (abs_x >= V(0.0001f)) & abs_x;
+  const V asin_reduced = asin_polynomial(select(is_large, half_distance, abs_x_or_zero * abs_x_or_zero),
+                                         select(is_large, sqrt(half_distance), abs_x));
+  const V inner_result = select(is_large, V(half_pi) - (asin_reduced + asin_reduced), asin_reduced) | sign_bit(x);
+  const V boundary_result = select(abs_x == V(1.0f), V(half_pi) | sign_bit(x), V(quiet_nan));
+  return select(abs_x < V(1.0f), inner_result, boundary_result);
 }
 
 // Returns offset + asin_factor * asin(reduced):
 //   pi     - 2 * asin(sqrt((1 + x) / 2))   for x < -0.5
 //   pi / 2 -     asin(x)                   for x from -0.5 to 0.5
 //            2 * asin(sqrt((1 - x) / 2))   for x > 0.5
-inline lanes acos(lanes x) {
-  const lanes is_low = x < lanes(-0.5f);
-  const lanes is_high = x > lanes(0.5f);
-  const lanes is_outer = is_low | is_high;
-  const lanes minus_abs_x = select(is_low, x, -x);               // only for outer x
-  const lanes reduced = select(is_outer, sqrt(minus_abs_x * lanes(0.5f) + lanes(0.5f)), x);
+template <class V> inline V acos(V x) {
+  const V is_low = x < V(-0.5f);
+  const V is_high = x > V(0.5f);
+  const V is_outer = is_low | is_high;
+  const V minus_abs_x = select(is_low, x, -x);                   // only for outer x
+  const V reduced = select(is_outer, sqrt(minus_abs_x * V(0.5f) + V(0.5f)), x);
   // The bits of -0 set the sign, so the factor is -2 for low x.
-  const lanes asin_factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
-  const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
-  const lanes abs_reduced = abs(reduced);
+  const V asin_factor = select(is_outer, V(2.0f) | (is_low & V(-0.0f)), V(-1.0f));
+  const V offset = select(is_outer, is_low & V(pi), V(half_pi));
+  const V abs_reduced = abs(reduced);
   // The square of a tiny value wouldn't change the sum of the polynomial, but could be subnormal.
-  const lanes abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
-  const lanes asin_reduced =
-      asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
+  const V abs_reduced_or_zero = (abs_reduced >= V(0.0001f)) & abs_reduced;
+  const V asin_reduced = asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
   // For |x| > 1, `reduced` is the square root of a negative number, so the comparison is false.
-  return select(abs_reduced <= lanes(0.5f), asin_reduced, lanes(quiet_nan)) * asin_factor + offset;
+  return select(abs_reduced <= V(0.5f), asin_reduced, V(quiet_nan)) * asin_factor + offset;
 }
 
 // Returns offset + atan(reduced), with the sign of x:
 //   pi / 2 + atan(-1 / |x|)                  for |x| > 1 + sqrt(2)
 //   pi / 4 + atan((|x| - 1) / (|x| + 1))     for |x| > sqrt(2) - 1
 //            atan(|x|)                       for other x
-inline lanes atan(lanes x) {
-  const lanes abs_x = abs(x);
-  const lanes is_far = abs_x > lanes(2.4142137f);
-  const lanes is_middle = and_not(is_far, abs_x > lanes(0.41421357f));
-  const lanes numerator = select(is_far, lanes(-1.0f), abs_x + (is_middle & lanes(-1.0f)));
-  const lanes reduced = numerator / select(is_far, abs_x, (is_middle & abs_x) + lanes(1.0f));
-  const lanes offset = (is_far & lanes(half_pi)) | (is_middle & lanes(quarter_pi));
-  const lanes reduced_squared = (abs_x >= lanes(0x1p-63f)) & (abs_x <= lanes(0x1p63f)) & (reduced * reduced);
-  const lanes polynomial = horner(reduced_squared, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
+template <class V> inline V atan(V x) {
+  const V abs_x = abs(x);
+  const V is_far = abs_x > V(2.4142137f);
+  const V is_middle = and_not(is_far, abs_x > V(0.41421357f));
+  const V numerator = select(is_far, V(-1.0f), abs_x + (is_middle & V(-1.0f)));
+  const V reduced = numerator / select(is_far, abs_x, (is_middle & abs_x) + V(1.0f));
+  const V offset = (is_far & V(half_pi)) | (is_middle & V(quarter_pi));
+  const V reduced_squared = (abs_x >= V(0x1p-63f)) & (abs_x <= V(0x1p63f)) & (reduced * reduced);
+  const V polynomial = horner(reduced_squared, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
   return (offset + (polynomial * (reduced * reduced_squared) + reduced)) | sign_bit(x);
 }
 
