@@ -2,8 +2,11 @@
 
 #include "kernels/sorting/order_key.h"
 
+#include <emmintrin.h>
+
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <memory>
 #include <new>
 #include <utility>
@@ -17,8 +20,9 @@ using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-// Rows up to this length are sorted faster by comparisons than by digits.
-constexpr size_t max_short_row = 32;
+// Rows up to this length are sorted faster by comparing all pairs than by digits. `sort_short_row` supports at most 64
+// elements, because it has a mask with a bit for each.
+constexpr size_t max_short_row = 64;
 // Up to this length, 32-bit keys are sorted faster by four digits of 8 bits than by three digits of 11 bits. Larger
 // digits need fewer passes, but more counters.
 constexpr size_t max_length_for_small_digits = 1024;
@@ -56,6 +60,30 @@ template <unsigned Bits, unsigned Passes>
   }
 }
 
+// Writes the positions of up to `max_short_row` entries to `out`, in the order of their keys. The rank of an entry is
+// the number of smaller keys, which are counted for 16 entries at a time.
+void sort_short_row(size_t n, const entry* entries, const index_row& out) {
+  alignas(16) int32_t keys[max_short_row] = {}, ranks[max_short_row];
+  // The processor compares signed integers, so the highest bit of each key is flipped.
+  for (size_t i = 0; i < n; ++i) keys[i] = static_cast<int32_t>(static_cast<uint32_t>(entries[i] >> 32) ^ 1u << 31);
+  for (size_t i = 0; i < n; i += 16) {
+    const __m128i* const group = reinterpret_cast<const __m128i*>(keys + i);
+    __m128i counts[4] = {};
+    for (size_t j = 0; j < n; ++j) {
+      const __m128i key = _mm_set1_epi32(keys[j]);
+      for (int k = 0; k < 4; ++k) counts[k] = _mm_sub_epi32(counts[k], _mm_cmplt_epi32(key, group[k]));
+    }
+    std::copy_n(counts, 4, reinterpret_cast<__m128i*>(ranks + i));
+  }
+  // Equal keys have the same rank, so each entry gets the next free one.
+  uint64_t used_ranks = 0;
+  for (size_t i = 0; i < n; ++i) {
+    const int rank = ranks[i] + std::countr_one(used_ranks >> ranks[i]);
+    used_ranks |= uint64_t{1} << rank;
+    out.write_position(static_cast<size_t>(rank), entries[i]);
+  }
+}
+
 // Writes the positions of n elements to `out`, in the order of the elements. Sorts entries that consist of a key and a
 // position. The key is an unsigned integer that sorts like the element. Returns false if an allocation fails.
 template <class T>
@@ -73,16 +101,16 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
     entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
 
   // This check takes little time, because it stops at the first pair that isn't in order.
-  const bool is_presorted = std::is_sorted(entries, entries + n);
-  if (is_long_row && !is_presorted) {
+  if (std::is_sorted(entries, entries + n)) {
+    for (size_t i = 0; i < n; ++i) out.write_position(i, entries[i]);
+  } else if (!is_long_row) {
+    sort_short_row(n, entries, out);
+  } else {
     entry* const buffer = entries + n;
     // The template arguments are the number of bits of a digit, and the number of digits of a key.
     if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, entries, buffer, out);
     else radix_sort<8, sizeof(T)>(n, entries, buffer, out);
-    return true;
   }
-  if (!is_presorted) std::sort(entries, entries + n);
-  for (size_t i = 0; i < n; ++i) out.write_position(i, entries[i]);
   return true;
 }
 
