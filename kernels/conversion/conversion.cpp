@@ -124,12 +124,15 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
 element_conversion::element_conversion(VELTDataType source_type, VELTDataType destination_type,
                                        const copy_options& options)
     : source_size_(element_bytes(source_type)), destination_size_(element_bytes(destination_type)),
-      has_same_type_(source_type == destination_type), accumulate_(options.accumulate),
-      round_product_(options.round_product), source_quantization_(options.source_quantization) {
+      accumulate_(options.accumulate), round_product_(options.round_product),
+      source_quantization_(options.source_quantization) {
   const size_t source_index = whole_byte_types::index_of(source_type);
   const size_t destination_index = whole_byte_types::index_of(destination_type);
   if (source_index == whole_byte_types::size || destination_index == whole_byte_types::size) return;
-  convert_kernel_ = get_conversion_kernels().convert[source_index][destination_index];
+  const auto& kernels = get_conversion_kernels().convert;
+  convert_kernel_ = kernels[source_index][destination_index];
+  // Types whose values have the same bits, such as int32 and uint32, share the kernel that copies bytes.
+  copies_bits_ = convert_kernel_ == kernels[destination_index][destination_index];
   const bool only_converts = options.factor == 1 && !options.accumulate && !options.adds_zero;
   if (only_converts) return;
   // A second kernel multiplies the converted elements by the factor, and may add them to the destination.
@@ -140,7 +143,7 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
 
 void element_conversion::convert(size_t n, const void* source, void* destination) const {
   if (!scale_kernel_) return convert_kernel_(destination, source, n, source_quantization_);
-  if (has_same_type_) return scale_kernel_(destination, source, n, factor_, accumulate_, round_product_);
+  if (copies_bits_) return scale_kernel_(destination, source, n, factor_, accumulate_, round_product_);
   alignas(64) std::byte converted[chunk_size * sizeof(uint64_t)];
   for (size_t first_element = 0; first_element < n; first_element += chunk_size) {
     const size_t count = std::min(chunk_size, n - first_element);

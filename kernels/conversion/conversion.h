@@ -68,14 +68,14 @@ class element_conversion {
 
   size_t source_size() const { return source_size_; }
   size_t destination_size() const { return destination_size_; }
-  bool is_plain_copy() const { return has_same_type_ && !scale_kernel_; }  // whether elements are copied bit by bit
+  bool is_plain_copy() const { return copies_bits_ && !scale_kernel_; }  // whether elements are copied bit by bit
   bool accumulates() const { return accumulate_; }
 
  private:
   convert_kernel convert_kernel_ = nullptr;
   scale_kernel scale_kernel_ = nullptr;       // null if there is no factor and nothing to add
   size_t source_size_ = 0, destination_size_ = 0;
-  bool has_same_type_ = true, accumulate_ = false, round_product_ = false;
+  bool copies_bits_ = true, accumulate_ = false, round_product_ = false;
   quantization source_quantization_;
   copy_factor factor_;
 };
