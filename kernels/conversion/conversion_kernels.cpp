@@ -76,9 +76,18 @@ void convert_to_floats(Destination* out, const Source* in, size_t n, quantizatio
 // vector has fp32 values or integers, which depends on the source.
 template <class Source, class Destination>
 void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
-  Destination* const out = static_cast<Destination*>(destination);
-  const Source* const in = static_cast<const Source*>(source);
+  Destination* out = static_cast<Destination*>(destination);
+  const Source* in = static_cast<const Source*>(source);
   constexpr bool is_small_integer = std::is_integral_v<Source> && sizeof(Source) <= 2;
+  if constexpr (is_boolean<Destination> && is_small_integer) {
+    // The compiler vectorizes this loop with up to 64 elements at a time. The remaining elements are converted below.
+    const size_t full_blocks_length = n / 64 * 64;
+#pragma GCC ivdep
+    for (size_t i = 0; i < full_blocks_length; ++i) out[i].value = in[i] != 0;
+    out += full_blocks_length;
+    in += full_blocks_length;
+    n -= full_blocks_length;
+  }
   if constexpr (is_floating<Destination> && (is_floating<Source> || is_small_integer)) {
     convert_to_floats(out, in, n, source_quantization);
   } else {
