@@ -84,21 +84,6 @@ template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(ty
   }
 }
 
-// Reader for the last n elements of an operand, from element i on. Contiguous elements are copied to a buffer that is
-// padded with zeros.
-template <class In> struct padded_tail {
-  const In& reader;
-  padded_tail(const In& in, size_t, size_t) : reader(in) {}
-};
-template <class Element> struct padded_tail<contiguous_reader<Element>> {
-  typename Element::type raw[lane_count<unrolled_lanes>] = {};
-  contiguous_reader<Element> reader{raw};
-  padded_tail(const contiguous_reader<Element>& in, size_t i, size_t n) {
-    std::memcpy(raw, in.data + i, n * sizeof(raw[0]));
-  }
-  padded_tail(const padded_tail&) = delete;
-};
-
 // Prefetches the n elements that are 2 KB after element i, because the hardware prefetcher stops at the end of each
 // page.
 template <size_t n, class In> void prefetch_blocks(const In& in, size_t i) {
@@ -137,16 +122,13 @@ void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... i
   transform_blocks<Out>(out + i, n - i, f, offset_reader<In>{in, i}...);
 }
 
-// Processes as many blocks at a time as fit into the registers. For functions of many steps.
+// Processes as many blocks at a time as fit into the registers, and the last elements like `transform_two_blocks`. For
+// functions of many steps. f must accept `unrolled_lanes`, `twice<lanes>` and `lanes`.
 template <class Out, class F, class... In>
 void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;
   if (full_size) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
-  if (tail == 0) return;
-  typename Out::type tail_block[lane_count<unrolled_lanes>];
-  transform_full_blocks<unrolled_lanes, Out>(tail_block, lane_count<unrolled_lanes>, f,
-                                             padded_tail<In>(in, full_size, tail).reader...);
-  std::memcpy(out + full_size, tail_block, tail * sizeof(tail_block[0]));
+  if (tail != 0) transform_two_blocks<Out>(out + full_size, tail, f, offset_reader<In>{in, full_size}...);
 }
 
 // Processes twice as many blocks at a time as `transform_unrolled_blocks` (see `twice_unrolled_lanes`). For functions
