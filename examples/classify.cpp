@@ -34,7 +34,7 @@ int main() {
   uint64_t sizes[] = {4, 2};
   velt_graph_shape_t shapes[] = {{0, nullptr}, {2, sizes}};
   velt_graph_argument_t arguments[] = {{y, sizeof y}, {x, sizeof x}};
-  const bool good = VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes) == 0 &&
+  const bool good = VELTGraphContextSetDynamicShapes_v2(context, "main", 2, shapes) >= 0 &&
                     VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr) == 0;
   for (int i = 0; good && i < 4; ++i)
     std::printf("%4.0f %4.0f   %.2f %.2f %.2f\n", x[i][0], x[i][1], y[i][0], y[i][1], y[i][2]);

@@ -1,5 +1,5 @@
 /* Compiles a model once and keeps the graph in a file. Every later start maps that file and runs it: nothing is read,
-   parsed or copied, and processes that run the same graph share its memory.
+   parsed or copied, and processes that run the same graph share its memory. Delete the file when the model changes.
 
      stored model.qef model.velt */
 #define _POSIX_C_SOURCE 200809L
@@ -39,7 +39,7 @@ int main(int count, char** words) {
   const char *model = count > 1 ? words[1] : "xor.qef", *file = count > 2 ? words[2] : "xor.velt";
   if (access(file, R_OK) != 0 && compile(model, file) != 0) return 1;
   const velt_graph_t graph = map(file);
-  const velt_graph_context_t context = VELTGraphContextMake(graph);      /* refuses a file that is damaged */
+  const velt_graph_context_t context = VELTGraphContextMake(graph);      /* rejects an invalid graph */
   if (!context.data) return 1;
 
   float x[4][2] = {{0, 0}, {0, 1}, {1, 0}, {1, 1}}, y[4][2];

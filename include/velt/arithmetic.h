@@ -69,7 +69,7 @@ VELT_API int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size
 
 /* Computes the gradients of all inputs that aren't VELTConstant. `in_delta` has an entry for each input, null for
    constant ones. `in` and `out` are the data of the forward call; they may be null if the gradients don't depend on
-   them, as in sums without activation.
+   them, as in sums without activation. If any gradient depends on an input, as in products, pass all inputs.
    The data of an `in_delta` may alias that of `out_delta` (in-place operation) for sums, products, select, negate,
    sign, rounding and the dividend of a division, and if `out` is passed, for sqrt, rsqrt, exp, exp2, tanh and recip.
    For other functions, this requires a layer with an activation. The call fails if a gradient needs an input that the

@@ -23,7 +23,9 @@ typedef struct multihead_attention_projection {
 /* Shapes are those of one batch item: T queries of d_model elements, S keys of k_dim and S values of v_dim elements.
    Each of the `heads` heads projects queries and keys to d_key elements, and values to d_value. [a, b] stands for
    size[0] = a and size[1] = b. Exception: swap both sizes of a VELTDataLayoutRowMajorMatrix, so T contiguous queries
-   have size = {d_model, T}. */
+   have size = {d_model, T}.
+   Describe parameters from PyTorch as they are: each third of in_proj_weight (query, key, value) as
+   VELTDataLayout3DLastMajor, each third of in_proj_bias and out_proj.weight as VELTDataLayout2DLastMajor. */
 typedef struct multihead_attention_layer_parameters {
   multihead_attention_projection query; /* [T, d_model], weights [d_model, d_key, heads], bias [d_key, heads] */
   multihead_attention_projection key;   /* [S, k_dim], weights [k_dim, d_key, heads], bias [d_key, heads] */

@@ -20,8 +20,8 @@ extern "C" {
    Functions that compile also accept {NULL, 0} for the defaults. Don't use an object from several threads at a time. */
 typedef struct { void* data; size_t size; } velt_graph_compile_options_t;
 
-/* The system that will run the graph. Keep the default, the local machine: graphs for other targets can contain
-   operations without an x86 kernel, and then fail when they are executed. */
+/* The system that will run the graph. Keep the default: graphs for other targets can contain operations without an x86
+   kernel, and then fail when they are executed. */
 typedef int32_t VELTTargetSystem;
 enum { VELTTargetSystemLocal = 10 };
 
@@ -68,7 +68,8 @@ VELT_API void VELTGraphCompileOptionsDestroy(velt_graph_compile_options_t option
 /* Set the output file of the graph. A file at `path` is created with the permission bits `mode` (default 0600). A file
    descriptor must be open for reading and writing, and is written in place; it takes precedence over a path. A path of
    NULL or a descriptor of -1 removes the setting: without either, the graph stays in memory. The begin and the end of a
-   compilation to a file are logged to standard error. `protection_class` is ignored: this platform has none. */
+   compilation to a file are logged to standard error, even if a message callback is set. `protection_class` is ignored:
+   this platform has none. */
 VELT_API void VELTGraphCompileOptionsSetOutputPath(velt_graph_compile_options_t options, const char* path);
 VELT_API void VELTGraphCompileOptionsSetOutputPathWithPermissions(velt_graph_compile_options_t options,
                                                                   const char* path, int32_t mode);
@@ -116,9 +117,9 @@ VELT_API uint32_t VELTGraphCompileOptionsGetPredefinedOptimizations(velt_graph_c
 VELT_API void VELTGraphCompileOptionsSetDeduplicationMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetDeduplicationMode(velt_graph_compile_options_t options);
 /* Convert floating-point operations to another type: `value` is its VELTDataType, or 0 (the default) to keep the types
-   of the model. Down: fp32 becomes VELTDataTypeFloat16, or VELTDataTypeBFloat16 for targets that support it. Up: fp16
-   becomes VELTDataTypeFloat32. Inputs and outputs of functions keep their types, unless INT32_MIN is added to `value`.
-   If 0x40000000 is added (down only), converted operations still compute in fp32. */
+   of the model. Down: fp32 becomes VELTDataTypeFloat16; VELTDataTypeBFloat16 has no effect on the local machine. Up:
+   fp16 becomes VELTDataTypeFloat32. Inputs and outputs of functions keep their types, unless INT32_MIN is added to
+   `value`. If 0x40000000 is added (down only), converted operations still compute in fp32. */
 VELT_API void VELTGraphCompileOptionsSetDownconvertMode(velt_graph_compile_options_t options, int32_t value);
 VELT_API int32_t VELTGraphCompileOptionsGetDownconvertMode(velt_graph_compile_options_t options);
 VELT_API void VELTGraphCompileOptionsSetUpconvertMode(velt_graph_compile_options_t options, int32_t value);

@@ -76,10 +76,12 @@ typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets size[0] of every argument where it is dynamic. All other sizes must be static. A positive return value isn't an
-   error (see VELTGraphContextSetDynamicShapes_v2). */
+   error (see VELTGraphContextSetDynamicShapes_v2). Setting sizes takes some microseconds: if a tiny network alternates
+   between two sizes, create a context for each. */
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
-/* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. */
+/* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. Each
+   thread that executes the function may allocate another 10 MB. */
 VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
@@ -102,7 +104,8 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
    strides: [?, ?, ?]). All other inputs, including pixel buffers, must be contiguous, unless the model states strides
    or a row alignment.
    In a descriptor, a dynamic size of 0 keeps the size that was set before. But once sizes have been read from
-   descriptors, it means an empty batch. In a VELTTensor, -1 always keeps the last size.
+   descriptors, it means an empty batch. In a VELTTensor, 0 always means an empty tensor, and -1 keeps the last size. So
+   use a VELTTensor if an input may be empty.
    Data types must be those of the model, or 0. Exceptions: integers and booleans of the same width can replace each
    other, and uint16 can replace fp16 and bf16. Executions set data_type in the descriptors of outputs: reset it to 0
    before you use the descriptor for an output with wider elements. */
@@ -110,7 +113,8 @@ VELT_API int VELTGraphContextSetArgumentType(velt_graph_context_t context, VELTG
 /* Sets the weights of a graph that was compiled with a separate weights file. `weights` points to the content of this
    file. It is not copied: the caller must keep it valid as long as the context. Use the file from the same compilation,
    or from VELTRepackWeightsFromFile: another version of the library may store the weights of the same model in another
-   order, and only their size is checked. Set the weights before the shapes, which may depend on them. */
+   order, and only their size is checked. Set the weights before the shapes, which may depend on them.
+   To change weights often, as in training, declare them as inputs of the function instead. */
 VELT_API int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size);
 /* Sets by how many elements all states of a streaming context are shifted after an execution, unless the model
    determines it. `count` is the number of new steps times the stride of their axis: 240 for 3 new rows of a state [100,
@@ -127,7 +131,7 @@ VELT_API int VELTGraphContextSetInternalValidation(velt_graph_context_t context,
    returns 0 on success. The old content isn't needed. `release` frees all blocks: for outputs when the context is
    destroyed, for workspaces also when other callbacks are set. If both callbacks are NULL, the context uses its own
    allocator again. Small buffers of some operations, and 10 MB for each thread that multiplies matrices, are allocated
-   without these callbacks. */
+   without these callbacks (see "Threads that must be on time" in docs/threads.md). */
 typedef int (*VELTGraphReallocateCallback)(void* allocator_context, size_t allocator_context_size, void** address,
                                            size_t alignment, size_t size);
 typedef void (*VELTGraphReleaseCallback)(void* allocator_context, size_t allocator_context_size);
@@ -154,7 +158,8 @@ VELT_API int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, v
 
 /* VELTGraphContextSetMessageLogCallback sets the callback for messages; NULL turns them off. NULL `user_data` keeps the
    earlier value. VELTGraphContextSetMessageLogMask selects the messages that the callback receives: `mask` is the sum
-   of their levels (see VELTGraphMessageCallback). */
+   of their levels (see VELTGraphMessageCallback). Some messages go to standard error instead: errors of
+   VELTGraphContextGetTensor and VELTGraphContextGetTensorDescriptor_v2, and the reason why a graph is invalid. */
 VELT_API int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                                    void* user_data);
 VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask);

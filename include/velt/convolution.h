@@ -10,7 +10,7 @@
 extern "C" {
 #endif
 
-/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}. Weights are
+/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}; signals have height 1. Weights are
    VELTDataLayoutConvolutionWeightsOIHW, with sizes {width, height, input channels per group, output channels}.
    With `padding` as the sum of both sides, the output has this width, and a height by the same formula:
      convolution  at most (width + padding - (kernel width - 1) * dilation - 1) / stride + 1, rounded down
@@ -54,9 +54,10 @@ typedef struct legacy_convolution_parameters {
 
 /* Create a layer, or log an error and return null if its description isn't valid. Gradients require
    VELTFlagsUseClientPtr, and the same type for images, weights and all gradients. If `groups` is greater than 1,
-   gradients also require contiguous batches, and transposed layers have none. A softmax activation normalizes over the
-   pixels of each channel. Exception: an fp32 layer whose kernel covers the whole image may normalize over the channels
-   instead. */
+   gradients also require contiguous batches, and transposed layers have none. Backward calls only read `out` if the
+   layer has an activation. Without an activation, a normalization may overwrite `out` in place.
+   A softmax activation normalizes over the pixels of each channel. Exception: an fp32 layer whose kernel covers the
+   whole image may normalize over the channels instead. */
 VELT_API VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters);
 VELT_API VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,

@@ -13,8 +13,8 @@ enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* the gradient of a row is the
 
 /* The embedding table has a row for each index. Use a LastMajor layout with the size of a row first: {64, 1000} for
    1000 contiguous rows of 64 elements. In FirstMajor layouts and in a VELTDataLayoutRowMajorMatrix, the columns would
-   be looked up instead. The output has the sizes of a row, followed by those of the indices, which are integers. A
-   negative index counts from the end of the table. */
+   be looked up instead. The output has the sizes of a row, followed by those of the indices, which are integers: for a
+   vector of n indices {64, n}, even if n is 1. A negative index counts from the end of the table. */
 typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;
@@ -34,7 +34,10 @@ VELT_API VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_paramet
 
    A training step only updates the rows whose indices occur in its batch. Momentum and weight decay of other rows are
    applied later, when these rows are next read (lazy updates), with the same result. So forward calls change the layer:
-   don't call it from several threads at a time. Negative indices are an error here, except the padding index. */
+   don't call it from several threads at a time. Negative indices are an error here, except the padding index.
+   Lazy updates compute each step that a row has missed. On average, this takes as long as updating the whole table in
+   each step. To avoid it, set `skip_lazy_updates`: Adam then gives the results of PyTorch's SparseAdam. With lazy
+   updates and an `epsilon_mode` of 1, it gives those of PyTorch's Adam. */
 
 /* Options of sparse embedding layers. For the defaults, pass a struct of zeros or a null pointer. */
 typedef struct sparse_embedding_filter_parameters {
@@ -45,8 +48,9 @@ typedef struct sparse_embedding_filter_parameters {
   uint64_t initial_capacity;    /* rows that the hash table holds at first; 0: 16 */
   float growth_factor;          /* ignored: a full hash table grows to the size of the embedding table */
   float bucket_ratio;           /* hash buckets per row; 0: 0.5 */
-  float dense_fraction;         /* accumulators are in a hash table up to this fraction of all rows, then in an array;
-                                   0: always in an array */
+  float dense_fraction;         /* 0: accumulators are in an array with all rows; 1: in a hash table; between: in a hash
+                                   table until it is full, then in an array. If the hash table could hold this fraction
+                                   of all rows from the start, there is only the array */
   uint8_t epsilon_mode;         /* 1: Adam's epsilon is multiplied by sqrt(1 - beta2^t) */
 } sparse_embedding_filter_parameters;
 
@@ -64,7 +68,8 @@ typedef struct sparse_tensor {
 } sparse_tensor;
 
 /* Creates a sparse embedding layer. The embedding table must be fp32. `optimizer_function` is a VELTOptimizerFunction
-   without gradient clipping, and `optimizer_fields` points to its struct (see VELTOptimizerStep). */
+   without gradient clipping, and `optimizer_fields` points to its struct (see VELTOptimizerStep). The layer counts the
+   steps itself, and ignores the `time_step` of Adam. */
 VELT_API VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer,
                                                          uint32_t optimizer_function, const void* optimizer_fields,
                                                          const sparse_embedding_filter_parameters* parameters);
@@ -86,8 +91,8 @@ VELT_API int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_te
    embedding table isn't part of it. `accumulators` has num_accumulators tensors, as many as the optimizer keeps for a
    parameter (see VELTOptimizerStep). `time_step` is the number of steps so far. `opt_field_changes` has the structs
    that have replaced the optimizer's fields, and `opt_field_changes_indices` the number of steps before each
-   replacement. The returned pointers point into the layer, and are valid until the next call on it. When restoring,
-   null data in `indices` stands for all rows in order.
+   replacement. The returned pointers point into the layer, and are valid until the next call on it. All accumulators
+   have the same data pointer in `indices`, also when restoring. If it is null, entry i belongs to row i.
    VELTSparseGetRepresentation applies the pending lazy updates of the rows that it returns, or of all rows if the
    optimizer keeps no accumulators: save the embedding table after this call, not before. The restored layer applies
    those of the other rows. With `skip_lazy_updates`, pending updates of the returned rows are lost. */

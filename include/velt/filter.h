@@ -1,12 +1,16 @@
 /* Functions for all classic layers, which run without a compiled graph. Create a layer with its VELTFilterCreate
    function, apply it to any number of batches, and free it with VELTFilterDestroy. Parameters named stride are
    distances between consecutive batch items, in elements.
+   To concatenate channels, as in skip connections, let several layers write into the same images: pass each the address
+   of its first channel, and the size of the whole image as stride. Do the same with the gradients.
    Outputs must not overlap inputs. Exceptions are listed with the layers: "`out` may alias `in`" means that both may be
    the same pointer.
    Data that the parameters of a layer point to, such as scales, tables or the weights of a reduction, is not copied.
    The caller owns it and must keep it valid as long as the layer lives. Exceptions are convolutions and dense fully
    connected layers: they copy their weights and biases, unless VELTFlagsUseClientPtr is set. To train them, set this
    flag: an optimizer doesn't change the copies.
+   Several threads can call the same layer at a time. Exceptions are normalizations, sparse embeddings, and layers with
+   dropout or preallocated memory: create one for each thread.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
    invalid arguments change nothing. If a call fails while it computes, some results may already be written, such as one
    of several gradients, or the output of the first of two fused layers. */

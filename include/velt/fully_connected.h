@@ -15,10 +15,13 @@ extern "C" {
    w_desc          VELTDataLayoutRowMajorMatrix of sizes {I, O}, or VELTDataLayoutColumnMajorMatrix of sizes {O, I}
    bias            a vector of O elements; null data: no bias
 
-   Inputs are fp32, fp16, bf16, int8 or int16. Weights of integer inputs have the same type or a floating-point one.
+   Inputs are fp32, fp16, bf16, int8 or int16. Weights have the same type or a floating-point one. Those of
+   floating-point inputs can also have any other type, except UInt3 and UInt6. 8-bit weights then save memory, but
+   hardly any time: fp16 is faster.
    Outputs are fp32, fp16 or bf16; those in fp16 support neither bias nor activation. The bias is fp32. Gradients are
    fp32 or bf16. Describe the gradient of the weights in one of the two layouts of w_desc: other layouts receive it
-   transposed. */
+   transposed.
+   For hundreds of rows, VELTMatMul (velt/matmul.h) is faster, but rounds differently. */
 typedef struct {
   VELTNDArrayDescriptor i_desc;
   VELTNDArrayDescriptor w_desc;

@@ -12,16 +12,18 @@ extern "C" {
 
 /* A serialized graph. To load a saved one, map its file, and set `data` and `size` to the mapping. Graphs contain no
    absolute addresses: they can be copied, stored, and mapped at any 8-byte aligned address. Graphs from untrusted
-   sources are safe to load: damaged ones are rejected. A graph also runs with later versions of the library. Earlier
-   versions may reject it, some only when a function is executed: if two versions share graphs, compile with the earlier
-   one. */
+   sources are safe to load: invalid ones are rejected. But damaged weights are only noticed if you store a checksum. A
+   graph runs on all processors that the library supports, and with later versions of the library. Earlier versions may
+   reject it, some only when a function is executed: if two versions share graphs, compile with the earlier one. */
 typedef struct { const void* data; size_t size; } velt_graph_t;
 
 /* An execution context (see velt/context.h). The graph must outlive the context. */
 typedef struct { void* data; size_t size; } velt_graph_context_t;
 
 /* One argument of a function. By default, data_ptr points to the elements of a tensor, and data_ptr_size is their size
-   in bytes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or a VELTTensor. */
+   in bytes. It may be larger than needed, so it isn't noticed if you pass fp32 data for an fp16 argument, or a larger
+   input without setting its sizes. After VELTGraphContextSetArgumentType, data_ptr points to a VELTNDArrayDescriptor or
+   a VELTTensor. */
 typedef struct { void* data_ptr; size_t data_ptr_size; } velt_graph_argument_t;
 
 typedef int32_t VELTGraphArgumentType;       /* 0: the elements of a tensor */
@@ -107,7 +109,8 @@ VELT_API int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* fu
    NULL stands for the key "__default". */
 VELT_API velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key);
 
-/* Returns the version of this library. The version that compiled a graph is its user data "__CompilerVersion". */
+/* Returns the version of the library's graph compiler, not that of the package. The version that compiled a graph is
+   its user data "__CompilerVersion". */
 VELT_API const char* VELTGraphGetPackageVersion(void);
 
 /* --- Operations -------------------------------------------------------------------------------------------- */

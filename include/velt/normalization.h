@@ -24,7 +24,9 @@ extern "C" {
    to all elements with instance normalization, and with layer normalization over axis 1 or 2.
 
    Parameters with a value per channel are vectors. Those of layer normalization are images with the sizes of the input,
-   but size 1 in dimensions that a mean doesn't cover: {W, 1, 1} if it covers a row. */
+   but size 1 in dimensions that a mean doesn't cover: {W, 1, 1} if it covers a row.
+   For the tokens of a transformer, use layer normalization with normalization_axis 0, and describe a token, gamma and
+   beta as vectors. The batch items are then the tokens of all sequences. */
 typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;

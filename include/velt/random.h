@@ -20,7 +20,8 @@ typedef struct dropout_layer_parameters {
 } dropout_layer_parameters;
 
 /* A random number generator. Its state can be saved in a buffer of VELTRandomGeneratorStateSize bytes, and restored.
-   Calls from several threads are serialized. */
+   Calls from several threads are serialized, in any order. For reproducible numbers, create a generator for each
+   thread: the seeds 1, 2, 3 and so on give independent numbers. */
 typedef void* VELTRandomGenerator;
 typedef uint32_t VELTRandomGeneratorMethod;
 enum {

@@ -1,4 +1,5 @@
-/* LSTM layers with gradients: stacked, in one direction or both, with optional peepholes. And the gates of a GRU. */
+/* LSTM layers with gradients: stacked, in one direction or both, with optional peepholes. And the gates of a GRU,
+   without gradients. */
 #ifndef VELT_RECURRENT_H
 #define VELT_RECURRENT_H
 
@@ -41,7 +42,8 @@ typedef struct lstm_gate_parameters {
 
 enum {
   VELTLSTMFlagBidirectional = 1,
-  VELTLSTMFlagDefaultActivations = 2            /* sigmoid for the gates, tanh for candidate and hidden state */
+  VELTLSTMFlagDefaultActivations = 2            /* sigmoid for the gates, tanh for candidate and hidden state. Without
+                                                   this flag, set each activation: 0 is the identity */
 };
 
 typedef struct lstm_layer_parameters {
@@ -51,10 +53,12 @@ typedef struct lstm_layer_parameters {
                                                    backward calls then need a training cache */
   uint32_t lstm_flags;
   VELTNDArrayDescriptor batch_sizes_desc;       /* for sequences of different lengths: `data` has seq_len values of type
-                                                   uint32, the number of sequences that have each step. The first value
-                                                   replaces batch_size, so leave out empty sequences. The longest
-                                                   sequences come first. Each sequence keeps its index in the batch at
-                                                   all steps; results and gradients after its end are not written */
+                                                   uint32, the number of sequences that have each step: {3, 3, 1, 0} for
+                                                   the lengths 3, 2 and 2. The first value replaces batch_size, so leave
+                                                   out empty sequences. The longest sequences come first. Each sequence
+                                                   keeps its index in the batch at all steps; results and gradients
+                                                   after its end are not written. Its final states are those after its
+                                                   own last step */
   lstm_descriptor input_descriptor, output_descriptor;
   lstm_gate_parameters input_gate, forget_gate, candidate_gate, output_gate;
   VELTActivation hidden_activation;             /* hidden state = output gate * activation(cell state) */

@@ -33,7 +33,10 @@ enum {
    bf16 or int32. Exceptions:
      fp16 can be reduced to fp32, except by max, min, any and all;
      argmax and argmin return int32 or uint16, for fp32 and fp16 also fp32 or int64;
-     any and all take fp32, fp16 and bool. They return the same type or bool, and for bool also fp32 or fp16. */
+     any and all take fp32, fp16 and bool. They return the same type or bool, and for bool also fp32 or fp16.
+   Only fp32 layers have gradients, and argmax, argmin, any, all and VELTReductionMeanNonZero have none.
+   All batch items share the weights. If each has its own, as in a mean over sequences of different lengths, multiply
+   matrices instead (see velt/matmul.h): weights [1, T] by items [T, D]. */
 typedef struct {
   VELTNDArrayDescriptor i_desc, o_desc, w_desc;
   VELTReductionFunction function;

@@ -15,7 +15,7 @@ typedef struct resize_layer_parameters {
   int32_t method;                          /* 0: nearest neighbour, 1: linear interpolation */
   VELTNDArrayDescriptor i_desc, o_desc;    /* data pointers are not used */
   uint8_t align_corners;                   /* 1: linear interpolation maps the first and last elements of the input to
-                                              those of the output */
+                                              those of the output; 0: it maps the outer edges of these elements */
 } resize_layer_parameters;
 
 VELT_API VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer,

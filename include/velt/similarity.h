@@ -17,6 +17,9 @@ enum {
 
 /* Writes the similarity of vector i of `x_data` and vector j of `y_data` to similarities[i * y_count + j]. `x_data` and
    `y_data` are contiguous rows of vector_length fp32 elements; other types are an error.
+   To find the most similar vectors, pass the results to VELTDirectApplyTopK (velt/reduction.h). It returns the largest
+   values, so change the sign of distances before. If you search the same vectors often, normalize them once and use dot
+   products instead of cosines: for a single x, this takes half the time.
 
    The caller provides `workspace`. To get its size in bytes, pass a pointer as `workspace_size`: the call then only
    writes the size there, and reads no data. To compute, pass null as `workspace_size`. Returns 0 on success. */

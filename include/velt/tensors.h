@@ -60,6 +60,8 @@ enum {
    one element instead of a slice. `axis` k is the dimension of size[k], but in a VELTDataLayoutRowMajorMatrix, axis 0
    is that of size[1], and axis 1 that of size[0]. In the ND functions, the last dimension of `indices` holds tuples:
    element i of a tuple is an index into dimension i.
+   There are no backward calls. The gradient of a gather is a scatter that adds to zeros, and that of an adding scatter
+   is a gather.
    Integers are converted by data_scale and data_bias. Exception: with a vector of indices or with tuples, integers that
    are overwritten receive unscaled values: integers as they are, and floating-point values truncated.
    Return 0 on success, -1001 for a mode other than add and update, -1002 to -1004 for tensors, shapes or types that

@@ -16,7 +16,7 @@ enum {
   VELTLossFunctionSigmoidCrossEntropy = 2,
   VELTLossFunctionMeanSquareError = 3,
   VELTLossFunctionHuber = 4,
-  VELTLossFunctionYolo = 5,                    /* only fp32 and VELTLossReductionSum; no backward call */
+  VELTLossFunctionYolo = 5,                    /* only fp32, VELTLossReductionSum, no weights; no backward call */
   VELTLossFunctionLog = 6,
   VELTLossFunctionCosineDistance = 7,
   VELTLossFunctionHinge = 8,
@@ -66,9 +66,10 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
 
 /* VELTLossFilterApplyBatch writes the loss of a batch to `out` and, unless `in_delta` is null, the gradient of the
    input to `in_delta`. VELTLossFilterApplyBackwardBatch only computes this gradient, multiplied by `out_delta`, the
-   gradient of the loss. The data of `in_delta` may alias `in`. Labels, weights, losses and gradients have the type of
-   the input. `labels` also has the shape of the input: pass classes as one-hot vectors, not as numbers. `weights` has
-   `weights_size` contiguous elements: 0, 1, one per batch item, or one per element of the batch.
+   gradient of the loss. `in_delta` can describe one batch item or all of them; its data always holds the whole batch,
+   and may alias `in`. Labels, weights, losses and gradients have the type of the input. `labels` also has the shape of
+   the input: pass classes as one-hot vectors, not as numbers. `weights` has `weights_size` contiguous elements: 0, 1,
+   one per batch item, or one per element of the batch. With another number, the call fails without a message.
 
    With a reduction, the loss is a single value. Without one, `out` must be an array. Most functions write a loss per
    element to it, with `in_stride` elements from one batch item to the next, as in the input. Softmax and categorical
@@ -81,7 +82,11 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    labels a weight of 0.
 
    Mean and weighted mean also divide by the number of elements in an item. Exceptions are cosine distance, and softmax
-   cross entropy, where they divide only the gradient, by the number of positions. */
+   cross entropy, where they divide only the gradient, by the number of positions.
+
+   To weight the classes in a softmax cross entropy, give each element the weight of its class: only that of the
+   labelled class counts. VELTLossReductionWeightedMean divides by the sum of all weights, though. For the weighted mean
+   of PyTorch, use VELTLossReductionSum, and divide the weights by the sum of those that count. */
 VELT_API int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       const void* labels, size_t labels_stride, const void* weights,
                                       size_t weights_size, void* out, const VELTNDArrayDescriptor* in_delta,
@@ -99,7 +104,8 @@ enum {
   VELTOptimizerFunctionSGD = 1,                /* optimizer_sgd_fields */
   VELTOptimizerFunctionAdam = 2,               /* optimizer_adam_fields, like all Adam functions */
   VELTOptimizerFunctionRMSProp = 3,            /* optimizer_rmsprop_fields */
-  VELTOptimizerFunctionAdamW = 4,              /* with decoupled weight decay */
+  VELTOptimizerFunctionAdamW = 4,              /* with decoupled weight decay: it subtracts learning_rate *
+                                                  regularization_scale * parameter, and ignores regularization_kind */
   VELTOptimizerFunctionAdamAMSGrad = 5,
   VELTOptimizerFunctionAdamWAMSGrad = 6,
   VELTOptimizerFunctionSGDWithClipping = 7,    /* functions 7 to 12 are 1 to 6 with clipping; their structs are
@@ -136,7 +142,9 @@ typedef struct optimizer_sgd_fields {
 typedef struct optimizer_adam_fields {
   float learning_rate, beta1, beta2;
   float time_step;                             /* 1 in the first step; the caller increments it */
-  float epsilon;                               /* added to the root of the second moment, before its bias correction */
+  float epsilon;                               /* added to the root of the second moment, before its bias correction.
+                                                  PyTorch's Adam adds it afterwards: for the same results, multiply it
+                                                  by sqrt(1 - beta2^time_step) */
   float gradient_scale, regularization_scale;
   bool clip_gradients;
   float clip_min, clip_max;

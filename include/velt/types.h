@@ -43,7 +43,7 @@ enum {
   VELTDataTypeIndexed2 = 0x80002,
   VELTDataTypeIndexed4 = 0x80004,
   VELTDataTypeIndexed8 = 0x80008,
-  VELTDataTypeBoolean = 0x100008
+  VELTDataTypeBoolean = 0x100008  /* a byte that is 0 or 1 */
 };
 
 /* Memory layout. Bits 16 to 19 hold the rank, the number of dimensions.

@@ -27,7 +27,8 @@ class GraphOptionsInternal;
 
 // GraphCompile compiles a model, RepackWeights regenerates the weights of its graph, from an IRProgram in memory. See
 // VELTGraphCompileFromFile_v2 and VELTRepackWeightsFromFile. <velt/qef/text.h> parses an IRProgram from text,
-// <velt/qef/builder.h> builds one. If it is passed as a unique_ptr, it is freed as soon as the compiler has read it.
+// <velt/qef/builder.h> builds one; both need C++20. If it is passed as a unique_ptr, it is freed as soon as the
+// compiler has read it.
 VELT_API velt_graph_t GraphCompile(const QEF::IRProgram& program, const char* function,
                                    velt_graph_compile_options_t options);
 VELT_API velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char* function,
