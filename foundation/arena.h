@@ -12,6 +12,7 @@
 namespace velt {
 
 void* arena_allocate(size_t size);             // Allocates memory that is aligned to 16 bytes. Throws std::bad_alloc.
+// `size` is the size that was allocated or, after a successful `arena_resize_in_place`, the new one.
 void arena_release(void* memory, size_t size) noexcept;
 // Resizes the object that the calling thread allocated last, without moving it. Returns false and changes nothing if
 // another object follows it, its block is full, or the new size exceeds 16 KiB.

@@ -218,7 +218,7 @@ constexpr float to_float(half x) {
 }
 
 // Converts fp32 to fp16, rounding to nearest even. Overflow gives infinity, small results are denormal, and a NaN
-// becomes a quiet NaN.
+// becomes a quiet NaN. Some kernels use the instruction vcvtps2ph instead, so both must return the same bits.
 constexpr half to_half(float x) {
   constexpr uint32_t min_normal = std::bit_cast<uint32_t>(0x1p-14f);               // the smallest normal fp16 number
   constexpr uint32_t min_overflow = std::bit_cast<uint32_t>(65520.0f);             // is rounded to infinity

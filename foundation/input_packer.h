@@ -37,8 +37,8 @@ class input_packer {
   // A defaulted constructor would fill the buffer with zeros, which takes time.
   input_packer() {}
 
-  // Sets the input to operand number `operand` of a loop nest with short runs of contiguous elements. Elements have 1,
-  // 2 or 4 bytes. `is_broadcast` means that the operand has one element per run.
+  // Sets the input to operand number `operand` of a loop nest with runs of at most `max_elements / 2` contiguous
+  // elements. Elements have 1, 2 or 4 bytes. `is_broadcast` means that the operand has one element per run.
   template <size_t N>
   void set_input(const loop_nest<N>& nest, size_t operand, bool is_broadcast, const void* data, size_t element_size) {
     nest_ = extract_operand_nest(nest, operand);
@@ -63,6 +63,9 @@ class input_packer {
   // Length of the repeating pattern in `buffer_`, in elements. 0 if the input is contiguous, or if elements are packed
   // in each call.
   size_t repeat_length_ = 0;
+  // A repeating pattern has at most `max_elements` elements, and is followed by at most `max_elements` elements that
+  // repeat it. If elements are packed in each call, the first and the last run are packed completely, even if only a
+  // part of them is needed. The last 16 bytes are needed because `fill_with_overrun` writes whole vectors.
   alignas(64) std::byte buffer_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 
