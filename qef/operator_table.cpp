@@ -121,6 +121,8 @@ std::string reject_const(OperatorCall&) { return "a constant is written as const
 
 // --- The table of operators. Keep docs/model-format.md consistent with it.
 
+// `IRParameter::Parse` explains how parameters are written, and `IROperator::Make` how results are. `infer<rule>`
+// passes the arguments to the shape rule in the order of the parameters.
 struct Row {
   std::string_view names, parameters, results;
   IROperator::Infer infer;

@@ -54,7 +54,8 @@ bool is_scalar(const token& t) {
   return is_number(t) || t.kind == token::string || t.is("true") || t.is("false");
 }
 
-// Returns the data type of a number, string or boolean that is written without a type.
+// Returns the data type of a number, string or boolean that is written without a type. `Printer::print_tensor` relies
+// on these types when it prints values without a type.
 IRDataType get_default_type(const token& scalar) {
   if (scalar.kind == token::integer) return IRDataType::Int32;
   if (scalar.kind == token::string) return IRDataType::String;

@@ -125,7 +125,8 @@ void Printer::print_buffer_type(const IRTensorBufferType& type) {
 }
 
 // Prints a type as it is written in the text of a program, such as `fp32[2, ?]`, `list(fp32[2], 4)` or
-// `state(fp32[4])`.
+// `state(fp32[4])`. Different types must have different texts, because `is_assignable` and `infer_while_loop` compare
+// types by their text.
 void Printer::print_type(const IRValueType& type) {
   if (const IRTensorValueType* tensor = type.TryAsTensorType()) return print_tensor_type(*tensor);
   if (const IRListValueType* list = type.TryAsListType()) {
