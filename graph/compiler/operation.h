@@ -168,7 +168,7 @@ class Operation : public arena_allocated {
   // Whether each output element is computed from the corresponding input elements. Unlike the functions above, passes
   // that change the graph call this function.
   virtual bool is_elementwise() const { return false; }
-  virtual bool has_same_attributes(const Operation&) const { return false; }
+  virtual bool has_same_attributes(const Operation&) const { return false; }   // not called; no need to override it
   // The following functions are used when a model is converted to another floating-point type, such as fp16.
   // `set_precision` is called for each operation. `requires_fp32` returns whether an operand must stay fp32: a count,
   // an index, or any operand of an operation that doesn't support bf16.

@@ -120,8 +120,8 @@ class Subgraph : public arena_allocated {
   TargetUnit target_unit_of(const Operation* op) const;
 
   // Calls `visit_operation` for each operation in dependency order. Omits dead operations, and operations that an
-  // earlier call of `visit_operation` has removed. If `visit_operation` returns a nonzero value, stops and returns this
-  // value.
+  // earlier call of `visit_operation` has removed or added. If `visit_operation` returns a nonzero value, stops and
+  // returns this value.
   template <class F> int visit_operations(F&& visit_operation) const {
     const OperationDAG::Order order = dag.dependency_order();
     for (Operation* op : PrefetchedList(order)) {

@@ -198,7 +198,8 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
 std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& prototype, Tensor* target) {
   auto view = std::make_unique<TensorView>(prototype, target);
   // Only append the name of the tensor that owns the memory. In a chain of views, the name of the target would contain
-  // the names of all previous views.
+  // the names of all previous views. `TracingHooks::print_comparison` searches for "{view_of: " to remove the appended
+  // text.
   view->set_name(prototype.name() + "{view_of: " + storage_root(target)->name() + "}");
   return view;
 }

@@ -7,6 +7,8 @@
 
 namespace velt {
 
+// A kernel that executes subgraphs needs an id from `KERNEL_SUBGRAPH_IN_ORDER` to `KERNEL_SUBGRAPH_DYNAMIC_PLANNING`,
+// because `uses_subgraphs` and the deduction of shapes recognize such kernels by the range of their ids.
 enum : uint32_t {
   KERNEL_SUBGRAPH_IN_ORDER = 0x1b00,
   KERNEL_SUBGRAPH_COND = 0x1b10,

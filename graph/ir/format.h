@@ -130,6 +130,9 @@ struct TensorId {
 // - `interleaved...`: groups of elements along a dimension are contiguous.
 // - `striped...`: see foundation/striped_storage.h.
 // - `mutable_version`: a modified version of a state, in the memory of the first version.
+//
+// The order matters, because layouts are compared with `<` and `>`. Tensors with a layout up to `strided` are
+// contiguous or have static strides. Most kernels don't support the layouts from `interleaved` on.
 enum class Layout : uint32_t {
   plain, strided, strided_dynamic, mutable_version, interleaved, interleaved_dynamic, striped, striped_interleaved
 };

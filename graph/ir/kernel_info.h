@@ -85,7 +85,7 @@ template <auto Kernel> inline constexpr KernelName named = {Kernel, enumerator_n
 
 // The result of planning the fusion of consecutive operations, before their memory is planned.
 struct FusedMemory {
-  size_t operation_count = 0;                    // number of fused operations; 0 if they can't be fused
+  size_t operation_count = 0;                    // number of fused operations: at least 2, or 0 if they can't be fused
   // Size in bytes of the buffer that the fused operations share. It takes the place of the first result. The other
   // intermediate results need no memory.
   uint64_t first_result_bytes = 0;
@@ -109,7 +109,8 @@ struct KernelInfo : KernelName {
   // Initializes the persistent memory of an operation in a new context. Returns 0 on success.
   int (*reset_state)(const GraphInternal&, const IR::SerializedOperationV3&) = nullptr;
   // Whether each output element only depends on the element with the same index in the first input. In this case, the
-  // output may overwrite this input.
+  // output may overwrite this input. If `works_in_place` or `sets_output_sizes` is set, `operand_limits` must require
+  // an input, because the first input is accessed without a check.
   bool works_in_place = false;
   // Whether the kernel also sets the sizes of its output when it is executed, provided that the output has the address
   // of the first input.

@@ -588,8 +588,9 @@ class workspace_planner {
     return !strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides);
   }
 
-  // Assigns memory to the tensors of a subgraph. Tensors with disjoint lifetimes can share memory. Large tensors are
-  // placed first, since small ones fit into the gaps. Returns false if an offset overflows.
+  // Assigns memory to the tensors of a subgraph. Tensors with disjoint lifetimes can share memory. `memory_packer`
+  // requires that large tensors are placed first; small ones then fit into the gaps. Returns false if an offset
+  // overflows.
   bool assign_shared_memory(planned_subgraph& subgraph) {
     const auto is_packed_before = [](const workspace_tensor& a, const workspace_tensor& b) {
       return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;

@@ -249,7 +249,7 @@ struct Sections {
 };
 
 // The sections before the constants, in the order in which they are written, each with the header field that contains
-// its offset.
+// its offset. `are_sections_in_order` checks this order when a graph is opened.
 constexpr struct { Section Sections::*section; uint64_t SerializedHeader::*offset_field; } section_offset_fields[] = {
     {&Sections::subgraphs, &SerializedHeader::subgraph_offset},
     {&Sections::functions, &SerializedHeader::function_offset},
@@ -280,7 +280,8 @@ class SectionWriter {
   }
 
   // Writes the records of the graph into its sections. If a section has no memory yet, its size is counted instead, so
-  // this function is called twice: first to find out the sizes, and then to write.
+  // this function is called twice: first to find out the sizes, and then to write. The sizes must not depend on values
+  // that are set between the two calls, such as the offsets of constants.
   void write_sections(Sections& sections) const {
     write_subgraphs(sections);
     write_functions(sections);

@@ -90,21 +90,30 @@ struct GraphInternal : GraphView {
   uint8_t busy = 0;
   std::span<uint64_t> function_workspace_sizes;   // of each function, in bytes; `IR::none` if unknown
   std::span<uint8_t> shape_sources;               // a `ShapeSource` for each function
+  // For each subgraph, whether the shapes of each operation are deduced when the operation is executed, because some
+  // shapes aren't known before. The operations aren't fused in this case.
   std::span<uint8_t> shape_deduction_needed;
   std::span<uint8_t> workspace_address_states;    // a `WorkspaceAddressState` for each function
+  // For each function, the context that executes the function when a graph calls it: this context, unless the function
+  // was replaced.
   std::span<GraphInternal*> function_contexts;
   // Size of the memory of each tensor in bytes, or `IR::none` if it isn't planned. See `fits_capacity`.
   std::span<uint64_t> tensor_capacities;
   std::span<velt_graph_argument_t> bound_arguments;   // arguments of the current call, empty between calls
-  std::span<WorkspaceBinding> workspace_bindings;
-  std::span<std::byte> shape_workspace;
+  std::span<WorkspaceBinding> workspace_bindings;     // for each function
+  std::span<std::byte> shape_workspace;               // values that shape deduction computes
   std::byte* persistent_memory = nullptr;
   uint64_t persistent_memory_size = 0;
-  std::span<PerformanceRecord> performance_data;
+  std::span<PerformanceRecord> performance_data;  // for each operation, in memory of the caller; empty if not measured
   const IR::SerializedFunction* streaming_function = nullptr;
-  std::span<StreamingState> streaming_states;
+  std::span<StreamingState> streaming_states;     // of `streaming_function`, in the order of its inputs
+  // For each output of the current function, 1 if the library has to allocate its memory. Entries after the last output
+  // may be left over from another function. Empty in a temporary context.
   std::span<uint8_t> outputs_to_allocate;
   MemoryPool pool = {};
+  // For each subgraph, its workspace if this is planned during the execution, and a block for the outputs that the
+  // library allocates. `subgraph_workspaces` is empty if the graph has a single subgraph. A workspace of size 0 can
+  // still have memory, but its last plan can't be used again.
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
   uint8_t reserved[32] = {};                      // keeps `sizeof(GraphInternal)` constant, since callers rely on it
 

@@ -90,7 +90,8 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
 
 // The plan of an operation for its current, possibly dynamic sizes. A plan tells how to iterate over the operands. It
 // must be trivially copyable and not contain addresses. It is cached in the context until a size changes, so from the
-// second execution on, dynamic sizes cost no more than static ones.
+// second execution on, dynamic sizes cost no more than static ones. An operation must always use the same type `Plan`,
+// since the cached memory is untyped and has the size of the first plan.
 template <class Plan> class CachedPlan {
   static_assert(std::is_trivially_copyable_v<Plan> && alignof(Plan) <= alignof(std::max_align_t));
 

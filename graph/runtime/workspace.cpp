@@ -200,6 +200,8 @@ int allocate_function_workspace(GraphInternal& context, const IR::SerializedFunc
 }
 
 // Divides the caller's memory among the functions of a call tree. The workspace of each function begins at a page.
+// `get_function_workspace_size` tells callers how much memory they must pass, so it must add up the same sizes in the
+// same order.
 class WorkspaceDivider {
  public:
   // If `workspace` is null, all functions get memory from their context's allocator instead.
