@@ -4,6 +4,7 @@
 #include "foundation/message.h"
 #include "graph/ir/format.h"
 #include "graph/ir/lookup.h"
+#include "graph/ir/verify.h"
 #include "graph/runtime/entry.h"
 
 #include <velt/graph_v1.h>
@@ -152,10 +153,9 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   GraphView graph_view;                              // already verified by `context_size`
   init_graph_sections(graph_view, graph, static_cast<size_t>(graph_size));
   // Persistent memory is aligned within the caller's buffer, which may not be aligned itself.
-  constexpr uint64_t persistent_memory_alignment = 256;
   const bool has_persistent_memory =
       std::ranges::any_of(graph_view.functions, [](const auto& function) { return function.persistent_size != 0; });
-  return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? persistent_memory_alignment : 0));
+  return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? persistent_alignment : 0));
 }
 
 int VELTGraphContextInitialize(void* buffer, const void* graph) {

@@ -46,6 +46,7 @@ constexpr NamedOptionValue predefined_optimization_values[] = {{"KORV", Predefin
                                                                {"Quorlin", PredefinedOptimization::Quorlin},
                                                                {"WaveRNN", PredefinedOptimization::WaveRNN},
                                                                {"ZV_Conformer", PredefinedOptimization::ZV_Conformer}};
+// The codes are those that VELTGraphCompileOptionsSetOptimizationPreference accepts, and those of `StateMode`.
 constexpr NamedOptionValue optimization_preference_values[] = {{"IRSize", 1}, {"Performance", 0}};
 constexpr NamedOptionValue state_mode_values[] = {{"Disabled", 0}, {"Enabled", 1}, {"Streaming", 2}};
 

@@ -111,6 +111,7 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& q
   uint64_t& validated_id = context.subgraph().program()->validated_op_id;
   const uint64_t enclosing_id = validated_id;
   validated_id = id;
+  // The reference stays valid when operations in nested blocks add messages, since a std::map doesn't move entries.
   std::string& error_messages = context.subgraph().function()->op_messages[id];
   const int status = read_validated_operation(context, qef_op, opsets, error_messages);
   validated_id = enclosing_id;
@@ -204,7 +205,8 @@ class ProgramReader {
   }
 
   // Reads a function of the model and, depth-first, all functions that it calls. Returns 0, or -1 after reporting an
-  // error, also if a function is called twice.
+  // error, also if a function is called twice. The functions keep this order in the graph.
+  // `find_compiled_function_name` relies on `root_name` being the first one.
   int read_function_with_callees(const std::string& root_name) {
     std::vector<std::string> pending{root_name};
     while (!pending.empty()) {

@@ -63,7 +63,8 @@ class OperationParserBase {
   // Does the same for a constant argument with several axes.
   std::vector<int64_t> read_axes(std::string_view parameter, size_t rank) const;
   // Returns a constant scalar, which the caller stores in a field of the operation. If weights are stored in a separate
-  // file, the scalar is also bound as an input.
+  // file, the scalar is also bound as the input `parameter`. `generate_ir` must then pass this input to the kernel,
+  // unless other weights already contain the scalar.
   float read_and_add_weight_scalar(std::string_view parameter, float default_value = 0);
   void add_scalar_weight_input(std::string_view parameter, float value);
 
@@ -100,7 +101,8 @@ template <std::derived_from<Operation> Op> class OperationParser : public Operat
   }
 };
 
-// Returns a reader that creates an `Op`, and calls step(parser) for each step.
+// Returns a reader that creates an `Op`, and calls step(parser) for each step. Steps may use inputs and outputs that
+// earlier steps have bound: `store_axis` needs the input "input", for example.
 template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
   return [=](ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
     OperationParser<Op> parser(context, qef_op, opsets);

@@ -13,8 +13,10 @@ namespace {
 
 using IR::Storage;
 
-// Describes a function to the builder. Tensors are added in this order: outputs, inputs, constants, intermediate
-// tensors, views. Names with `ir_` refer to the builder's descriptions.
+// Describes a function to the builder. Names with `ir_` refer to the builder's descriptions.
+//
+// Tensors are added in this order: outputs, inputs, constants, intermediate tensors, views. The runtime finds the
+// arguments of a function by their position in this order, and a view must come after its target.
 class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}

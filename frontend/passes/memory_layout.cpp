@@ -13,7 +13,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // Assigns an offset to the memory that each operation of a function keeps between executions. The memory of the
-// function begins at `function_offset`, a multiple of 256. Returns the size of this memory in bytes.
+// function begins at `function_offset`, a multiple of `persistent_alignment`. Returns the size of this memory in bytes.
 uint64_t plan_persistent_memory(Function& function, uint64_t function_offset) {
   const bool wants_small_graph = function.options()->wants_small_graph();
   uint64_t function_size = 0;
@@ -72,10 +72,9 @@ bool try_plan_function_workspace(const WorkspacePlan& plan, const Function& func
 
 // Assigns offsets to the memory that operations keep between executions. The functions have separate memory.
 int persistent_memory_layout_pass(Program& program) {
-  constexpr uint64_t function_alignment = 256;                     // in bytes
   uint64_t function_offset = 0;
   for (const auto& function : program.functions) {
-    function_offset = align_up(function_offset, function_alignment);
+    function_offset = align_up(function_offset, persistent_alignment);
     function->persistent_byte_size = plan_persistent_memory(*function, function_offset);
     function_offset += function->persistent_byte_size;
   }

@@ -122,9 +122,9 @@ class partitioner {
     if (!partition_->extra_scheduling_successors->empty())
       return "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
              "to share input/output pointers?";
-    // The next partition is planned after the tensors that it reads have been computed, so their values are known then.
-    // If no operation remains in this partition, and no more values become known, the next one would be empty, too, and
-    // so on.
+    // The next partition is planned when all `computed_tensors` have been computed, so their values are known then. So
+    // far, only the `known_values` are known. If no operation remains in this partition, and no more values become
+    // known, the next one would be empty, too, and so on.
     const bool is_partition_empty = deferred_operations_.size() == partition_->operation_count();
     const bool makes_values_known = tensor_state_.known_values.size() != tensor_state_.computed_tensors.size();
     if (is_partition_empty && !makes_values_known)
@@ -238,6 +238,8 @@ class partitioner {
   }
 
   // Whether the operation can belong to the current partition: its shapes are known, and its operands are available.
+  // `needs_later_partition` in aliasing.cpp predicts this decision, so a new condition must be added there, too.
+  // Otherwise, an operation could write its result to memory that is only planned later.
   bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
       return has_known_value(tensor) || has_known_input_value(tensor);

@@ -104,7 +104,7 @@ std::vector<compiler_pass> compiler_passes() {
       }),
       {slice_slide_pass, "slice_slide_pass"},
       dead_code_elimination,
-      // Let tensors share memory.
+      // Let tensors share memory. `reorder_for_io_overwrites` follows the views that `aliasing_opt_pass` creates.
       {aliasing_opt_pass, "aliasing_opt_pass"},
       {reorder_for_io_overwrites, "reorder_for_io_overwrites"},
       // Choose when and where each operation runs, which determines its kernel and the layout of its constants.

@@ -324,6 +324,7 @@ class precision_converter {
   // Returns the result of the cast. A tensor from an enclosing block is cast there, once for all iterations and nested
   // blocks, since it may be a large result of a called function.
   Tensor* get_or_add_cast(Subgraph& block, Tensor* tensor) {
+    // The reference stays valid while casts are added in enclosing blocks, since a std::map doesn't move entries.
     Tensor*& converted = casts_by_block_[&block][tensor];
     if (converted) return converted;
     const bool belongs_to_block = tensor->owner == &block || tensor->as_state();

@@ -272,6 +272,7 @@ void decompress_per_reader(const Program& program) {
     const Tensor* const weights = decompression->output("output");
     for (Operation* reader : readers) {
       const bool is_last_reader = find_sole_user(weights) != nullptr;    // it can keep the original decompression
+      // `try_add_own_decompression` fails for all readers or for none, since the result only depends on the weights.
       if (is_last_reader || !try_add_own_decompression(*decompression, *reader)) break;
     }
     const bool has_readers = block.find_users_and_producers(weights).size() > 1;   // one is the decompression itself
@@ -294,6 +295,8 @@ void delay_decompression(Operation& op) {
 }  // namespace
 
 void schedule_weight_decompression(Program& program) {
+  // Weights can only be transposed if all their readers belong to one block. So readers in nested blocks must get their
+  // own decompression first.
   decompress_per_reader(program);
   transpose_weights(program);
   for_each_program_operation(program, delay_decompression);

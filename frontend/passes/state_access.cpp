@@ -109,6 +109,7 @@ class state_accesses {
   std::vector<Operation*> redirect_producer_to_state(const state_write& write,
                                                      const Operation::CanDelay& try_delay) const {
     Operation& producer = *write.value_producer;
+    // `make_in_place` expects the next version as the output, and looks for the previous one among the inputs.
     producer.rebind_outputs(write.value, write.next_version);
     read_state_directly(producer, write.previous_version);
     std::vector<Operation*> writers = producer.make_in_place(write.previous_version, try_delay);

@@ -61,9 +61,9 @@ NamedReaders activation_readers() {
   const OpReader elementwise_reader =
       make_reader<op::elementwise_activation>(store_input("input", "x"), read_activation_parameters, store_output());
   for (const activation_function& function : activation_functions) {
-    const bool is_operator = !function.graph_name.empty();
+    const bool has_name = !function.graph_name.empty();
     const bool has_other_reader = function.code == VELTActivationFunctionTanh;  // in arithmetic_readers.cpp
-    if (is_operator && !has_other_reader) readers.push_back({std::string(function.graph_name), elementwise_reader});
+    if (has_name && !has_other_reader) readers.push_back({std::string(function.graph_name), elementwise_reader});
   }
   add_readers(readers, {"prelu"},
               make_reader<op::channelwise_activation>(store_input("input", "x"), store_input("alpha", "alpha"),

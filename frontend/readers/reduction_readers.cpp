@@ -36,6 +36,7 @@ void read_reduced_axes(OperationParser<op::reduce>& parser) {
 // example, store_axis(&op::prefix_sum::axis, "axis") stores the constant argument "axis" in a member of the operation.
 NamedReaders reduction_readers() {
   NamedReaders readers;
+  // All reductions share one reader: the constructor of `op::reduce` finds the function by the name of the operator.
   const OpReader reduction_reader =
       make_reader<op::reduce>(store_input("input", "x"), read_reduced_axes,
                               store_constant(&op::reduce::keep_dims, "keep_dims"), store_output());

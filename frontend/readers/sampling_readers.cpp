@@ -128,6 +128,7 @@ void read_resize(OperationParser<op::resize>& parser) {
 
 // --- crop_resize -----------------------------------------------------------------------------------------------------
 
+// The codes are those of `box_format` and `crop_alignment` in ops/sampling/crop.h.
 constexpr NamedCode box_modes[] = {{"CORNERS_HEIGHT_FIRST", 0},
                                    {"CORNERS_WIDTH_FIRST", 1},
                                    {"CENTER_SIZE_HEIGHT_FIRST", 2},
@@ -177,6 +178,8 @@ void read_crop_resize(OperationParser<op::crop_resize>& parser) {
 
 // --- resample and affine -------------------------------------------------------------------------------------
 
+// The codes are those of `coordinate_order`, `coordinate_origin`, `sampling_interpolation`, `pixel_padding` and
+// `coordinate_range`. Serialized graphs contain them.
 constexpr NamedCode coordinate_formats[] = {{"xy", 0}, {"yx", 1}},
                     coordinate_types[] = {{"absolute", 0}, {"relative", 1}},
                     sampling_modes[] = {{"bilinear", 0}, {"nearest", 1}},
