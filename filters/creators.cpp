@@ -1,5 +1,6 @@
 // The C functions that create classic layers, which run without a graph. They reject null pointers, and call the
-// functions in ops/ that create the layers.
+// functions in ops/ that create the layers. Use `catch_exceptions` to call functions that may throw, because no
+// exception may leave the library.
 #include "filters/families.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"

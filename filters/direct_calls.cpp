@@ -1,4 +1,5 @@
-// The C functions that compute without a layer object. They also log their parameters and emit trace marks.
+// The C functions that compute without a layer object. They also log their parameters and emit trace marks. Use
+// `catch_exceptions` to call functions that may throw, because no exception may leave the library.
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/config.h"

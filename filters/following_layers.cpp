@@ -51,7 +51,8 @@ constexpr fused_layer_functions normalization_type = {
                    text<400>& details) { describe_normalization(as_normalization(layer), details); }};
 
 // The second layer of a fused quantization. Quantizers have no layer objects, so this struct stores the quantizer's
-// parameters. It also has the allocation functions with which the struct itself is freed.
+// parameters. The data of scale and bias isn't copied: the caller owns it. The struct also has the allocation functions
+// with which the struct itself is freed.
 struct stored_quantizer {
   quantization_layer_parameters layer_params;
   filter_parameters parameters;

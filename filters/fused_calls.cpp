@@ -122,7 +122,7 @@ struct intermediate_delta {
 };
 
 // The output of the first of two fused layers, which is needed for the gradient of its activation. The forward call
-// doesn't keep this output, so it is computed again.
+// doesn't keep this output, so it is computed again. Without an activation, `data` is null.
 struct first_layer_output {
   std::optional<call_scratch> buffer;    // only allocated if the first layer has an activation
   const void* data = nullptr;
@@ -210,6 +210,7 @@ int apply_second_layer_backward(const error_reporter& reporter, const fused_filt
                                 const filter_gradients& gradients, const second_layer_deltas& deltas,
                                 const intermediate_delta& intermediate_gradient) {
   if (!check_batch_size(call.batch_size, {call.out_stride, gradients.out_delta_stride})) return -1;
+  // `second_call` has no input: the forward call has freed the input of the second layer, or overwritten it.
   const filter_call second_call = {
       .batch_size = call.batch_size, .out = call.out, .out_stride = call.out_stride};
   const filter_gradients second_gradients = {.in_delta = &intermediate_gradient.descriptor,

@@ -18,7 +18,8 @@ using summary_text = text<200>;
 summary_text filter_summary(const filter_record& filter);
 
 // Describes a C function that computes without a layer object, for trace marks. `name` and `summarize` are only used if
-// trace marks contain a summary of the parameters.
+// trace marks contain a summary of the parameters. `summarize` must cast `argument` to the type that the C function
+// passes to `traced_call`.
 struct direct_call_info {
   const char* name;
   const char* layer;
@@ -27,7 +28,7 @@ struct direct_call_info {
 };
 
 // Emits trace marks at the beginning and the end of a call, and sets the default floating-point environment during the
-// call.
+// call. C functions that compute without a `traced_call` need a `default_fp_environment`.
 class traced_call {
  public:
   traced_call(const char* interval_name, const filter_record* filter, const char* direction, size_t batch_size);
