@@ -138,6 +138,7 @@ class activation_backward {
   // Kernels return `signed_zero` where the derivative is 0. This must be -0 if `store_gradients` adds it to an older
   // gradient, because adding +0 would turn an older -0 into +0.
   void compute_elementwise() const {
+    // The gradient of alpha must be computed first, because `in_delta` may alias the operands.
     if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) accumulate_alpha_gradient();
     if (!operands_.in_delta) return;
     const gradient_kernel compute_gradient = choose_gradient_kernel();

@@ -19,7 +19,8 @@ namespace velt {
 
 struct activation_function {
   VELTActivationFunction code;
-  std::string_view graph_name{};       // name of the operator in models; empty if there is none
+  std::string_view graph_name{};       // name in models: of an activation of `lstm`, and of the operator if there is
+                                       // one; empty if graphs have no elementwise activation with the function
   uint8_t parameter_count = 0;         // 1 if a model sets only alpha, 2 if also beta
   bool is_cheap = false;               // has no exponentials or similar functions; loops are split into fewer chunks
                                        // for threads
@@ -82,7 +83,7 @@ constexpr const activation_function* find_activation_function(VELTActivationFunc
   return i < activation_function_count ? &activation_functions[i] : nullptr;
 }
 
-// Whether models have an operator for the function.
+// Whether graphs have elementwise activations with the function. Softmax and PReLU are separate operations there.
 constexpr bool is_graph_activation(VELTActivationFunction code) {
   const activation_function* function = find_activation_function(code);
   return function && !function->graph_name.empty();

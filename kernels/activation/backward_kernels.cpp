@@ -224,6 +224,7 @@ void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy,
     repeat_slopes(slope_per_element, slopes, n, elements_per_slope);
     slopes = slope_per_element;
   }
+  // The gradients of the slopes must be computed before dx is written, because dx may alias x or dy.
   if (slope_deltas) add_slope_gradients(slope_deltas, x, dy, n, elements_per_slope);
   if (!dx) return;
   const auto gradient = [](lanes x, lanes dy, lanes slope) {

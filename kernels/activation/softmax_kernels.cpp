@@ -11,7 +11,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
+constexpr size_t max_block_columns = lane_count<unrolled_lanes>;       // the lanes of four registers
 
 // Completes a softmax in place: divides the exponentials by their sum or, for log-softmax, subtracts the logarithm of
 // the sum. Does nothing if the sum is 0.
@@ -224,7 +224,7 @@ struct transposed_rows {
   static constexpr bool is_row_by_row_as_fast(size_t row_length) {
     constexpr bool has_wide_registers = max_block_columns >= 64;
     constexpr size_t lanes_per_register = max_block_columns / 4;
-    if (row_length >= max_length) return true;
+    if (row_length >= max_length) return true;   // longer rows wouldn't fit into `elements`, either
     return !has_wide_registers && row_length > velt::max_strided_row_length && row_length % lanes_per_register == 0;
   }
 

@@ -68,7 +68,7 @@ constexpr size_t max_running_sum_terms(size_t row_length) {
 
 // Stores the exponentials e^(x - maximum) or, for log-softmax, the differences x - maximum. Also sums the exponentials:
 // eight partial sums are reduced to one, and the last n % 8 exponentials are added one by one. `out` may be the row
-// itself.
+// itself. The kernels that compute a row in each lane must add in the same order, see `store_unnormalized_lanes`.
 template <class E, softmax_kind kind> class exponential_sum {
  public:
   // Stores e^(x - maximum), or x - maximum for log-softmax, for n elements. Adds the exponential of element i to

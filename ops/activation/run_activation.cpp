@@ -44,6 +44,7 @@ static void apply_to_strided_runs(const VELTActivation& activation, const activa
                                   const activation_operand& in, const std::array<ptrdiff_t, 2>& strides,
                                   size_t run_length, size_t run_count) {
   constexpr size_t max_elements = 1024, max_element_size = sizeof(int64_t);
+  static_assert(max_packed_run_length <= max_elements);
   const auto [out_stride, in_stride] = strides;
   alignas(64) std::byte in_buffer[max_elements * max_element_size], out_buffer[max_elements * max_element_size];
   const activation_operand packed_in{in_buffer, in.type, in.conversion_descriptor};

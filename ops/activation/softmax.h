@@ -16,7 +16,9 @@ namespace velt {
 // `Capacity` is the maximum number of dimensions of each loop nest. Plans that are read from serialized graphs only
 // need a few.
 template <size_t N, size_t Capacity = 9> struct softmax_plan {
-  loop_nest<N, Capacity> element_nest;     // loops over the elements of a group, in the order of the output's memory
+  // Loops over the elements of a group, in the order of the output's memory. Each run of this nest is a single element,
+  // even if the elements are contiguous.
+  loop_nest<N, Capacity> element_nest;
   // Number of groups that are processed together. They are adjacent in their dimension, but may be strided in memory.
   size_t adjacent_group_count = 1;
   std::array<ptrdiff_t, N> group_stride{};   // distance between adjacent groups in each tensor, in elements

@@ -231,9 +231,12 @@ int apply_to_strided_tensors(const activation_filter& filter, const filter_call&
 
 }  // namespace
 
+// Converts the input to fp32, and applies a copy of the layer to the result.
 static int apply_to_palette_indices(const activation_filter& filter, const filter_call& call) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
   if (!in) return report_failure("VELT Activation Apply: failed to allocate memory");
+  // The copy keeps `contiguous_element_count`, which is 0 for inputs of less than 8 bits. So the call below plans its
+  // loops for the fp32 input.
   activation_filter fp32_filter = filter;
   fp32_filter.layer.input_desc = in.descriptor();
   filter_call fp32_call = call;
@@ -385,11 +388,12 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
 
 // Computes the gradients of several short runs, which must belong to the same channel. Copies the runs to contiguous
 // buffers, and the results back, so that one kernel call can process many runs. For each operand, `first_offset` is the
-// offset of the first run, and `strides` the distance between successive runs.
+// offset of the first run, and `strides` the distance between successive runs. The operand `in_delta` must have data.
 void compute_gradient_of_strided_runs(const VELTActivation& activation, const layer_gradient& gradient,
                                       const std::array<ptrdiff_t, 4>& first_offset,
                                       const std::array<ptrdiff_t, 4>& strides, size_t run_length, size_t run_count) {
   constexpr size_t max_elements = 512, max_element_size = sizeof(int64_t);
+  static_assert(max_packed_run_length <= max_elements);
   alignas(64) std::byte buffers[3][max_elements * max_element_size];
   layer_gradient packed_gradient = gradient;
   for (size_t k = 0; k < 3; ++k) packed_gradient.operands[k].data = buffers[k];
@@ -428,6 +432,7 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
 // broadcast anymore.
 size_t merge_channels_into_runs(nest_plan<4>& plan) {
   constexpr size_t min_pixels_per_call = 256;
+  static_assert(min_pixels_per_call <= gradient_block_size);       // a block must have space for a merged channel
   loop_nest<4>& nest = plan.nest;
   const size_t pixels_per_channel = nest.run_length;
   if (pixels_per_channel >= min_pixels_per_call) return 0;

@@ -61,7 +61,8 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
 }
 
 // Gradients that are computed from the output compare it with the bounds of the function, to find clamped elements. The
-// output was rounded to its type, so the bounds must be rounded, too.
+// output was rounded to its type, so the bounds must be rounded, too. The switch needs a case for each function for
+// which `gradient_from_output` in backward_kernels.cpp compares the output with alpha or beta.
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   const auto round_to_output_type = [&](float bound) {

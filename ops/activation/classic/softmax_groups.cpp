@@ -266,7 +266,7 @@ int apply_softmax_backward(const VELTActivation& activation, uint32_t axes, cons
                            const filter_parameters& parameters, size_t threads) {
   const softmax_kind kind = softmax_kind_of(activation);
   const auto compute_row_gradients = [&](const auto& groups, size_t n, size_t group_length) {
-    const auto& [in_delta, out_delta, forward_value] = groups;
+    const auto& [in_delta, out_delta, forward_value] = groups;       // in the order of `gradient.operands`
     activation_backward_operands first_group{.out_delta = out_delta.data,
                                              .in_delta = in_delta.data,
                                              .accumulates_in_delta = gradient.accumulate};
