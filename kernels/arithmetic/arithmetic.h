@@ -33,7 +33,8 @@ struct arithmetic_function {
   bool has_gradient = true;
   // Whether the gradient can be computed from the forward output instead of the input.
   bool gradient_can_use_output = false;
-  // For the gradient of each input: a bit mask of the forward inputs that the gradient depends on.
+  // For the gradient of each input: a bit mask of the forward inputs that the gradient depends on. Callers may omit the
+  // other forward inputs, so backward kernels must not depend on them.
   std::array<uint8_t, 3> gradient_inputs{};
 };
 

@@ -61,7 +61,8 @@ void write_double(const ConstantDescriptor& destination, ptrdiff_t i, double x) 
 
 using binary_function = double (*)(double a, double b);
 // Returns the function for computing a constant that replaces an operation with two constant inputs. Returns null if
-// such operations aren't replaced.
+// such operations aren't replaced. Constants can differ from the results of kernels: they are computed in double
+// precision, and int32 constants saturate, while int32 sums and products of kernels wrap around.
 binary_function find_binary_function(uint32_t function) {
   switch (function) {
     case VELTArithmeticAdd: return [](double a, double b) { return a + b; };

@@ -39,6 +39,7 @@ bool is_activation(uint32_t kernel_id) {
 bool is_unary(uint32_t kernel_id) {
   return kernel_id == KERNEL_ARITHMETIC_UNARY || kernel_id == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
 }
+// `fused_step::try_initialize` needs a branch for each of these kernels, because their parameters differ.
 bool can_be_fused(uint32_t kernel_id) {
   return is_cast(kernel_id) || is_activation(kernel_id) || is_unary(kernel_id) ||
          kernel_id == KERNEL_ARITHMETIC_BINARY || kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC;

@@ -177,6 +177,7 @@ struct velt_graph_relational_dynamic_params {
 };
 static_assert(sizeof(velt_graph_relational_dynamic_params) == 16);
 
+// When a graph runs, only `head` is used. The shapes are read from the tensors.
 struct velt_graph_relational_params {
   velt_graph_relational_dynamic_params head;
   uint64_t rank[3];                      // ranks of the two inputs and of the output

@@ -111,7 +111,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> unary_arithmetic:
 // planned when the graph runs.
 int unary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_elementwise_call(ir_tensors, KERNEL_ARITHMETIC_UNARY, {"input"});
-  // Inputs that replace constants of the function follow the first input, in this order.
+  // Inputs that replace constants of the function follow the first input, in this order. The kernel finds them by their
+  // position (`find_unary_kernel`), so either all constants of a function must be inputs, or none.
   for (const char* const name : {"alpha", "beta", "epsilon"})
     if (const Tensor* const constant = find_input(name)) call.inputs.push_back(ir_tensors.at(constant));
 

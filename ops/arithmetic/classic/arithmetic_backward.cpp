@@ -563,7 +563,8 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   if (!load_operands(filter, call, deltas, args)) return -1;
 
   // If the layer has an activation, first computes the gradient of the activation's input into a buffer. This is the
-  // gradient of the arithmetic function's output.
+  // gradient of the arithmetic function's output. The checks below compare the addresses of the inputs' gradients with
+  // that of this buffer. So with an activation, any gradient of an input may overwrite `deltas.out`.
   const bool has_activation = filter.activation.function != 0;
   const void* const activation_delta = args.out_delta.data;      // gradient of the activation's output
   std::optional<call_scratch> function_delta;
