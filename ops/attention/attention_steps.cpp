@@ -58,7 +58,7 @@ class attention_matcher {
   // result's memory is appended to `result_storages_`, which begins with the scores and ends with the attention
   // weights, the result of the softmax.
   //
-  // `may_be_attention` must accept the kernels of all steps.
+  // `may_be_attention` must accept the kernels of all steps before the softmax.
   bool match(attention_operations& attention) {
     if (!match_score_matmul(attention)) return false;
     advance_to_next_step();

@@ -15,7 +15,7 @@
 namespace velt {
 namespace {
 
-// The operands of KERNEL_ATTENTION.
+// The operands of KERNEL_ATTENTION, in the order in which the compiler stores them (see records.h).
 enum block_operand : size_t {
   out_operand, scratch_operand, params_operand, input_operand, norm_scale_operand, bias_operand, weights_operand,
   out_bias_operand, out_weights_operand, cos_operand, sin_operand
@@ -107,7 +107,9 @@ bool load_block_operands(const OpCall& call, attention_block& block) {
 
 // --- Execution ---
 
-// Computes the attention block for one batch item, in panels of up to 64 rows.
+// Computes the attention block for one batch item, in panels of up to 64 rows. The thread's row of the scratch tensor
+// holds the queries, keys, values and gates. There is enough space for the gates because `attention_scratch_size` also
+// counts the scores, which this class keeps in memory of its own.
 class batch_item_attention {
  public:
   batch_item_attention(const attention_block& block, half* worker_scratch, const half* input, void* output)
@@ -209,7 +211,7 @@ class batch_item_attention {
                     .right = right_matrix::column_major(keys_ + first_column, projection_stride),
                     .columns = key_count,
                     .out = scores_});
-    kernels_.softmax_rows(scores_, key_count, nullptr);
+    kernels_.softmax_rows(scores_, key_count, nullptr);  // no scale: `project_rows` has applied it to the queries
     multiply_panel({.left = scores_,
                     .depth = key_count,
                     .right = right_matrix::row_major(values_ + first_column, projection_stride),
@@ -249,7 +251,9 @@ class batch_item_attention {
   const half* const input_;
   void* const output_;
   half *const queries_, *const keys_, *const values_, *const gates_;
-  float *input_panel_, *output_panel_, *temp_panel_, *scores_;  // panels of 64 rows
+  // Panels of 64 rows. `scores_` has a column for each row of the item. The others have space for the columns of the
+  // input or of all heads together, whichever are more.
+  float *input_panel_, *output_panel_, *temp_panel_, *scores_;
 };
 
 }  // namespace

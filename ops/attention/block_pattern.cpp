@@ -290,7 +290,8 @@ Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBloc
   return match.root->owner->add_tensor(std::move(constant));
 }
 
-// Returns the size of the scratch tensor for each thread. It has regions for queries, keys, values and scores.
+// Returns the size of the scratch tensor for each thread. It has regions for queries, keys, values and scores. The
+// kernel rejects a size below `attention_scratch_size` (records.h).
 int64_t count_elements_per_thread(const BlockSizes& sizes) {
   constexpr uint64_t region_alignment = 8192;
   const auto heads = static_cast<uint64_t>(sizes.heads);

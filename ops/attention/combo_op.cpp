@@ -13,7 +13,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The name, kernel and operands of a fused block. `operands` lists the outputs, a bar, and the inputs. After a name,
+// The name, kernel and operands of a fused block. `operands` lists the outputs, a bar, and the inputs, in the order
+// that the kernel expects. After a name,
 // - `?` marks an optional operand;
 // - `<` marks an output that may reuse the memory of an input;
 // - `>` marks an input whose memory may be reused.
@@ -34,6 +35,7 @@ constexpr std::string_view
                        "out_weights",
     attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
 
+// The index of a block is its `combo_kind`, so new blocks belong at the end.
 constexpr combo_definition combo_definitions[] = {
     {"combo_mul_to_mask_matmul_add", KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2,
      "output< scratch | input0 input1 input2", KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3},

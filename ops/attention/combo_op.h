@@ -6,7 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// The fused blocks that rewrites create. combo_op.cpp lists all blocks, with their kernels and operands.
+// The fused blocks that rewrites create. combo_op.cpp lists all blocks, with their kernels and operands. An enumerator
+// is the index of a block in this list.
 enum class combo_kind : int32_t {
   mul_to_mask_matmul_add = 0,
   matmul_mul_to_mask_add = 1,

@@ -219,6 +219,7 @@ class fused_attention {
   // too many scores.
   size_t choose_tile_size_of_long_heads() const {
     constexpr size_t default_tile_queries = 64, min_tile_queries = 32, min_tiles_per_thread = 4;
+    static_assert(default_tile_queries <= max_tile_queries);
     constexpr size_t max_tile_scores = 1 << 20;
     const size_t queries_per_thread = query_count_ * heads_.size() / threads_;
     const size_t preferred_size = std::clamp(round_up(queries_per_thread / min_tiles_per_thread, 8), min_tile_queries,
@@ -517,6 +518,8 @@ class fused_attention {
   // exponentials [keys, queries]. The products of all blocks of 128 keys are added up in `tile.sums`. They are computed
   // for `padded_query_count` queries, of which only those in the range have meaningful results.
   void multiply_queries_by_values(const query_tile& tile, range queries, size_t padded_query_count) const {
+    // A block of scores is multiplied by the block of the packed values with the same index.
+    static_assert(keys_per_score_block == k_block_size);
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
       float* const weights = tile.scores + key_block * score_block_stride() + queries.begin * keys_per_score_block;
       score_kernels_.scale_scores(weights, queries.size(), keys_in_block(key_block),

@@ -278,7 +278,8 @@ bool replace_attention(const PatternMatchResult& match) {
   if (Tensor* scale_or_mask = match.find("input3")) attention->set_input("input3", scale_or_mask);
   attention->set_output("output", match.root);
 
-  // A thread computes a tile of 64 queries at a time. Its scratch memory holds the queries and their scores.
+  // A thread computes a tile of 64 queries at a time. Its scratch memory holds the queries and their scores. The
+  // runtime rejects the graph if this memory is smaller than `matmul_softmax_matmul_scratch_size` (records.h).
   constexpr int64_t queries_per_tile = 64;
   const Tensor& result = *match.root;
   const int64_t query_count = result.shape[result.rank() - 2], head_size = result.shape.back();

@@ -251,7 +251,7 @@ class attention_gradient_computation {
 
   // Computes the gradients of the inputs, weights and biases of all projections. In self-attention, several projections
   // have the same input. Their gradients are added up in a common element of `input_gradients`, and only stored when
-  // all projections have contributed.
+  // all projections have contributed. The order of `steps` affects how this sum is rounded.
   int backpropagate_projections() const {
     const projection_step steps[] = {
         {"value_delta", projected_values, filter_.value, call_.value, gradients_.value, *descriptors_.value},

@@ -221,7 +221,8 @@ bool create_dropout(const multihead_attention_layer_parameters& layer, multihead
 }
 
 // Sets all members of a new layer from the parameters of the caller. Returns false after logging an error if the
-// parameters are invalid.
+// parameters are invalid. Later steps read members that earlier ones have set. For example, `key_count()` is only
+// correct after `load_extra_key_and_value`.
 bool initialize_filter(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   if (!load_tensors(layer, filter)) return false;
   filter.heads = filter.query.weights.size[2];

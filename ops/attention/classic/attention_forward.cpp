@@ -431,7 +431,9 @@ class attention_forward_computation {
   const size_t threads_;
   const size_t queries_per_chunk_, items_per_chunk_;  // queries and batch items that are processed at a time
   const size_t scores_bytes_;
-  // packed_weight_offsets_ is 0 for weights that are read in place
+  // `plan_memory` sets the next three members while `memory_size_` is initialized, so they must be declared before it.
+  // `packed_weight_offsets_` is 0 for weights that are read in place. Packed weights never have this offset, because
+  // the scores come first.
   std::array<size_t, attention_tensor_count> tensor_offsets_{}, packed_weight_offsets_{};
   std::array<view, attention_tensor_count> weights_{};         // weights of the projections, packed if necessary
   const size_t memory_size_;
