@@ -583,7 +583,7 @@ class tile_computation {
   // Adds the products of all packed terms to the sums, and empties the panels. `move_long_sums_to_totals` counts the
   // terms, and splits long fp32 sums to limit rounding errors.
   void multiply_panels() {
-    const size_t padded_rows = round_up(tile_.height(), 8);
+    const size_t padded_rows = round_up(tile_.height(), 8);  // kernels process full groups of 8 rows
     if (plan_.is_matrix_product) {
       const auto output = gemm_output::partial_sums(buffers_.sums, {.ldc = tile_buffers::ldc,
                                                                     .accumulate = are_sums_initialized_});
@@ -591,7 +591,8 @@ class tile_computation {
           .m = padded_rows, .n = tile_.width(), .k = packed_term_count_, .b = buffers_.packed_b, .output = output};
       gemm_.accumulate_panel_product({block, buffers_.packed_a});
       are_sums_initialized_ = true;
-    } else {                                             // adds to the sums, which `compute_sums` has initialized
+    } else {
+      // The tile has a single column. Adds to its sums, which `compute_sums` has initialized.
       const multiply_accumulate_kernel multiply_accumulate =
           plan_.params.fp16_sums ? kernels_.multiply_accumulate_fp16 : kernels_.multiply_accumulate;
       const size_t term_stride = padded_rows;              // in the panels
