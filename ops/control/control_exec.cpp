@@ -147,6 +147,8 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     const uint64_t workspace_size =
         plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (workspace_size == IR::none) return fail("determine layout");
+    // `allocate_subgraph_workspace` will store addresses in the tensors of the partition. A function's tensors store
+    // either addresses or offsets (see `WorkspaceAddressState`), so all others must have addresses, too.
     resolve_workspace_addresses(context, get_subgraph_function(context, subgraph));
     if (allocate_subgraph_workspace(context, subgraph, workspace_size) != 0) return fail("allocate workspace");
   }

@@ -151,6 +151,8 @@ int cond::finalize_kernel(TargetUnit) {
   return 0;
 }
 
+// Writes the call of the conditional to the serialized graph. The operands are in the order that `cond_params`
+// describes.
 int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
   append_ir_tensors(call.outputs, ir_tensors, find_numbered_tensors(outputs(), "output"));
@@ -233,6 +235,8 @@ std::string call::to_string() const {
   return result_names + " = call(" + join_names(list_tensors(inputs()), ", ") + ")[" + function_name + "]";
 }
 
+// Writes the call to the serialized graph. The arguments must have the order of the function's inputs, since their
+// names aren't stored. Both are sorted by name.
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   IR::gen::Operation ir_call = make_kernel_call_without_operands(*this, KERNEL_CALL);
   for (const std::string& result : results) ir_call.outputs.push_back(ir_tensors.at(output(result)));

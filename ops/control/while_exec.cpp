@@ -163,7 +163,9 @@ class Loop {
   }
 
   // Copies successive operands of the loop operation, from index `first_source` on, to the loop variables. Repeats the
-  // copies of the last iteration if no address and no shape has changed. Returns 0 on success.
+  // copies of the last iteration if no address and no shape has changed. Returns 0 on success. The order of the copies
+  // doesn't matter: the compiler never stores the next value of a variable in the memory of another one (see
+  // `copy_external_results` in control_readers.cpp).
   int copy_to_variables(uint32_t first_source) {
     for (uint32_t i = 0; i < params_.variable_count; ++i) {
       CachedCall& copy = cached_copies_[i];
@@ -192,6 +194,8 @@ class Loop {
 
   int initialize_shapes(uint32_t first_initial_value) {
     if (params_.own_subgraph == while_params::none) return -1;
+    // `allocate_block_workspace` will store addresses in the tensors of the loop. A function's tensors store either
+    // addresses or offsets (see `WorkspaceAddressState`), so all others must have addresses, too.
     resolve_workspace_addresses(context_, get_subgraph_function(context_, params_.own_subgraph));
     for (uint32_t i = 0; i < params_.variable_count; ++i)
       propagate_dynamic_sizes(context_, get_operand_tensor(first_initial_value + i),
