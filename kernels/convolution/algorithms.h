@@ -67,6 +67,7 @@ enum algorithm_traits : uint8_t {
   supports_initial_bias = 1 << 2,        // sums that start with the bias instead of 0
   supports_transposed_weights = 1 << 3,  // weights as described at convolution::has_transposed_weights
   supports_weight_panels = 1 << 4 | supports_transposed_weights,  // weights packed in panels
+  // All special cases. many_outputs has to support them, since it computes the layers that no other algorithm supports.
   supports_all = supports_input_dilation | supports_3d | supports_initial_bias | supports_weight_panels,
   // reads weight panels; weights in another layout are packed first
   uses_weight_panels = 1 << 5 | supports_weight_panels,
@@ -92,7 +93,9 @@ struct convolution_algorithm {
   // these functions: it reports how often the chosen algorithm is the fastest one.
   //
   // Null for algorithms that a member of `convolution` requests, such as `uses_winograd`: `convolve` then chooses the
-  // algorithm for each layer that it supports, without comparing times.
+  // algorithm for each layer that it supports, without comparing times. If the member can also be set for other layers,
+  // `simplify_convolution` has to clear it there. Otherwise, separate_phases and phases_as_channels can call this null
+  // pointer: they copy a layer with dilated input, remove the dilation, and estimate the time of the copy.
   float (*estimate_time)(const convolution&, const layer_size&) = nullptr;
   bool (*supports_shape)(const convolution&) = nullptr;  // null if all shapes are supported
 
@@ -213,8 +216,8 @@ void convolve_dilation_phases(const convolution& conv, void (*convolve_phase)(co
 
 // input_ptr and output_ptr return the address of an element. Both take the indices of the 2D convolution that
 // `simplify_convolution` returns for a 3D one: `image_and_slice` is image * output slices + output slice, and
-// `channel_and_slice` is input channel * window slices + window slice. input_ptr returns null if the slice is in the
-// padding.
+// `channel_and_slice` is input channel * window slices + window slice. Channels are counted over all groups. input_ptr
+// returns null if the slice is in the padding.
 inline const void* input_ptr(const convolution& conv, size_t image_and_slice, size_t channel_and_slice, size_t y,
                              size_t x) {
   if (!is_3d(conv)) return conv.input.element_ptr(image_and_slice, channel_and_slice, y, x);
@@ -294,7 +297,8 @@ template <class F> void for_each_partial_sum(const convolution& conv, size_t mac
 inline constexpr float no_bias = -0.0f;
 
 // channel_initial_sum returns the value that the sum of a result starts with: the bias or 0. final_bias returns the
-// value to add to the finished sum: the bias, or no_bias if the sum started with it.
+// value to add to the finished sum: the bias, or no_bias if the sum started with it. `channel` is an output channel,
+// counted over all groups.
 inline float channel_initial_sum(const convolution& conv, size_t channel) {
   return conv.bias && conv.initial_sum != sum_start::zero ? conv.bias[channel] : 0;
 }
@@ -303,9 +307,9 @@ inline float final_bias(const convolution& conv, size_t channel) {
   return conv.bias ? conv.bias[channel] : 0;
 }
 
-// Normalizes `position_count` contiguous results of `channel`, and the same positions in the `channel_count` - 1
-// channels after it. Does nothing if the layer has no normalization. Algorithms call this once for each result, after
-// storing it and while it is still in the caches.
+// Normalizes `position_count` contiguous results of output channel `channel`, which is counted over all groups, and the
+// same positions in the `channel_count` - 1 channels after it. Does nothing if the layer has no normalization.
+// Algorithms call this once for each result, after storing it and while it is still in the caches.
 inline void apply_normalization(const convolution& conv, size_t channel, void* results, size_t position_count,
                                 size_t channel_count = 1) {
   if (!conv.normalization) return;

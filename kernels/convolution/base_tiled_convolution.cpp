@@ -20,6 +20,7 @@ void tiled_convolution::parallel_tiles(size_t macs_per_output,
   const size_t tile_macs = tiling_.position_count() * macs_per_output * conv_.output_channels;
   const bool is_parallel = tile_count * tile_macs >= 2 * min_task_macs;
   const size_t threads = is_parallel ? available_threads(resolve_thread_count(conv_.threads)) : 1;
+  // tile_of_task splits the index of a task by the same counts.
   parallel_apply(tile_count * tiling_.channel_splits, threads,
                  [&](size_t task, size_t) { compute_tile(tile_of_task(task)); });
 }
@@ -80,7 +81,8 @@ void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_
 }
 
 // Copies `column_count` positions of an input row to `out`, with contiguous channels. For a volume, the channels of the
-// first slice under the window come first, then those of the next slice.
+// first slice under the window come first, then those of the next slice. build_mac_list in many_outputs.cpp has to use
+// the same order.
 void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size_t first_column, size_t column_count,
                                   float* out) const {
   const auto window_slices = static_cast<size_t>(conv_.z_axis.window_size);

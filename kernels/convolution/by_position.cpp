@@ -134,7 +134,7 @@ convolution extract_task_channels(const convolution& conv, const mixed_order_tas
   // The weights of an output channel, or of a panel, are contiguous: convolve_with_mixed_orders packs transposed ones.
   task_conv.weights = group_weights(conv, task.group) + first_output * conv.weights_per_output();
   if (conv.bias) task_conv.bias = conv.bias + first_output_channel;
-  task_conv.normalization = nullptr;
+  task_conv.normalization = nullptr;                     // convolve_with normalizes the results of all tasks
   task_conv.threads = 1;
   return task_conv;
 }
@@ -193,6 +193,8 @@ accumulation_order find_uniform_order(const convolution& conv) {
   if (conv.accumulation != accumulation_order::by_position) return conv.accumulation;
   // With a single input channel or a single kernel row, both orders are the same.
   if (conv.input_channels == 1 || conv.y_axis.window_size == 1) return accumulation_order::row_channel_column;
+  // Only rows at the beginning can have other orders than the last row. So if the first and the last row have the same
+  // orders, all rows do.
   const row_accumulation_orders first_row_orders = find_accumulation_orders(conv, 0);
   const row_accumulation_orders last_row_orders = find_accumulation_orders(conv, conv.output_height() - 1);
   if (first_row_orders != last_row_orders) return accumulation_order::by_position;

@@ -177,7 +177,9 @@ void crop_unused_input(convolution& conv) {
   conv.input.data = conv.input.element_ptr(0, 0, unused_rows, unused_columns);
 }
 
-// Converts a volume to an image with one row per slice, if the kernel is 1 x 1 within a slice.
+// Converts a volume to an image with one row per slice, if the kernel is 1 x 1 within a slice. The weights keep their
+// layout, since kernels have one weight per slice. Products are added in the same order as before, since all callers use
+// accumulation_order::channel_row_column and sum_start::zero for volumes.
 void convert_slices_to_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
     return axis.window_size == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out_size == axis.in_size;
@@ -198,6 +200,7 @@ void convert_slices_to_rows(convolution& conv) {
 }
 
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
+// The weights keep their layout, since kernels have a single column.
 void transpose_single_column(convolution& conv) {
   const window_axis& x_axis = conv.x_axis;
   const bool has_single_column =
@@ -216,6 +219,8 @@ void transpose_single_column(convolution& conv) {
   conv.output.row_stride = conv.x_axis.out_size;
 }
 
+// If several algorithms without `estimate_time` support a layer, `convolve` chooses the first of them. bias_only has to
+// be the first one, since most others need at least one weight for each result.
 constexpr const convolution_algorithm* all_algorithms[] = {
     &bias_only, &without_padding, &sparse, &winograd, &small_kernels, &many_outputs,
     &few_outputs_fused, &few_outputs, &pointwise, &depthwise, &interleaved, &single_windows,
@@ -235,7 +240,7 @@ convolution simplify_convolution(const convolution& original) {
   if (conv.y_axis.out_size == 1) conv.y_axis.step = 1;
   if (conv.x_axis.out_size == 1) conv.x_axis.step = 1;
   // Each output slice becomes an image, and each slice of a window becomes an input channel. input_ptr and output_ptr
-  // convert their indices back, for which they use z_axis.
+  // convert their indices back, for which they use z_axis. So z_axis mustn't change after this step.
   conv.images *= static_cast<size_t>(conv.z_axis.out_size);
   conv.input_channels *= static_cast<size_t>(conv.z_axis.window_size);
   // Replaces accumulation_order::by_position by a single order, if all results of this layer have the same one.

@@ -56,11 +56,15 @@ struct sparse_weight_list {
 // Returns a view of contiguous fp32 images.
 image_planes make_contiguous_planes(const float* data, size_t channels, int64_t height, int64_t width);
 
+// Layers are simplified, or split into smaller convolutions. Both start with a copy of this struct. If a new member
+// depends on the position or the channel of a result, it has to be adapted in these copies: see convolution.cpp,
+// by_position.cpp, input_dilation.cpp, point_convolution.cpp, and integer_convolution.cpp in ops/convolution/classic/.
 struct convolution {
   size_t images = 1, groups = 1;
   size_t input_channels = 1, output_channels = 1;  // channels per group
   window_axis y_axis{}, x_axis{};        // axes of the image rows and columns, padded with zeros
-  // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column].
+  // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column]. Volumes must not
+  // have dilated input or transposed weights.
   window_axis z_axis{};
   image_planes input{}, output{};        // must not overlap
   // Dilation of the input: n means that n - 1 zeros lie between two elements. `y_axis.in_size` and `x_axis.in_size`

@@ -294,6 +294,8 @@ bool has_depthwise_kernel(const convolution& conv) {
   }
 }
 
+// Whether kernels for AVX-512 process several rows at a time. convolve_channels in depthwise_kernels.cpp has the same
+// condition.
 bool has_short_rows(const convolution& conv) { return conv.x_axis.in_size <= 16 && conv.x_axis.out_size <= 8; }
 
 // Returns the estimated time for the sums of a plane with short rows. They are summed in registers: a whole plane if it

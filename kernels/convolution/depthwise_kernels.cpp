@@ -227,7 +227,10 @@ template <int Taps, int Step> struct active_row_sums {
   // elements under column k of the windows. A new output row starts every `Step` input rows, and `row_in_step` counts
   // the input rows since then. So for the newest output row, sums[0], the input row is multiplied by kernel row
   // row_in_step. The window of sums[i] started i * Step input rows earlier, so there it is kernel row row_in_step +
-  // i * Step. prevent_reordering only matters for the speed.
+  // i * Step.
+  //
+  // Each sum adds its products kernel row by kernel row, from left to right. This order determines its last bits.
+  // prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const lane_vector (&tap_inputs)[Taps], int row_in_step) {
 #pragma GCC unroll 8
     for (int tap_column = 0; tap_column < Taps; ++tap_column)
@@ -358,7 +361,8 @@ template <int Taps> struct plane_shifts {
 
 // Computes planes that fit into a register. The step is 1, and the input and output planes have the same size: see
 // does_plane_fit_register. Adds up the plane of a channel once for each tap: shifted, so that each lane has the element
-// under the tap of its result, and multiplied by the weight. prevent_reordering only matters for the speed.
+// under the tap of its result, and multiplied by the weight. The order of the taps determines the last bits of the
+// results. prevent_reordering only matters for the speed.
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
   const plane_shifts<Taps> shifts(args);
   const result_writer writer(args.y_axis.in_size * args.x_axis.in_size);  // output planes are as large as input planes
@@ -393,7 +397,7 @@ template <int Taps> struct window_permutation {
   // Finds the input column under each kernel column, for two adjacent output rows in the lanes of a register. With 5
   // columns, for example, lanes 0 to 4 have the first output row, and lanes 5 to 9 the second one. `indices` selects
   // from two input rows: 0 to 15 are the elements of the first one, and 16 to 31 those of the second one. Lanes whose
-  // column is padding are masked.
+  // column is padding are masked. Output rows have up to 8 columns, and input rows up to 16: see convolve_channels.
   explicit window_permutation(const window_axis& x_axis) {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
@@ -472,7 +476,10 @@ template <int Taps, int Step> struct row_pair_sums {
   // `input_row`, for the first output row of a pair, and `second_inputs` is the input row for the second output row.
   // `input_row` counts from the first input row under the window of sums[0]. The window of the next pair starts
   // input_rows_per_pair rows further down. For each kernel column, `windows` gathers the elements under it: those of
-  // the first output row, followed by those of the second one. prevent_reordering only matters for the speed.
+  // the first output row, followed by those of the second one.
+  //
+  // Each sum adds its products kernel row by kernel row, from left to right. This order determines its last bits.
+  // prevent_reordering only matters for the speed.
   [[gnu::always_inline]] void add_products(const window_permutation<Taps>& windows,
                                            const lane_pair (&weights)[Taps * Taps], int input_row,
                                            lane_pair first_inputs, lane_pair second_inputs) {

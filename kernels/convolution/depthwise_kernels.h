@@ -31,6 +31,7 @@ struct depthwise_args {
   float bias_of(size_t channel) const { return bias ? bias[channel] : 0; }
 };
 
+// Kernels add the products of a result kernel row by kernel row, so that all algorithms return the same bits.
 struct depthwise_kernels {
   void (*convolve[3][2])(const depthwise_args&);       // for 3 x 3, 5 x 5 and 7 x 7 kernels, and steps of 1 and 2;
                                                        // without row dilation

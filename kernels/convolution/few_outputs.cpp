@@ -245,7 +245,8 @@ class few_outputs_convolution {
     return &weight_at(conv_, 0, 0, c, tap) - &weight_at(conv_, 0, 0);
   }
 
-  // Returns the offset of the element under a tap in the copied input, for the first window.
+  // Returns the offset of the element under a tap in the copied input, for the first window. stage_input writes the
+  // copy in this layout.
   size_t staged_offset(size_t c, size_t tap_row, size_t tap_column) const {
     const staged_position row = find_staged_position(conv_.y_axis, tap_row);
     const staged_position column = find_staged_position(conv_.x_axis, tap_column);
@@ -636,8 +637,9 @@ class few_outputs_convolution {
   size_t chunk_height_ = 1, chunk_width_ = 1;  // output rows and columns of a chunk
   size_t channels_at_once_ = 1;          // output channels that are summed together
   bool reads_input_directly_ = false;
-  // The multiply-accumulates for a result. Vector offsets refer to the copied input, and scalar offsets to the weights
-  // of an output channel.
+  // The multiply-accumulates for a result. Vector offsets refer to the copied input, or to the input itself if
+  // reads_input_directly_. Scalar offsets refer to the weights of an output channel, or to a weight panel if the
+  // epilogue is fused.
   std::vector<mac_offsets> mac_list_;
 };
 

@@ -263,7 +263,7 @@ class phase_channel_convolution {
                                                 block_conv_.y_axis.out_size, block_conv_.x_axis.out_size);
     algorithm_ = &fastest_algorithm(block_conv_);
     // The algorithm few_outputs computes one output channel after another. If all weights fit into L1, the weights of a
-    // channel should be contiguous instead of packed in panels.
+    // channel should be contiguous instead of packed in panels. pack_block_weights supports both layouts.
     constexpr size_t max_cached_weights = 1 << 13;
     const bool fits_cache = block_conv_.output_channels * block_conv_.weights_per_output() <= max_cached_weights;
     if (algorithm_ == &few_outputs && fits_cache) block_conv_.has_weight_panels = false;
@@ -408,7 +408,8 @@ class phase_channel_convolution {
 
   // Lists where the weights of a tap belong in block_conv_, the convolution without input dilation, for some output
   // channels. With a dilation of n, each phase (every n-th output) only uses every n-th tap. So the tap becomes a tap
-  // of one phase, and each phase has its own output channels in block_conv_.
+  // of one phase, and each phase has its own output channels in block_conv_. The order of these channels is [row
+  // phase][column phase][output channel]. interleave_phase_rows and repeat_bias have to use the same order.
   //
   // The weights of several output channels are only contiguous in a panel. So list_weight_runs passes a single channel,
   // or all channels if both layouts have panels. Those are fewer than 32, and so in a single panel of the source. But

@@ -121,7 +121,8 @@ template <size_t Outputs> struct output_tile {
 // Computes `Outputs` results of 16 channels, which are in the SIMD lanes, from result `first_output` on. Only adds the
 // products of the kernel rows `rows`, since the others are in the padding. `weights` is [kernel row][kernel
 // column][channel]. are_adjacent: a tap of each window reads the same element as the previous tap of the next window.
-// Two taps are then computed together, so that this element is loaded only once.
+// Two taps are then computed together, so that this element is loaded only once. The order of the taps determines the
+// last bits of the results.
 template <size_t Outputs, bool are_adjacent>
 void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first_output,
                      float* out) {

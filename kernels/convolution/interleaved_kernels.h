@@ -19,7 +19,8 @@ struct staged_window {
 };
 
 // The arguments for convolving up to 16 channels. The kernel first copies the input to the buffer `staged`, where the
-// elements of 16 channels are contiguous at each position. Offsets and strides are in floats.
+// elements of 16 channels are contiguous at each position. Offsets and strides are in floats. `in`, `initial_sums` and
+// `final_biases` need 16 elements even if there are fewer channels.
 struct interleaved_args {
   size_t channel_count;                  // number of channels: 1 to interleaved_channels
   const float* const* in;                // for each channel, an input plane with contiguous elements
@@ -29,7 +30,7 @@ struct interleaved_args {
   bool has_flipped_weights;              // rows and columns of `weights` are reversed
   const window_axis &y_axis, &x_axis;
   std::span<const int32_t> element_offsets;  // offset in `staged` for each element of a plane
-  std::span<const staged_window> windows;                // one window for each result
+  std::span<const staged_window> windows;                // one window for each result, row by row
   ptrdiff_t row_stride;                  // from one row of `staged` to the next
   // For each channel, the value that sums start with, and the value that is added to finished sums.
   const float *initial_sums, *final_biases;
@@ -37,9 +38,11 @@ struct interleaved_args {
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value;
   float* staged;                         // buffer for the copied input; the caller sets the padding to 0
-  float* scratch;                        // buffer for the weights and results of all channels
+  // Buffer for the weights and results of all channels: interleaved_channels floats for each tap and for each window.
+  float* scratch;
 };
 
+// Kernels add the products of a result kernel row by kernel row, so that all algorithms return the same bits.
 struct interleaved_kernels {
   void (*convolve)(const interleaved_args&);
   float slowdown;                        // time per result, relative to the time with AVX-512

@@ -106,8 +106,8 @@ class dilated_row_convolution {
 
   // Some blocks of an output row. A block has the results that use the same input elements.
   struct row_blocks {
-    size_t image, channel, row;
-    int64_t first_block;
+    size_t image, channel, row;          // channel: an output channel, counted over all groups
+    int64_t first_block;                 // also the index of its first input element; negative in the left padding
     size_t block_count;
   };
 

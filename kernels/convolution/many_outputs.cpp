@@ -79,7 +79,9 @@ size_t estimate_tile_cost(const convolution& conv, const output_tiling& tiling, 
   return tiling.staged_floats() / 3 + sharing_cost + panels * panel_cost;
 }
 
-// Returns the number of images in a tile: several if images are small.
+// Returns the number of images in a tile: several if images are small. Several images must not have more than
+// max_subset_positions positions together: count_rows_at_once ignores the number of images, so the arrays in
+// compute_subset_sums would overflow.
 size_t images_per_tile(const convolution& conv) {
   return std::min(conv.images, ceil_div(max_tile_positions / 2, conv.output_plane_size()));
 }
@@ -241,6 +243,7 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
   // If the kernel rows are the outermost loop of a sum, each kernel row can have its own subsets. A position then
   // belongs to several subsets, each of which adds the products of one kernel row to its sum. Such subsets are larger.
+  // The subsets have to stay in the order of the kernel rows, since their products are added in this order.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
   const std::vector<output_subset> row_subsets =
       adds_row_by_row ? group_outputs_for_each_tap(conv.y_axis) : group_outputs_by_valid_taps(conv.y_axis);

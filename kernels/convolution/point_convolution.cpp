@@ -425,6 +425,8 @@ struct pointwise_product_estimate { float time; bool has_positions_in_lanes; };
 //
 // With output channels in the lanes, the finished sums have to be transposed for the output. This costs as much as 10
 // input channels. Spread over all input channels, it adds 10 / input_channels to the cost of each.
+//
+// pointwise_planner::estimate_product_cost uses the same costs.
 pointwise_product_estimate estimate_pointwise_products(const layer_size& size) {
   // Measured times in nanoseconds: for the product of a lane, and for a register tile.
   constexpr float lane_mac_time = 0.0072f, register_tile_time = 31;

@@ -26,7 +26,8 @@ float estimate_single_windows_time(const convolution&, const layer_size& size) {
 }
 
 // Returns the result of a channel, with its bias but without the activation. Each group has a single input channel, and
-// the window contains no padding: see has_single_windows.
+// the window contains no padding: see has_single_windows. The window begins with the first element of the plane, since
+// simplify_convolution has removed the elements before it.
 float sum_single_window(const convolution& conv, size_t image, size_t channel) {
   const void* const input = conv.input.element_ptr(image, channel / conv.output_channels);
   const auto* const plane = static_cast<const float*>(input);

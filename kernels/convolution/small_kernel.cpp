@@ -11,7 +11,8 @@ namespace {
 
 // The order in which the products of the kernel columns are added. The first `prefix_columns` results of each row have
 // this order, or all results if prefix_columns is 0. The columns in `first_sum_columns` have a sum that starts with the
-// bias. The columns in `second_sum_columns` have a separate sum, which is added to the first one at the end.
+// bias. The columns in `second_sum_columns` have a separate sum, which is added to the first one at the end. The orders
+// mustn't change, since they determine the last bits of the results.
 struct summation_order {
   int64_t window, step;
   size_t prefix_columns;
@@ -98,8 +99,7 @@ const summation_order& find_prefix_order(const summation_order& order, int64_t i
 }
 
 // Computes output rows for which the same kernel rows (`row_taps`) are inside the input, and stores them `row_stride`
-// floats apart. The order of addition is fixed for each kernel, since it determines the last bits of the results.
-// summation_orders has one or two entries for a kernel:
+// floats apart. summation_orders has one or two entries for a kernel:
 // - The first entry is the usual order, with a prefix_columns of 0. All results are computed in this order.
 // - If there is a second entry, the first `prefix_columns` results of each row have another order. They are computed
 //   again, and replaced.

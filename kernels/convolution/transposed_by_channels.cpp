@@ -13,9 +13,12 @@
 namespace velt {
 namespace {
 
-// Returns the equivalent convolution, whose input has step - 1 zeros between two elements, and whose kernel columns are
-// reversed. Kernels have a single row, and each output row uses the input row with the same index. So only the sizes of
-// y_axis matter. Sums start with the bias, and then add one input channel after another, without products of zeros.
+// Returns the ordinary convolution that computes the transposed convolution `conv`. Its input has step - 1 zeros
+// between two elements, and its kernel columns are reversed. Kernels have a single row, and each output row uses the
+// input row with the same index. So only the sizes of y_axis matter.
+//
+// Each sum adds the same products in the same order as in scatter_input_rows, so that the results have the same bits:
+// it starts with the bias, and then adds one input channel after another, without products of zeros.
 convolution as_dilated_convolution(const convolution& conv) {
   const window_axis &y_axis = conv.y_axis, &x_axis = conv.x_axis;
   convolution dilated_conv = conv;

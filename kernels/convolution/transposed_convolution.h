@@ -9,7 +9,8 @@
 namespace velt {
 
 // Computes a transposed convolution. Sums the input channels for each tap, and then adds these sums in the order of the
-// taps. Results are rounded once. Returns 0 on success, and -1 if memory is exhausted.
+// taps. Results are rounded once. Ignores the bias and the activation. Returns 0 on success, and -1 if memory is
+// exhausted.
 int convolve_transposed_by_taps(const convolution& conv);
 
 // Computes a transposed convolution, but adds the products in another order than convolve_transposed_by_taps. Each sum

@@ -73,6 +73,7 @@ struct winograd_plan {
 
 class winograd_convolution : tiled_convolution {
  public:
+  // The channels of a copied position are padded to a multiple of 16, since transform_input reads 16 at a time.
   explicit winograd_convolution(const convolution& conv)
       : tiled_convolution(conv, {.position_stride = padded_position_stride(round_up(conv.input_channels, 16))}),
         winograd_plan_(conv) {

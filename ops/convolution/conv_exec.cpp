@@ -112,7 +112,8 @@ void set_accumulation_rules(convolution& conv, const accumulation_rules& rules) 
 }
 
 // Makes the convolution read the undilated input, so that it doesn't multiply the zeros of the dilated one. Returns
-// false if kernels don't support this, because windows have strides or sums start with the bias.
+// false if kernels don't support this, because windows have strides or sums start with the bias. Call this after
+// `set_accumulation_rules`, which sets what sums start with.
 bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
   const bool has_strides = conv.y_axis.step != 1 || conv.x_axis.step != 1;
   if (has_strides || conv.initial_sum != sum_start::zero) return false;

@@ -157,6 +157,8 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
   const conv_layer_parameters group_layer = make_single_group_layer(layer);
   const general_engine_use engine_use = decide_general_engine_use(group_layer, parameters, target);
   if (engine_use == general_engine_use::has_dedicated_kernel) {
+    // `parameters` isn't null: dedicated kernels need a single thread, which only `parameters` can request. There are
+    // accumulation rules for all kernels except those for a VXA (a matrix accelerator), which hosts don't have.
     const uint32_t kernel_number = choose_dedicated_kernel(target, group_layer, parameters->thread_count);
     return convolution_engine{.accumulation = *find_accumulation_rules(kernel_number)};
   }

@@ -12,11 +12,14 @@
 
 namespace velt {
 
+// The defaults are the general engine, an algorithm for nearly all layers.
 struct convolution_engine {
   enum : uint8_t { fp32_convolution, fully_connected, int8, transposed_by_channels } kind = fp32_convolution;
-  accumulation_rules accumulation{};     // order in which products are added; only for fp32_convolution
+  // Order in which products are added; only for fp32_convolution. The order also decides how calls check their
+  // arguments, and which errors they log (see `has_version_2_engine`).
+  accumulation_rules accumulation{};
   bool uses_winograd = false, has_small_kernel_order = false;
-  filter_type reported_type = filter_type::convolution_v2;  // name of the algorithm in logged parameters
+  filter_type reported_type = filter_type::convolution_v2;  // name of the algorithm in logs; has no other effect
 };
 
 // Whether the caller only asks how much preallocated memory a layer needs. Convolutions need none.

@@ -48,6 +48,8 @@ VELTNDArrayDescriptor make_image_descriptor(const view& tensor);
 bool is_dense(const VELTNDArrayDescriptor& tensor);
 
 void fill_default_strides(conv_layer_parameters& layer);
+// Returns the layer with the channels of a single group. `groups` stays unchanged, because functions such as
+// `decide_general_engine_use` test whether the original layer has several groups.
 conv_layer_parameters make_single_group_layer(conv_layer_parameters layer);
 
 // Returns the padding on the left, right, top and bottom, from x_padding and y_padding or from `pad`.

@@ -42,6 +42,7 @@ size_t padded_input_size(const conv_sparse_params& params, record_axis axis_inde
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<conv_sparse_params>(call);
   if (out.size[0] != in.size[0] || in.size[1] != params.inputs || out.size[1] != params.outputs) return -1;
+  // `convolve` only supports sparse weights for layers without strides and groups.
   if (params.stride[0] > 1 || params.stride[1] > 1 || params.groups > 1) return -1;
 
   const void* const encoded_weights = get_tensor_data(call.context, call.input(weights_input));

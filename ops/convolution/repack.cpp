@@ -31,7 +31,7 @@ struct repack_record final : ComparableParams<repack_record> {
     return repacked_weight_count(format, output_channels, groups, weights_per_output());
   }
   // Returns the index of a packed weight. `position` is the index of the weight in its output channel, in packed order:
-  // blocks are [position][output channel of the block].
+  // blocks are [position][output channel of the block], as `pack_output_channels` writes them.
   size_t packed_index(size_t output_channel, size_t position) const {
     const size_t block = output_channel / outputs_per_block, lane = output_channel % outputs_per_block;
     return (block * weights_per_output() + position) * outputs_per_block + lane;

@@ -44,6 +44,9 @@ void area_packer::pack_area(const pixel_area& area) {
 // If `area` begins with rows that are packed already, as the last rows of the previous area, moves them to the start of
 // each panel. Returns the first row that pack_area still has to pack. Two areas can only have packed rows in common if
 // they have the same images and columns.
+//
+// The common rows have to be contiguous in a panel. So an area with only some of the rows must have a single image, or
+// interleaved images.
 size_t area_packer::reuse_packed_rows(const pixel_area& area) {
   const bool has_same_columns =
       are_equal(area.images, packed_area_.images) && are_equal(area.columns, packed_area_.columns);

@@ -12,6 +12,9 @@ namespace {
 // last merged_tile_count tiles to it instead, and stores the total in the first of them. For example, sum 0 is stored
 // in tile 0. Sum 1 has result_tile_index 1 and merged_tile_count 1, so the total of both sums is stored in tile 0, and
 // tile 1 stays free. Sums without an initial_tile_index start with 0.
+//
+// No order may need more than max_unmerged_sums tiles: weight_summation only allocates that many if it merges the sums
+// of each strip.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total ? 1 : 0;

@@ -39,9 +39,9 @@ pixel_grids select_block_pixels(const weight_subset& subset, size_t sum_index, c
   if (outputs.pass != all_passes && outputs.pass != 0) return grids;
   // `outputs` are those at which the weight is used, so columns count from the first of these.
   const range last_columns{subset.columns_in_blocks(outputs.column_count), outputs.column_count};
-  // With gradient_order::blocks, each of these columns has its own sum. Blocks have 4 columns, so up to 3 columns are
-  // left, and they start at a multiple of 4. Selecting every fourth column then selects a single one: the first for sum
-  // 8, the second for sum 9, and the third for sum 10.
+  // With gradient_order::blocks_by_row, sum 8 has all of these columns. With gradient_order::blocks, each of them has
+  // its own sum. Blocks have 4 columns, so up to 3 columns are left, and they start at a multiple of 4. Selecting every
+  // fourth column then selects a single one: the first for sum 8, the second for sum 9, and the third for sum 10.
   const bool has_sum_per_column = subset.order == gradient_order::blocks;
   const strided_range columns =
       has_sum_per_column ? select_every_nth(4, sum_index - 8, last_columns) : select_all(last_columns);

@@ -1,6 +1,9 @@
 // The order in which the gradient of a weight is summed. The sum has a product for each pixel at which the weight was
 // used. The pixels are distributed to partial sums. Each partial sum adds its pixels one by one, and then the partial
 // sums are merged. A gradient_order defines which pixels each partial sum has, and how partial sums are merged.
+//
+// pixels_of_partial_sum returns the pixels of a partial sum. plane_gradient.cpp and group_gradient.cpp don't call this
+// function, but distribute the pixels in the same way. If you change the distribution, change these files, too.
 #pragma once
 
 #include "foundation/loop_nest.h"

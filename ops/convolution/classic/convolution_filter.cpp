@@ -50,6 +50,7 @@ void dump_convolution_call(const filter_record& record, const filter_call& call,
                                                          .o_desc = layer.o_desc,
                                                          .bias = layer.bias,
                                                          .activation = layer.activation};
+  // Images have the sizes width, height and channels. The output of a fully connected layer has a single position.
   fully_connected_layer.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
   fully_connected_layer.o_desc.size[0] = layer.o_desc.size[2];
   const fully_connected_filter described_filter{{reported_type}, filter.parameters, fully_connected_layer};
@@ -99,7 +100,7 @@ static std::optional<convolution_engine> choose_engine(const conv_layer_paramete
                               .reported_type = filter_type::vector_transposed_convolution};
   }
   conv_layer_parameters row_layer = layer;
-  transpose_if_column(row_layer);
+  transpose_if_column(row_layer);          // as `plan_forward_convolution` does in each call
   const std::optional<convolution_engine> engine = choose_convolution_engine(row_layer, parameters);
   if (!engine) log_error("VELT Create Layer Convolution: failed to create forward convolution filter");
   return engine;

@@ -80,7 +80,8 @@ void add_to_totals(const float* sums, int32_t* totals, size_t n) {
                                      static_cast<uint32_t>(static_cast<int32_t>(sums[i])));
 }
 
-// Computes a layer in chunks of images or rows, so that the sums of a chunk fit into small buffers.
+// Computes a layer in chunks of images or rows, so that the sums of a chunk fit into small buffers. Only supports a
+// single group: layers with several groups never get the engine `int8`.
 class int8_convolution {
  public:
   // Splits the layer into chunks of images or rows, and allocates buffers for the sums of one chunk. Also splits the
@@ -88,7 +89,7 @@ class int8_convolution {
   int8_convolution(const convolution_filter& filter, const filter_call& call, const float* weights)
       : conv_(plan_forward_convolution(filter, call.batch_size)) {
     conv_layer_parameters layer = filter.layer;
-    transpose_if_column(layer);                            // as plan_forward_convolution does
+    transpose_if_column(layer);                            // as `plan_forward_convolution` does for `conv_`
     const VELTNDArrayDescriptor& out = layer.o_desc;
     width_ = out.size[0];
     height_ = out.size[1];

@@ -38,7 +38,8 @@ struct network_kernel {
 };
 
 // The tables of device kernels that are written for particular networks. A kernel's id is its index in its table, plus
-// the first id of the table.
+// the first id of the table. Serialized graphs contain these ids, so new kernels must be added at the end of a table.
+// If a table has several kernels with the same kind and types, `find_newest_kernel` returns the first one.
 struct network_kernels {
   using enum layer_kind;
   using enum operand_types;

@@ -17,7 +17,7 @@ constexpr bool can_convolve_3d(VELTDataType input, VELTDataType weights, VELTDat
 }
 
 // The ids of the 3D convolution kernels for one kind of hardware. conv_3d_kernels_by_back_end has an entry for each
-// product_back_end.
+// product_back_end, in the order of this enum.
 struct conv_3d_kernels { uint32_t forward, transposed; };
 inline constexpr conv_3d_kernels conv_3d_kernels_by_back_end[] = {{KERNEL_CONV_3D, KERNEL_CONV_TRANS_3D_INTEL},
                                                                   {KERNEL_CONV_3D_NEON, KERNEL_CONV_TRANS_3D_NEON},
