@@ -15,7 +15,9 @@ class copy : public Operation {
  public:
   // If true, nothing is copied: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
-  bool no_alias = false;             // input and output must not share memory
+  // Whether the copy must be kept, and input and output must not share memory. This is necessary for some results of a
+  // loop's blocks, and for copies of a state if an operation or the caller can't read the state itself.
+  bool no_alias = false;
   uint8_t dropped_axes = 0;          // bit k: dimension k of "input" is removed; only used for dynamic dimensions
 
   bool is_cast() const { return input("input")->data_type != output("output")->data_type; }

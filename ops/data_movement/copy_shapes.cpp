@@ -269,8 +269,8 @@ static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
 }
 
 // Makes some inputs of a concatenation views of the output, so that they needn't be copied. The parameters have a flag
-// for each of these inputs. Each input begins where the previous one ends along the axis. Returns 0, or -1 if a view
-// can't be placed there.
+// for each of these inputs. Each input begins where the previous one ends along the axis. The shape of the output must
+// have been written before. Returns 0, or -1 if a view can't be placed there.
 static int place_inputs_in_output(const ShapeCall& call, const std::vector<shape>& input_shapes) {
   const auto& params = op_params<concat_dynamic_params>(call);
   const view out_layout = make_tensor_shape_view(call.context, call.output());

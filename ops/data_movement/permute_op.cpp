@@ -70,7 +70,7 @@ bool permute::is_supported_by_vxa(int vxa_generation) const {
   // Elements of 8 bits need a newer VXA and aligned rows.
   if (type_bits != 8 || vxa_generation == 1) return false;
   if (out->has_dynamic_shape()) return true;
-  const int64_t out_row_stride = out->strides[input_to_output_axes()[last_axis]];
+  const int64_t out_row_stride = out->strides[input_to_output_axes()[last_axis]];      // negative if it is unknown
   return out_row_stride >= 0 && out_row_stride % row_alignment_bytes == 0;
 }
 

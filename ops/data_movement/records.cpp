@@ -13,8 +13,8 @@ namespace {
 // loops for the rows and columns of a matrix, so the nest of its batch has at most 6.
 constexpr size_t max_copy_rank = 8, max_transpose_batch_rank = 6;
 
-// Converts the loop nest of a copy to parameters, which are stored in a serialized graph. The nest copies runs of
-// contiguous elements ("regions"), and its operand 0 is the destination.
+// Converts the loop nest of a copy to parameters, which are stored in a serialized graph. `make_copy_nest` does the
+// reverse. The nest copies runs of contiguous elements ("regions"), and its operand 0 is the destination.
 velt_graph_copy_params encode_copy_nest(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
   assert(nest.rank <= max_copy_rank);
   velt_graph_copy_params params{};

@@ -142,7 +142,8 @@ struct shape_concat_params { uint32_t axis; };
 
 // Parameters of an operation that concatenates two inputs along the last dimension, and also writes a slice of the
 // result to a second output. The slice consists of `slice_count0` bytes of each row of input 0, and `slice_count1`
-// bytes of each row of input 1. All counts, starts and steps are in bytes.
+// bytes of each row of input 1. Each start is an offset in the row of its own input. All counts, starts and steps are
+// in bytes. When a graph runs, only the counts and starts are used. All else is read from the tensors.
 struct velt_graph_concat_and_slice_params {
   uint64_t padding[5], rank;
   uint64_t slice_row_step, concat_row_step, input0_row_step, input0_row, input1_row_step, input1_row;

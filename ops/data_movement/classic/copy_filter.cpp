@@ -18,8 +18,8 @@
 namespace velt {
 namespace {
 
-// Conversions that copies and sums support. Rows are input types, and columns are output types in the same order. S:
-// supported for copies and sums; C: only for copies.
+// Conversions that copies and sums support. Rows are input types in the order of `whole_byte_types`, and columns are
+// output types in the same order. S: supported for copies and sums; C: only for copies.
 constexpr const char* conversion_support[whole_byte_types::size] = {
     /* fp16   */ "SSC  C      ",
     /* fp32   */ "SSS  C     S",
@@ -62,8 +62,8 @@ wildcard_ends find_wildcard(const operand& side, const operand& other) {
 // Checks the wildcards of two index strings. An index string names each dimension of a tensor with a character, as in
 // einsum. The wildcard '*' at its start or end represents all other dimensions. Either both strings must have no
 // wildcard, or both must have one at the same end, as "*ij" and "*ji". A string like "*ij*", for which `find_wildcard`
-// finds two wildcards, is an error. The string "*" matches a wildcard at either end of the other string, which
-// `find_wildcard` therefore also needs.
+// finds two wildcards, is an error. The string "*" matches a wildcard at either end of the other string, because
+// `find_wildcard` returns the same end for both strings.
 bool check_wildcard_pair(const char* name, const operand& input, const operand& output) {
   if (input.has_wildcard() != output.has_wildcard())
     return log_error(
@@ -268,9 +268,10 @@ void store_sizes_and_strides(const dimension_vector& dimensions, view& tensor,
   }
 }
 
-// Sets the fields of a copy filter that depend on the tensors and their index strings. Logs an error and returns false
-// if index strings and tensors don't match. An index string names each dimension with a character, as in einsum: a copy
-// from "ij" to "ji" transposes a matrix, and one from "ij" to "i" computes the sum of each row.
+// Sets the fields of a copy filter that depend on the tensors and their index strings. The fields `name`, `beta` and
+// `parameters` must have been set before. Logs an error and returns false if index strings and tensors don't match. An
+// index string names each dimension with a character, as in einsum: a copy from "ij" to "ji" transposes a matrix, and
+// one from "ij" to "i" computes the sum of each row.
 //
 // The filter visits the elements with two loop nests. The outer one (`loop_dimensions`) has a loop for each index of
 // the output, and the inner one (`summed_dimensions`) adds up the terms of a sum.
@@ -291,7 +292,8 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
                      is_copy ? "(in copy) " : "(in summation) ", element_name(in_type).data(),
                      element_name(out_type).data());
 
-  // If an index is repeated in the output, there are fewer loops than dimensions, and only a diagonal is written.
+  // If an index is repeated in the output, there are fewer loops than dimensions, and only a diagonal is written. This
+  // must be found out before `move_summed_dimensions` removes loops.
   const bool writes_only_diagonal = loop_dimensions.size() != output.tensor.rank;
   filter.zero_output = filter.beta == 0 && writes_only_diagonal;
   // Also a copy can have sums, in dimensions that have size 1 in the output. If sums are computed in fp32 and then
@@ -321,6 +323,9 @@ struct copysum_loops {
 // Returns the loops that copy a batch of tensors. The filter has the loops for one tensor: `output_loop` and
 // `input_loop` have the same sizes, and the strides of the output and the input. `sum_dimensions` are the loops over
 // the terms of a sum. The batch is a further loop, and its strides are the distances between tensors.
+//
+// The terms of a sum are added in the order of the loops, of which the first one is the innermost. So this order
+// affects how sums are rounded.
 copysum_loops make_copysum_loops(const copysum_filter& filter, size_t batch_size, size_t in_stride,
                                  size_t out_stride) {
   copysum_loops loops;

@@ -64,7 +64,7 @@ void copy_small_tensor(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescr
     packed_out_stride = out_stride * dest.size[k];
     packed_in_stride = in_stride * dest.size[k];
   }
-  // Copies elements as unsigned integers of the same size.
+  // Copies elements as unsigned integers of the same size. `can_copy_without_filter` only accepts 1, 2 and 4 bytes.
   constexpr VELTDataType word_types[] = {VELTDataTypeUInt8, VELTDataTypeUInt16, VELTDataTypeUInt32};
   const VELTDataType word_type = word_types[std::countr_zero(element_bytes(dest.data_type))];
   constexpr size_t single_thread = 1;

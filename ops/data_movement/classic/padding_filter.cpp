@@ -81,6 +81,7 @@ bool check_padded_sizes(const padding_layer_parameters& layer, size_t rank) {
   for (size_t k = 0; k < rank; ++k) {
     const auto border_size = checked_add(amounts[k].before, amounts[k].after);
     const auto padded_size = checked_add(border_size, uint64_t{in.size[k]});
+    // If `padded_size` has a value, `border_size` has one, too.
     if (padded_size != out.size[k] || *border_size > UINT32_MAX)
       return log_error("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.",
                        k);

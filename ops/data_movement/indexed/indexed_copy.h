@@ -82,7 +82,7 @@ inline constexpr size_t indices_operand = 2;
 
 // The offsets of the slices that a sequence of indices selects in each of `row_count` rows. For example, a gather of
 // columns 3 and 1 of a matrix [10, 4] has slices of a single element. Then `indexed_offsets` is {3, 1},
-// `gathered_stride` is 1, `row_count` is 10, and `row_strides` is {2, 4}.
+// `gathered_stride` is 1, `row_count` is 10, and `row_strides` is {2, 4}. All offsets and strides are in elements.
 struct resolved_indices {
   // Offsets of the selected slices in `indexed`, relative to `first_row_offsets`.
   std::span<const ptrdiff_t> indexed_offsets;

@@ -12,6 +12,9 @@ enum : uint32_t { KERNEL_GATHER = 0x1000, KERNEL_SCATTER, KERNEL_MISC_LIST_LENGT
 // - `slices`: all elements at one position of an axis
 // - `elements`: a single element, at one position of an axis
 // - `tuples`: all elements at a position in several dimensions. The indices for these dimensions form a tuple.
+//
+// Saved graphs contain these values and those of `index_check`, so they must not change. `encode_gather_kind` only
+// supports three forms.
 enum class index_form : uint8_t { slices, elements, tuples };
 // Whether the model wants indices to be checked:
 //

@@ -73,7 +73,8 @@ std::array<copied_border, 2> find_borders(const view& inner, size_t axis, const 
 
 // Copies the input to the output, and then adds the border along one dimension after the other. `written_region` is the
 // part of the output that has been written. It grows by the border of a dimension, so that the borders of later
-// dimensions also mirror or repeat the previous borders, and fill the corners.
+// dimensions also mirror or repeat the previous borders, and fill the corners. `accumulate_border_gradient` processes
+// the dimensions in the reverse order.
 int pad_with_copied_border(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode,
                            bool single_thread) {
   view written_region = remove_border(out, amounts);

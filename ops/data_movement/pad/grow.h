@@ -14,6 +14,8 @@ namespace velt {
 //   reflect:   c b a b c b a
 //   symmetric: b a a b c c b
 //   replicate: a a a b c c c
+//
+// Saved graphs contain these values, so they must not change. The first three are also those of `VELTPaddingMode`.
 enum border_kind : uint32_t { pad_constant = 0, pad_reflect = 1, pad_symmetric = 2, pad_replicate = 100 };
 
 struct pad_amount {

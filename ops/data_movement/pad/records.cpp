@@ -21,7 +21,8 @@ std::array<pad_amount, max_rank> velt_graph_pad_params::get_pad_amounts(size_t r
 
 // Stores the sizes and strides of the tensors, and the fields that are computed from them. The mode and the border
 // sizes must have been set already. In the parameters, dimension 0 is the innermost one. These fields are part of the
-// format of saved graphs, but aren't read when a graph runs.
+// format of saved graphs, but have no effect when a graph runs. The padding layer of the C interface uses `input` and
+// `output`.
 static void set_static_shapes(velt_graph_pad_params& params, const view& out, const view& in,
                               std::span<const pad_amount> amounts) {
   const size_t rank = in.rank;

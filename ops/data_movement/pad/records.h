@@ -33,7 +33,8 @@ static_assert(sizeof(pad_tensor_view) == 168);
 
 // Parameters of the operation `pad`. When a graph runs, only the mode, the constant and the border sizes `lpad` and
 // `rpad` are used. All sizes and strides are read from the tensors. If a shape is dynamic, the sizes and strides that
-// are stored here are 0, and so are the fields that are computed from them.
+// are stored here are 0, and so are the fields that are computed from them. The padding layer of the C interface also
+// stores its parameters here, and reads the sizes and strides in `input` and `output`.
 struct velt_graph_pad_params {
   // `mode` is a value of `border_kind`. `constant_value` has the bits of an element of the output's type.
   uint32_t mode, constant_value;

@@ -180,7 +180,8 @@ int shuffle_batch(uint32_t kind, const view& out, const view& in, std::span<cons
   if (!is_valid_shuffle(images, block_sizes, amounts)) return -1;
   const size_t batch_size = images.large.size[0];
   const size_t position_count = batch_size == 0 ? 0 : images.small.size[0] / batch_size;
-  // Copies the pixels at one position in all blocks at a time. They are a batch of small images.
+  // Copies the pixels at one position in all blocks at a time. They are a batch of small images. `border` is the part
+  // of these small images that lies in the border of the large ones. Its size depends on the position.
   for (size_t position = 0; position < position_count; ++position) {
     const auto [large_pixels, small_images, border] = select_pixels(images, position, block_sizes, amounts);
     const auto border_amounts = std::span(border).first(out.rank);

@@ -5,6 +5,7 @@
 
 namespace velt {
 
+// Saved graphs contain these values, so they must not change. The first four are also those of `VELTShuffleType`.
 enum shuffle_kind : uint32_t {
   // Moves channels to blocks of pixels: channel (c, i, j) becomes row i and column j of the block in channel c.
   pixel_shuffle,

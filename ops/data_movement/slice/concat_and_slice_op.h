@@ -14,8 +14,10 @@ class slice;
 class concat_and_slice : public Operation {
  public:
   int64_t axis = 0;
-  int64_t slice_count0 = 0, slice_start0 = 0;    // range of each row of "input0" that the slice selects
-  int64_t slice_count1 = 0, slice_start1 = 0;    // range of each row of "input1" that the slice selects
+  // The ranges that the slice selects in each row of "input0" and of "input1". `slice_start1` is an index in a row of
+  // "input1", not in the concatenated row.
+  int64_t slice_count0 = 0, slice_start0 = 0;
+  int64_t slice_count1 = 0, slice_start1 = 0;
 
   // Returns an operation that can replace `concat_op` and `slice_op`, which aren't changed. Returns null if `slice_op`
   // isn't a slice of the concatenated tensor that selects a range of the last dimension and all elements of the others.

@@ -118,8 +118,9 @@ template <class Params> int write_slice_shape(const ShapeCall& call, slice_bound
   for (const axis_slice& slice : bounds.as_span())
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, no_error, result)) return status;
-  // The sizes above are maxima if bounds aren't known yet. To find out what smaller sizes lead to, the caller can ask
-  // for their minimum, which is 0. Unknown sizes are negative, and stay unknown.
+  // Bounds that aren't known yet don't restrict the slice, so the sizes above are maxima. But a smaller slice can make
+  // other tensors larger. So shapes are also inferred for a slice without elements (see `AssumedSize`). Unknown sizes
+  // are negative, and stay unknown.
   if (bounds.has_unknown_values && call.should_assume_empty()) {
     SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));

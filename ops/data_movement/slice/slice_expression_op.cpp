@@ -143,8 +143,8 @@ uint8_t slice_expression_base::add_bounds_input(Tensor* tensor) {
 }
 
 // Adds a kernel call to the serialized graph, with the bounds of the slice as parameters. A bound is a constant, an
-// element of a tensor or a size of a tensor. These tensors are the inputs "bound0", "bound1" and so on, and follow the
-// other inputs of the kernel. `encode_kind` returns the kind of a bound and the number of its input.
+// element of a tensor or a size of a tensor. These tensors are the inputs "bound0", "bound1" and so on, without gaps,
+// and follow the other inputs of the kernel. `encode_kind` returns the kind of a bound and the number of its input.
 int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& ir_tensors,
                                                  uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
