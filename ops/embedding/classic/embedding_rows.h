@@ -201,7 +201,7 @@ class row_reader {
 // Calls write_row(index, output row) for each index of a batch. If `write_row` returns a value other than 0, the loop
 // ends, and this value is returned. The output has the dimensions of a row, followed by those of the indices. So its
 // strides from `row_rank()` on lead from one output row to the next. `prefetch` is called with indices that follow
-// soon.
+// soon. All rows are written on the calling thread, since `write_row` can also change the embedding table.
 template <class Prefetch, class F>
 int for_each_output_row(const embedding_filter& embedding, const filter_call& call, const Prefetch& prefetch,
                         const F& write_row) {

@@ -171,7 +171,8 @@ void row_optimizer::update_first_stable_step(uint64_t completed_steps, const voi
 
 // Updates `moment_decay_`, the range of steps for which `is_unchanged_by_decay` can be used. In these steps, rows
 // without gradients only change because of their moments, and all hyperparameters but the learning rate are constant.
-// `keeps_untrained_rows` tells whether rows don't change if they have no gradients and their moments are 0.
+// Only called for Adam and its variants, whose hyperparameters are `optimizer_adam_fields`. `keeps_untrained_rows`
+// tells whether rows don't change if they have no gradients and their moments are 0.
 void row_optimizer::update_moment_decay(uint64_t completed_steps, const void* hyperparameters,
                                         bool keeps_untrained_rows) {
   optimizer_adam_fields adam_fields;

@@ -42,7 +42,7 @@ struct row_store_config {
 class row_store {
  public:
   // An entry of the hash table. `next` is the number of the next entry in the same bucket, counted from 1, or 0 if
-  // there is none.
+  // there is none. The C interface returns the array of entries as a list of row indices, so `row` must come first.
   struct entry { uint64_t row, last_step, next; };
 
   // Rows that aren't in the store yet have accumulators of 0, and `initial_step` optimizer steps have been applied to

@@ -256,7 +256,8 @@ size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_m
   return entry_count;
 }
 
-// A gradient that is added to an entry. Gradients are sorted by entry.
+// A gradient that is added to an entry. Gradients are sorted by entry, and those of an entry by address, so that they
+// are always added in the same order.
 struct entry_gradient {
   size_t entry_index = 0;
   const void* gradient = nullptr;
