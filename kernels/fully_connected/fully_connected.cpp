@@ -49,7 +49,7 @@ struct layer_scratch {
   alignas(64) float packed_inputs[8][max_tile_rows * k_block_size + 16];
   alignas(64) float partial_sums[8][max_tile_rows * sums_stride + 16];
   alignas(64) int32_t integer_sums[max_tile_rows * sums_stride];
-  alignas(64) float unpacked_sums[max_unpacked_sums + 8];
+  alignas(64) float unpacked_sums[max_unpacked_sums + 8];    // `compute_neuron_lanes` stores full groups of 8 sums
   alignas(64) float bias[max_unpacked_neurons + 8];
   alignas(64) float converted_values[max_converted_values];
 };
@@ -130,9 +130,11 @@ bool suits_dot_products(const layer_args& layer) {
   // The int8 kernel only reads plain int8 operands, and can't use copies that were converted to fp32.
   const bool needs_converted_operand = layer.w.table || !layer.can_read_inputs_in_place();
   if (layer.is_int8() && needs_converted_operand) return false;
-  // The conditions above are requirements of the kernels. From here on, sizes decide whether `dot_products` is fastest.
+  // The conditions above are requirements of the kernels, and so is `can_buffer_weights` at the end. The conditions in
+  // between only decide whether `dot_products` is fastest.
   //
-  // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows.
+  // For integer layers with up to this number of weights, `dot_products` is fastest for any number of rows. Their
+  // weights are always read in place, so they need no buffer.
   constexpr size_t max_small_layer_weights = 1 << 8;
   if (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights) return true;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
@@ -732,7 +734,9 @@ tile_size max_neuron_lanes_tile(const layer_args& layer) {
   return {.neurons = neurons, .input_rows = std::min(max_unpacked_sums / neurons, max_rows)};
 }
 
-// Returns the maximum size of a tile, for which the buffers of the chosen algorithm have space.
+// Returns the maximum size of a tile, for which the buffers of the chosen algorithm have space. Each tile begins at a
+// multiple of 16 neurons, which `tile_computation` relies on. So the maximum number of neurons is a multiple of 16,
+// unless a single tile has all of them.
 tile_size max_tile_size(const layer_args& layer) {
   switch (layer.algorithm) {
     case algorithm::dot_products:

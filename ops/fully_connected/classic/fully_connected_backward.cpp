@@ -20,7 +20,8 @@ namespace {
 
 using descriptor = VELTNDArrayDescriptor;
 
-// The result if a gradient can't be computed. Callers get -1 instead if arguments are rejected or memory is exhausted.
+// The result if the computation of a gradient fails (see `fully_connected_gradients`). Other errors return -1, the
+// default of `report_failure`.
 constexpr int computation_failed = 1;
 
 bool is_supported_gradient_type(VELTDataType type) {
@@ -125,7 +126,8 @@ size_t bias_delta_length(const descriptor& bias, const descriptor& bias_delta, s
 matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
 
 // Computes activation_input_delta = dy * f'(x) for an activation y = f(x). f'(x) is computed from y. Returns false if
-// this is impossible for f, because its derivative also depends on x.
+// this is impossible for f, because its derivative also depends on x. `activation_input_delta` must be contiguous; y
+// and dy may have any strides.
 bool multiply_by_activation_derivative(const VELTActivation& activation, const view& y, const view& dy,
                                        const view& activation_input_delta) {
   constexpr bool needs_alpha_delta = false;
@@ -176,7 +178,8 @@ class gradient_computation {
   gradient_computation(const fully_connected_filter& filter, const view& dy)
       : layer_(filter.layer), parameters_(filter.parameters), dy_(dy) {}
 
-  // Computes the requested gradients. `x` is the input of the forward pass.
+  // Computes the requested gradients. `x` is the input of the forward pass. An `x_stride` of 0 stands for contiguous
+  // rows.
   int compute(const fully_connected_gradients& gradients, const void* x, size_t x_stride) const {
     int status = 0;
     if (gradients.in_delta.item_descriptor) status = compute_input_delta(gradients.in_delta);

@@ -224,7 +224,8 @@ bool check_general_kernel_support(const layer_parameters& layer) {
 }
 
 // Whether the special kernel for tiny layers can compute the layer. It is for small fp32 layers without bias and
-// activation.
+// activation. These conditions must not change: they also determine how much memory a layer claims from the arenas of
+// callers, and callers have measured this size.
 bool can_use_tiny_kernel(const layer_parameters& layer, size_t rows) {
   const descriptor& x = layer.i_desc;
   const descriptor& w = layer.w_desc;
