@@ -11,7 +11,7 @@ namespace {
 
 // The operands as fp32. The sums and the bias are those of some rows, which are computed at once.
 struct fp32_gemv_operands {
-  static constexpr size_t max_columns = 1 << 14, max_rows = 1 << 10;
+  static constexpr size_t max_columns = 1 << 14, max_rows = 1 << 10;     // the kernels need a multiple of 8 rows
   alignas(64) float x[max_columns], sums[max_rows], bias[max_rows];
 };
 

@@ -59,6 +59,7 @@ class work_partition {
 
  private:
   static constexpr size_t min_task_macs = 1 << 19;   // multiply-accumulates that take about 5 microseconds
+  // Tiles begin at multiples of these numbers. Multiples of 8 are required: see `gemm_product::restrict_to_tile`.
   static constexpr size_t row_alignment = 32, column_alignment = 8;
 
   size_t tile_count() const { return row_splits_ * column_splits_; }

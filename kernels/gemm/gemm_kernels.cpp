@@ -843,6 +843,8 @@ template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
   using widest_vector = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
   for_each_row_group<widest_vector>(block.m, [&]<class Vector>(std::type_identity<Vector>, size_t i) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
+    // `tile_operands` loads a vector of more than 16 rows as two halves, and expects the distance between them. The
+    // halves are adjacent, because A isn't packed.
     multiply_tail_columns<1>(
         block,
         tile_operands<Vector, Element>{a, block.b, static_cast<size_t>(block.a_stride), lane_count<Vector> / 2, 0}, i,

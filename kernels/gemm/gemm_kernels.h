@@ -124,7 +124,7 @@ struct gemm_element_kernels {
   // Multiplies a column-major A by up to max_outer_product_columns columns. Adds the outer products of a few columns of
   // A and rows of B at a time. So A is read once, at the speed of memory. Products are added in the order of the
   // columns of A, to the values in `c` if old_c isn't null. The sum of element (i, j) is at c[i / 16 * 16 * n + j * 16
-  // + i % 16].
+  // + i % 16]. Always stores full groups of 16 rows.
   void (*add_outer_products)(const gemm_outer_products&);
   // Multiplies a column-major A by one column. A has few rows, and their number is a multiple of 8.
   void (*compute_short_gemv)(const gemm_unpacked&);
@@ -144,9 +144,10 @@ struct gemm_kernels {
   // Computes products like `multiply_panels`, but for a k of 1 to max_small_k, for which packing the operands would
   // take longer than multiplying them.
   void (*multiply_small_k)(gemm_small_k);
-  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. If each element has four
-  // partial sums, one for each remainder of the column index in A modulo 4, add_four_partial_sums has to add them
-  // first. It expects them as four adjacent arrays of sum_count floats, and stores the totals in the first array.
+  // store_outer_products stores the sums of add_outer_products in C, with the epilogue. The columns of C and the bias
+  // must have space for full groups of 8 rows. If each element has four partial sums, one for each remainder of the
+  // column index in A modulo 4, add_four_partial_sums has to add them first. It expects them as four adjacent arrays of
+  // sum_count floats, and stores the totals in the first array.
   void (*store_outer_products)(const gemm_output&, const float* sums, size_t m, size_t n);
   void (*add_four_partial_sums)(float* sums, size_t sum_count);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.

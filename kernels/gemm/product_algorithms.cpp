@@ -203,6 +203,7 @@ class blocked_product {
   // --- The product ----------------------------------------------------------------------------------
 
   // Returns how many rows of A are multiplied at a time, so that the data that is used repeatedly stays in the caches.
+  // The packed rows and the partial sums must also fit into `gemm_scratch`.
   size_t rows_at_once(strategy row_strategy) const {
     if (row_strategy == strategy::dot_products) return gemm_.m;        // reuses the few columns of B, from L2
     if (row_strategy == strategy::outer_products)                      // reuses the sums, from L1
@@ -452,6 +453,8 @@ void multiply_small_k_converted(const gemm_product& gemm) {
     a.read_products(first_product, product_count);
     b.read_products(first_product, product_count);
     fp32_product.batch_count = product_count;
+    // The chosen algorithm may be `multiply_small_k`, which called this function. With fp32 operands,
+    // `multiply_small_k` doesn't call this function again.
     choose_gemm_algorithm(fp32_product).compute(fp32_product);
     c.write_products(first_product, product_count);
   }
@@ -459,7 +462,8 @@ void multiply_small_k_converted(const gemm_product& gemm) {
 
 void multiply_small_k(const gemm_product& gemm) {
   if (has_fp32_operands(gemm)) return multiply_small_k_fp32(gemm);
-  // The operands of a product must fit into the buffers, so wide ones are computed in several parts.
+  // The operands of a product must fit into the buffers, so wide ones are computed in several parts. These begin at
+  // multiples of 8 columns, so that the order of additions stays the same.
   const size_t max_columns = max_converted_values / std::max(gemm.m, gemm.k) / 8 * 8;
   if (gemm.n <= max_columns) return multiply_small_k_converted(gemm);
   for_each_batch_item(gemm, [&](const gemm_product& batch_item) {

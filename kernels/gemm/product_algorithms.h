@@ -27,7 +27,9 @@ struct gemm_algorithm {
   const char* name;
   bool (*supports)(const gemm_product&);     // if true, the algorithm also supports every tile of the product
   bool (*is_fast)(const gemm_product&);      // only called for products that the algorithm supports
-  size_t max_rows, max_columns;              // maximum size of a tile of C for `compute`
+  // Maximum size of a tile of C for `compute`. Limits must be multiples of 32 rows and 8 columns, because `gemm` splits
+  // C at such multiples.
+  size_t max_rows, max_columns;
   void (*compute)(const gemm_product&);      // throws std::bad_alloc if memory is exhausted, before it writes anything
 };
 
