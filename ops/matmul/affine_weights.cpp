@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-// Indices of the inputs of a matrix product with int8 weights. The bias is optional. The outputs are the product and,
-// optionally, a scratch tensor that only devices use.
+// Indices of the inputs of a matrix product with int8 weights, in the order in which `matmul::generate_ir` passes them.
+// The bias is optional. The outputs are the product and, optionally, a scratch tensor that only devices use.
 enum operand : size_t { weights, x, zero_point, scale, bias, operand_count };
 
 constexpr VELTDataType fp16_type = VELTDataTypeFloat16, int8_type = VELTDataTypeInt8;

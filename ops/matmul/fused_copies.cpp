@@ -102,7 +102,8 @@ class concat_product_fusion {
   }
 
   // Returns how many rows of the matrix's upper part the product can read in place. This number is rounded down to a
-  // multiple at which a product can be split without changing the order of additions.
+  // multiple at which a product can be split without changing the order of additions: `gemm` sums over k in blocks of
+  // `k_block_size`, and the last columns of the result have another order if they don't fill a group of 8.
   size_t in_place_row_count() const {
     constexpr size_t column_alignment = 8;
     const size_t alignment = params_.transpose_y ? column_alignment : k_block_size;

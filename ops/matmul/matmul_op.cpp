@@ -64,7 +64,8 @@ int matmul::validate() {
 
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
-// The rewrites, by descending priority.
+// The rewrites, by descending priority. `do_fold_bias_add` comes last, because some of the other rewrites only support
+// products without a bias.
 static constexpr struct rewrite {
   bool (*can_apply)(const matmul& op);
   bool (*apply)(matmul& op);               // returns false if it has changed nothing, so the next rewrite is tried

@@ -13,6 +13,8 @@ namespace velt::graph_compiler::op {
 // "zero_point" and "scale".
 class matmul : public Operation {
  public:
+  // Products with the same left operand may be fused, so `have_equal_settings` in rewrites/siblings.cpp must compare
+  // new settings.
   bool transpose_x = false, transpose_y = false;      // "input0" is [K, M]; "input1" is [N, K]
   bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of W columns
   bool int8_weights = false;                          // "input1" is [N, K], with a zero point and a scale for each row

@@ -78,7 +78,6 @@ static column_major_operands as_column_major(const velt_graph_matmul_params& par
           .c = make_matrix(out, storage_order::column_major, params.columns, params.rows, params.out_row_stride)};
 }
 
-// Returns the maximum number of threads for a product, where 0 stands for all cores.
 int run_product(velt_graph_matmul_params params, const view& out, const view& right, const view& left, const view& bias,
                 float beta) {
   if (element_count(out) == 0) return 0;

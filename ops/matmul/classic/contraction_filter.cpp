@@ -492,6 +492,8 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   return filter;
 }
 
+// Frees the layer without calling its destructor. Nothing leaks, because both lists in `definition` have at most
+// `max_rank` elements, which a `dimension_list` stores without an allocation.
 void tensor_contraction_destroy(tensor_contraction_filter* filter) {
   if (!filter || filter->is_caller_allocated) return;
   const filter_parameters parameters = filter->parameters;

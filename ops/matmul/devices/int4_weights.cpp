@@ -42,7 +42,8 @@ struct weight_group { uint64_t row = 0, column = 0, codes_offset = 0, table_inde
 // Calls process_group(group) for each group of a matrix, in the order in which codes are stored: column block by column
 // block, and row by row within a block. A group has 128 adjacent weights of a row. Its 4-bit codes take 64 bytes, and
 // the table has its scale and, if there are any, its offset. For example, a matrix with 2048 columns and blocks of 1024
-// has first the 8 groups of row 0 in the left block, then those of row 1 in the left block.
+// has first the 8 groups of row 0 in the left block, then those of row 1 in the left block. Devices rely on this order.
+// The size of the table depends on it, too (see `int4_matrix::table_groups`).
 template <class F>
 void for_each_group(const int4_matrix& matrix, const table_layout& table, F&& process_group) {
   uint64_t codes_offset = 0, group_index = 0;
