@@ -12,6 +12,8 @@ class affine_dequantize;
 // of which extends along the last dimension. The matrix is multiplied by each of them.
 class matvec : public Operation {
  public:
+  // Products with the same vector may be fused, so `is_compatible_with` must compare new settings.
+  // `uniform_sums` and `sparse_encoding_id` aren't compared, because they are only set after all fusions.
   bool transpose = false;                             // the matrix is [K, N], otherwise [N, K]
   bool keep_layout = false;                           // the matrix is too large to store it in another layout
   bool uniform_sums = false;                          // add the terms of each sum in the same order as for a [K, N]

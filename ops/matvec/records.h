@@ -9,7 +9,9 @@ namespace velt {
 
 enum : uint32_t {
   KERNEL_MATVEC_GENERIC = 0xb00,
-  KERNEL_MATVEC_SME2 = 0xb60,            // each back end has a kernel for static and one for dynamic sizes
+  // Each back end has a kernel for static sizes, followed by the one for dynamic sizes. `matvec_back_end` relies on the
+  // order of these ids.
+  KERNEL_MATVEC_SME2 = 0xb60,
   KERNEL_MATVEC_SME2_DYNAMIC,
   KERNEL_MATVEC_NEON, KERNEL_MATVEC_NEON_DYNAMIC,
   KERNEL_MATVEC_VXA3, KERNEL_MATVEC_VXA3_DYNAMIC,

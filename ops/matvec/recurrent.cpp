@@ -22,7 +22,7 @@ Tensor* get_other_input(const Operation& op, const Tensor* known_input) {
 // Returns the id of the kernel for a combination of fused operations and an encoding of the weights (0: dense). Returns
 // 0 if there is no such kernel.
 uint32_t choose_wavernn_kernel(matvec::recurrent_path path, uint32_t encoding) {
-  // Ids of the encodings "6:8" and "14:16" of sparse weights.
+  // Ids of the encodings "6:8" and "14:16" of sparse weights, from kernels/sparse_weights/encodings/slots.cpp.
   constexpr uint32_t encoding_6_8 = 0x20275BAA, encoding_14_16 = 0xBEB79BBA;
   switch (path) {
     case matvec::dense_with_bias: return encoding == 0 ? KERNEL_MATVEC_WAVERNN_0 : 0u;

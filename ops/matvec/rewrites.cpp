@@ -110,7 +110,7 @@ bool matvec::find_fusion() {
 }
 
 // Applies the first fusion that is possible. The compiler only calls this if `find_fusion` has found one, so the graph
-// always changes.
+// always changes. Each condition in `find_fusion` needs a branch here.
 bool matvec::apply_fusion() {
   // Products with int8 weights can't be replaced when the operation is created, because the model may still be
   // converted to fp32. The matmul operation with int8 weights only supports fp16.
