@@ -16,6 +16,8 @@ namespace {
 
 // Number of samples in a chunk. While all new samples are compared with a chunk, the chunk stays in the cache.
 constexpr size_t chunk_size = 512;
+// Kernels write the distances of whole blocks of samples, but buffers only have space for those of a chunk.
+static_assert(chunk_size % samples_per_block == 0);
 // For samples with more features, squares are added in fp32, since a large fp16 sum would lose small squares.
 constexpr size_t max_fp16_sum_features = 256;
 
@@ -40,7 +42,8 @@ struct array_layout {
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
   if (k == 0) return report_failure_with_errno<nullptr>("VELT KNN Create: k must not be 0");
-  // Without the 16 additional elements, all features of a sample could share the same cache sets.
+  // Kernels read whole blocks of samples, so the rows are padded to whole blocks. Without the 16 additional elements,
+  // all features of a sample could share the same cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
   const size_t samples_offset = layout.add_array(features, stride);
@@ -98,8 +101,8 @@ int neighbor_lists::add_samples(uint32_t count, const void* data) {
 }
 
 // Inserts a neighbor into the list of a sample, which is sorted by distance. Neighbors at equal distances stay in the
-// order of insertion. Infinity and NaN are never inserted, since they aren't less than the largest distance in the
-// list.
+// order of insertion. Does nothing if the distance isn't less than the largest one in the list, as with infinity and
+// NaN. Callers have compared both distances before, but each insertion can reduce the largest one.
 void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neighbor) {
   if (!(max_distances_[sample] > distance)) return;
   float* const list_distances = distances_ + sample * k_;
