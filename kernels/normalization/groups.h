@@ -250,15 +250,16 @@ template <size_t N> class norm_groups {
   size_t count_interleaved_columns(const group_chunk& chunk) const {
     const size_t column_count = plan_.group_nest.run_length;
     if (!four_partial_sums_ || column_count < 4) return 0;
-    // Five columns are never split into chunks.
+    // Five columns are always in one chunk, because `split_groups` and `choose_groups_per_chunk` only split more than
+    // 256 columns.
     return column_count == 5 ? 4 : chunk.group_count;
   }
 
-  // Adds the rows in `row_range` to `sums`. Groups are columns here, so a row has one element of each group. If `means`
-  // isn't null, adds squared distances from the means instead. The order is that of
+  // Adds the rows in `row_range` to `sums`. Groups are columns here, so a row consists of one element of each group,
+  // and is contiguous. If `means` isn't null, adds squared distances from the means instead. The order is that of
   // `norm_group_options::four_partial_sums`:
   // - In the first `interleaved_columns` columns, row i is added to partial sum i % 4, up to the last multiple of 4
-  //   rows.
+  //   rows. i starts at 0 in each innermost loop over `row_range`.
   // - The remaining rows, and all rows of the other columns, are added one by one.
   template <class Elements>
   void add_rows(const Elements& input, const group_chunk& chunk, const float* means, float* sums,

@@ -159,7 +159,8 @@ template <class E, class Clamp, class Gamma, class Beta> class row_normalizer {
     else normalize_row<Sum, store_kind::cached>(row_index);
   }
   // Writes the results of a row. In the same loop, sums the squared distances of the next row from its mean, and the
-  // elements of the row after it. `Sum` adds them in fp32 or, for long rows, in double precision.
+  // elements of the row after it. `Sum` adds them in fp32 or, for long rows, in double precision. The order of
+  // additions must be that of `row_sum`, which `normalize_all` uses for the first and the last rows.
   template <class Sum, store_kind stores> void normalize_row(size_t row_index) {
     const contiguous_reader<E> written_row{input_row(row_index)};
     const contiguous_reader<E> squared_row{input_row(row_index + 1)};
@@ -220,7 +221,8 @@ void normalize_short_rows(const normalize_rows_args& args, Clamp clamp, float* o
   });
 }
 // Normalizes contiguous fp16 rows of n elements each, like `normalize_short_rows`. Converts up to 256 rows to fp32 at a
-// time.
+// time. `normalize_short_rows` still gets the type f16, because gamma and beta have this type, and normalized elements
+// are rounded to it before they are multiplied by gamma.
 template <size_t n, class Clamp> void normalize_short_fp16_rows(const normalize_rows_args& args, Clamp clamp) {
   constexpr size_t max_rows = 256;
   const auto convert = [](auto x) { return x; };

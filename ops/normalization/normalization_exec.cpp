@@ -92,7 +92,7 @@ class norm_operand_loader {
   // Loads the shapes of all operands. `parameter_axes` is a mask of the dimensions along which gamma, beta and
   // stored statistics vary. Returns false if shapes don't match.
   bool load_tensor_shapes(normalization_tensors& tensors, uint32_t parameter_axes) const {
-    constexpr size_t max_operands = 8;
+    constexpr size_t max_operands = 8;         // `has_valid_operands` in kernels.cpp accepts up to 7
     std::array<view, max_operands> operands;
     if (!load_operand_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
     for (size_t i = 0; i < norm_operands; ++i)
@@ -112,7 +112,8 @@ class norm_operand_loader {
       if (!data[i]) return false;
     }
     epsilon = epsilon_;
-    if (inputs_.epsilon == 0) return true;
+    const bool is_epsilon_an_input = inputs_.epsilon != 0;
+    if (!is_epsilon_an_input) return true;
     const std::optional<float> epsilon_input =
         get_tensor_scalar_as_float(call_.context, call_.input(inputs_.epsilon));
     epsilon = epsilon_input.value_or(0);

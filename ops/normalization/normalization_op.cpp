@@ -133,7 +133,7 @@ void normalization::set_kernel_and_parameters(IR::gen::Operation& call, TargetUn
 }
 
 // Adds the kernel call of this operation to the serialized graph. `call` refers to the tensors by their descriptions in
-// the graph (`ir_tensors`). The kernel finds the optional inputs by their order.
+// the graph (`ir_tensors`). The kernel finds the optional inputs by their order (`find_norm_input_indices`).
 int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   constexpr uint32_t id_is_set_later = 0;
   IR::gen::Operation call = make_kernel_call(*this, ir_tensors, id_is_set_later, {"output"}, {"input"});

@@ -76,6 +76,7 @@ class backward_pass {
     // If the same elements are summed for the input as for gamma and beta, the sums are only computed once. Then
     // `compute_input_deltas` also writes the gradients of gamma and beta, but only those that the caller asks for.
     const bool shares_sums = normalized_axes == parameter_sum_axes;
+    // The gradient of the input comes last, since it may overwrite that of the output.
     if (needs_parameter_deltas && !shares_sums) compute_parameter_deltas(make_groups(parameter_sum_axes));
     compute_input_deltas(make_groups(normalized_axes), shares_sums);
   }

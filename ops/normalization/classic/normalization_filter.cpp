@@ -11,6 +11,7 @@
 namespace velt {
 namespace {
 
+// The types of layers, in the order of `fused_layer_kind` from VELTBatchNorm on.
 constexpr filter_type filter_types[] = {filter_type::batch_normalization, filter_type::instance_normalization,
                                         filter_type::layer_normalization, filter_type::group_normalization};
 

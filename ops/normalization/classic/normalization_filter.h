@@ -26,7 +26,9 @@ struct normalization_filter : filter_record {
   size_t channels() const { return layer.i_desc.size[2]; }
   // returns the number of elements in an image
   size_t sample_count() const { return layer.i_desc.size[0] * layer.i_desc.size[1] * channels(); }
-  size_t statistics_per_sample() const;  // number of means (and variances) for one image
+  // Returns for how many means (and variances) of an image the cache has space. A group normalization only has a mean
+  // for each group, but space for one per channel, which `normalization_filter_state_size` also counts.
+  size_t statistics_per_sample() const;
 };
 
 extern const filter_functions normalization_family;
