@@ -456,7 +456,7 @@ void pooling_plan::set_packed_axes(packed_windows& packed, const pool_axes& axes
 }
 
 // Sets the strides of the buffer for packed windows. Rows of sums are followed by unused floats, because kernels write
-// whole vectors.
+// whole vectors. `count_packed_windows_floats` has to count all unused floats, too, or the buffer could overflow.
 void pooling_plan::set_packed_strides(packed_windows& packed) const {
   auto& [z_axis, y_axis, x_axis, data] = packed;
   z_axis.stride = x_axis.phase_length();
@@ -466,7 +466,7 @@ void pooling_plan::set_packed_strides(packed_windows& packed) const {
   x_axis.phase_stride = y_axis.phase_count() * y_axis.phase_stride;
 }
 
-// Returns the size of the buffer for packed windows.
+// Returns an upper bound for the size of the buffer for packed windows, in floats.
 static double count_packed_windows_floats(const packed_windows& packed) {
   const auto& [z_axis, y_axis, x_axis, data] = packed;
   // Kernels process up to four rows of outputs at a time, and may access rows after the last one. The first of these

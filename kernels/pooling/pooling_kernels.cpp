@@ -191,7 +191,7 @@ template <int first, int end> struct window_rows {};
 
 // The results of the input rows that a vector of adjacent windows has in common with the windows below.
 struct shared_row_results {
-  float_vector rows[4];
+  float_vector rows[4];                                  // windows have up to 4 rows, and share up to 3
 };
 
 // Finds out which windows of a block have tap k inside the image: is_inside[k] is set in their lanes. `end_column` is
@@ -627,6 +627,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
                      .out_plane_stride = z_axis.stride,
                      .reduction = reduction,
                      .padding_value = padding_value});
+      // Has to follow pack_rows, which may write beyond the end of a row.
       fill_packed_padding(packed, phase, rows, planes, padding_value);
     }
 }

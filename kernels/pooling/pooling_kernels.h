@@ -45,6 +45,7 @@ struct packed_windows {
     constexpr int64_t phase_length() const {
       return step == 1 ? out_size + window_span(*this) - 1 : out_size + (window_span(*this) - 1) / step;
     }
+    // Returns the offset of position i in the buffer. Positions count from the start of the first window.
     constexpr int64_t position_offset(int64_t i) const {
       return step == 1 ? i * stride : i % step * phase_stride + i / step * stride;
     }
@@ -61,6 +62,7 @@ inline constexpr int64_t floats_per_vector = 16;
 struct pool_scale {
   float factor = 1;
   bool takes_roots = false;
+  // Kernels read up to `floats_per_vector` more column scales than there are columns.
   const float *depth_scales = nullptr, *row_scales = nullptr, *column_scales = nullptr;
 };
 
@@ -70,7 +72,9 @@ struct pool_scale {
 struct pool_sum_plan {
   // adds the next `count` elements to blocks first_block to end_block - 1
   struct tap_range { int32_t count; uint8_t first_block, end_block; };
-  std::vector<tap_range> tap_ranges;
+  std::vector<tap_range> tap_ranges;     // successive parts of tap_offsets, if blocks have elements in common
+  // Offsets of the elements from the start of the first window, in the order in which the elements are added. This
+  // order determines the last bits of the sums.
   std::vector<int32_t> tap_offsets;
   int64_t block_stride = 0;              // distance between blocks that have no elements in common; 0 if they have
   bool are_blocks_vertical = false;

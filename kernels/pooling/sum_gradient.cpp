@@ -37,9 +37,9 @@ block_windows find_windows_of_block(const window_axis& x_axis, int64_t block_ind
   return block;
 }
 
-// Returns which window contains each element of a row, for each vector (block) of 16 elements. The pattern is periodic,
-// except for `first_window`: with a step of 3, it repeats after 3 blocks, in which 16 windows begin. So only the first
-// period and the end of the row are computed.
+// Returns which window contains each element of a row, for each vector (block) of 16 elements. Windows mustn't overlap.
+// The pattern is periodic, except for `first_window`: with a step of 3, it repeats after 3 blocks, in which 16 windows
+// begin. So only the first period and the end of the row are computed.
 std::vector<block_windows> find_block_windows(const window_axis& x_axis) {
   const int64_t block_count = (x_axis.in_size - 1) / floats_per_vector + 1;
   const int64_t blocks_per_period = x_axis.step / std::gcd(x_axis.step, int64_t{floats_per_vector});
@@ -47,6 +47,7 @@ std::vector<block_windows> find_block_windows(const window_axis& x_axis) {
   std::vector<block_windows> blocks;
   blocks.reserve(static_cast<size_t>(block_count));
   for (int64_t i = 0; i < block_count; ++i) {
+    // Like the windows, this position counts from the start of the padding.
     const int64_t end_position = (i + 1) * floats_per_vector + x_axis.padding_before;
     const bool is_before_last_window_end = end_position <= x_axis.out_size * x_axis.step;
     if (i < blocks_per_period || !is_before_last_window_end) {

@@ -34,6 +34,7 @@ bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& 
 
 // Returns the size in bytes of the scratch tensor that graphs contain for small windows: square ones of 2 to 4 rows, at
 // steps of 1 and 2. Returns 0 for other windows, which have no such tensor. `width` is the number of outputs in a row.
+// The host's kernels don't use this memory, but compiled graphs have always reserved it.
 constexpr int64_t pooling_scratch_bytes(VELTDataType type, int64_t width, const uint64_t (&window)[2],
                                         const uint64_t (&step)[2]) {
   const uint64_t window_size = window[0], window_step = step[0];

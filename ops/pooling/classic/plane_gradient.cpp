@@ -339,6 +339,8 @@ class norm_gradient {
   const pool_gradient& args_;
   const window_axis &y_axis_, &x_axis_;
   const sum_gradient distributor_;
+  // Computes the norms again. The order of additions and the first algorithm must be the same as in the forward pass,
+  // or the last bits would differ.
   const pooling_plan norm_plan_;
   std::vector<size_t> elements_outside_windows_;  // their gradient is 0, even if they are NaN or infinite
   std::vector<float> norms_;                      // of a group of planes

@@ -69,6 +69,8 @@ class forward_pass {
                                   size_t(layer.kernel_height)).c_str());
   }
 
+  // Returns the size of a whole plane, even if threads compute only some of its rows: rows keep their index in the
+  // scratch buffer.
   size_t scratch_bytes_per_worker() const {
     return writes_output_directly() ? 0 : out_desc_.size[0] * out_desc_.size[1] * sizeof(float);
   }

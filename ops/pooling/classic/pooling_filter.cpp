@@ -353,8 +353,8 @@ static bool can_transpose_column(const pooling_filter& filter) {
   const bool has_single_column = is_packed_column(filter.layer.i_desc) && is_packed_column(filter.layer.o_desc) &&
                                  x_axis.window_size == 1 && x_axis.padding_before == 0;
   if (!has_single_column || y_axis.out_size == 1) return false;
-  // In rows with fewer than 8 sums of four adjacent elements, the elements are added in pairs, but not in columns. So
-  // the last bits of these sums would change.
+  // In rows with fewer than 8 sums of four adjacent elements, the elements are added in pairs, but not in columns (see
+  // `pooling_plan::adds_pairs`). So the last bits of these sums would change.
   const bool is_sum = filter.function->reduction && filter.function->reduction->is_sum;
   const bool has_paired_sums = is_sum && y_axis.window_size == 4 && y_axis.step == 4 && y_axis.out_size < 8;
   // A softmax is applied to each row.

@@ -25,8 +25,9 @@ struct pooling_filter : filter_record {
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
   // Whether windows have more than 16 rows or columns. Their averages never include the padding.
   bool has_long_windows() const { return x_axis.window_size > 16 || y_axis.window_size > 16; }
-  // Returns the index of the first algorithm that `pooling_plan` may use. The first two algorithms add rows in another
-  // order than columns, so they are skipped if a column is processed as a row.
+  // Returns the index of the first algorithm in `pooling_plan::algorithms` that may be used. The first two, for whole
+  // planes and small windows, add rows in another order than columns, so they are skipped if a column is processed as a
+  // row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }
   // Divides the sums of a row of windows by the number of elements in each window. If averages include the padding,
   // elements after the end of the padding aren't counted.
