@@ -10,6 +10,7 @@
 namespace velt {
 namespace {
 
+// The indices of the operands, in the order that "combo_vio_pose" in combo_op.cpp defines.
 enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_count };
 using operand_views = std::array<view, operand_count>;
 

@@ -80,7 +80,8 @@ class pose_network {
     const size_t bias = cell, input_matrix = cell + 1, recurrent_matrix = cell + 2;
     const size_t unit_count = layout_.sizes.state;
     const auto [input_sums, gates] = step_.scratch;
-    // The second product takes the result of the first one as its bias, so `gates` becomes the sum of all parts.
+    // The second product takes the result of the first one as its bias, so `gates` becomes the sum of all parts. The
+    // second product overwrites `in` if `in` and `gates` are the same scratch vector.
     if (!multiply_matrix(input_matrix, in, tensor_data(bias), input_sums, VELTActivationFunctionIdentity)) return false;
     if (!multiply_matrix(recurrent_matrix, step_.h_in + first_unit, input_sums, gates, VELTActivationFunctionIdentity))
       return false;

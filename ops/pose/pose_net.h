@@ -18,7 +18,8 @@ enum : uint32_t { KERNEL_VIO_POSE = 0x1d60 };
 // - hidden: units of a hidden layer in the encoder or decoder
 // - state: units of an LSTM cell
 // - output: outputs of the network
-// - gates: four for each unit of an LSTM cell
+// - gates: four for each unit of an LSTM cell. First come all input gates, then the forget gates, the output gates and
+//   the candidates.
 // - none: 1, since the tensor doesn't have this dimension
 enum class pose_dimension : uint8_t { none, input, hidden, state, output, gates };
 
@@ -26,7 +27,7 @@ struct pose_sizes {
   size_t input, hidden, state, output;
   bool operator==(const pose_sizes&) const = default;
   constexpr size_t operator[](pose_dimension dimension) const {
-    const size_t sizes[] = {1, input, hidden, state, output, 4 * state};
+    const size_t sizes[] = {1, input, hidden, state, output, 4 * state};   // in the order of `pose_dimension`
     return sizes[static_cast<size_t>(dimension)];
   }
 };

@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler {
 
-// Returns a constant with all weights of the network. Its data is computed from the sixteen tensors of the network when
-// the graph is written.
+// Returns a constant with all weights of the network. `tensors` must have the order of `pose_tensors`. The data of the
+// constant is computed from them when the graph is written.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker);
 
