@@ -431,9 +431,9 @@ void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_sca
 
 #ifdef __AVX512BW__
 
-// The dequantized values of all 16 codes, in a register. `store_selected_entries` looks up 32 packed codes without
-// unpacking them first. Each lane gets the word that contains its code, and shifts the code to the lowest bits. The
-// permutation ignores the higher bits.
+// The dequantized values of all 16 codes, in a register. `store_selected_entries` looks up 32 codes, which are packed
+// as codes.h describes, without unpacking them first. Each lane gets the word that contains its code, and shifts the
+// code to the lowest bits. The permutation ignores the higher bits.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
@@ -474,9 +474,10 @@ template <class T> class result_table<T, 2> {
   __m512i table_;
 };
 
-// Dequantizes groups of 32 packed 4-bit codes. Each scale block consists of `groups_per_block` groups. `values` has the
-// values that the 16 codes represent. For each block, computes the results of all 16 codes (`results`), and then looks
-// up the results. Not inlined, because the loop needs all registers.
+// Dequantizes groups of 32 packed 4-bit codes. Each scale block consists of `groups_per_block` groups. This number is a
+// compile-time constant if it is 1. `values` has the values that the 16 codes represent. For each block, computes the
+// results of all 16 codes (`results`), and then looks up the results. Not inlined, because the loop needs all
+// registers.
 template <class T, class F, class Count>
 [[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t group_count, Count groups_per_block,
                                          const float* scales, const float* zero_points, const float* values,

@@ -21,7 +21,7 @@ struct quantized_product {
 };
 
 // Multiplies the inputs by the dequantized weights. `threads` is the maximum number of threads, or 0 for all cores.
-// Results don't depend on the number of threads.
+// Results don't depend on the number of threads. `neurons` must not be 0.
 void compute_quantized_product(const quantized_product& product, size_t threads);
 
 // Kernels compute a range of neurons (rows of weights). `scratch` is a buffer for the fp32 weights of

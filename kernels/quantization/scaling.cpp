@@ -60,9 +60,9 @@ class scale_reader {
     if (is_fp32_array && !repeats_values) return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
 
     cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
-    // The cached values are the same if these three members are, since `repeat_count` and the period of repeated scales
-    // are the same for all chunks. The length needn't be compared: each run begins with its longest chunk, so a cached
-    // chunk has enough values.
+    // The cached values are the same if these three members are, since `chunk_loops::find_scales` returns the same
+    // `repeat_count` and the same period of repeated scales for all chunks. The length needn't be compared:
+    // `for_each_chunk` begins each run with its longest chunk, so a cached chunk has enough values.
     const bool is_cached = cached.first_entry == first_entry && cached.block_count == sequence.block_count &&
                            cached.first_repeat_count == sequence.first_repeat_count;
     if (is_cached) return cached.values;
@@ -203,6 +203,8 @@ struct chunk_loops : blocked_loop_nest<2> {
     if (rows_per_chunk > row_multiple) rows_per_chunk -= rows_per_chunk % row_multiple;
     scale_period = row.size;
     max_chunk_elements = rows_per_chunk * row.size;
+    // The block size and the strides of the scales remain those of a single row. `find_scales` never goes beyond the
+    // first row, since the scales repeat after it.
     outer = {.size = row.size * outer.size,
              .block_size = row.block_size,
              .element_strides = row.element_strides,

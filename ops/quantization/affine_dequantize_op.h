@@ -11,6 +11,7 @@ namespace velt::graph_compiler::op {
 // weights. It is only executed at run time if the graph is optimized for size.
 class affine_dequantize : public Operation {
  public:
+  // `clone_decompression` must copy each of the following members.
   uint64_t axis = 0;
 
   std::string to_string() const override;

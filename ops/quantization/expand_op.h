@@ -9,6 +9,8 @@ namespace velt::graph_compiler::op {
 // each block of indices. An entry may be a vector, whose elements are adjacent along the last dimension of "output".
 class block_depalettize : public Operation {
  public:
+  // `clone_decompression` must copy each of the following members.
+
   // Number of indices along each dimension that share a lookup table. If there is a single table, this is the shape of
   // the output.
   std::vector<uint64_t> block_sizes;

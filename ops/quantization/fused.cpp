@@ -38,7 +38,8 @@ constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
 // returns 0 on success. Blocks of `rows_per_block` rows share scales or a palette. To decompress several rows in one
 // call, the first row must be the start of a block.
 struct compressed_weights {
-  view decompressed;                                 // memory for the decompressed weights
+  view decompressed;                                 // packed memory for all decompressed weights; products only use
+                                                     // parts of it, as buffers
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
   // How to dequantize weights of 8 bits. Null for all other weights.
@@ -450,11 +451,12 @@ bool run_with_palettized_weights(const OpCall& decompression, weight_consumer ki
 bool run_with_quantized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
   const dequantizer quantized = read_dequantizer(decompression);
   const view& out = quantized.out;
+  // Matrix products have their buffers in `out`, so `out` needs memory although it doesn't receive all weights.
   if (!out.data || element_count(out) == 0 || !is_packed(out)) return false;
   const view consumer_output = make_tensor_view(consumer.context, consumer.output());
   if (!are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return false;
-  const size_t block_size = quantized.block_shape[0];
+  const size_t block_size = quantized.block_shape[0];          // 0 if a single block covers all rows
   // With a single block, dequantization can begin at any row.
   const bool has_several_blocks = block_size != 0 && block_size < out.size[0];
   const compressed_weights weights = {

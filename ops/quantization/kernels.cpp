@@ -182,7 +182,8 @@ template <bool has_table> constexpr KernelInfo quantize_blocks_kernel(KernelName
 
 // --- Affine dequantization and palettes ------------------------------------------------------------------------------
 
-// The inputs of an affine dequantization are quantized values, zero points and scales.
+// The inputs of an affine dequantization are quantized values, zero points and scales, in this order. All other
+// dequantizations have the scales before the zero points.
 constexpr size_t affine_input_count = 3;
 
 // Returns the arguments of `dequantize` for an affine dequantization. There is a scale for each index along `axis`.
@@ -202,7 +203,7 @@ template <class Params> int execute_affine_dequantize(const OpCall& call) {
 }
 
 // Returns how many output channels are interleaved in weights that were repacked for a convolution, or 1 if they aren't
-// interleaved. The names of most formats contain this number.
+// interleaved. The numbers must match `channels_per_block`, with which the compiler packs the weights.
 constexpr size_t channels_per_group(weight_format format, size_t channel_count) {
   using enum weight_format;
   if (format == fp16_paired32) return 32;

@@ -15,6 +15,7 @@ class quantize : public Operation {
  public:
   const bool is_dequantize;
   const bool kbit_style;                         // whether the operator is neither `quantize` nor `dequantize`
+  // `clone_decompression` must copy each of the following members.
   quantization_scheme scheme = quantization_scheme::symmetric_full;
   // Number of elements along each dimension that share a scale; 0 for all elements along the dimension. If the list is
   // empty, the whole tensor shares a scale.

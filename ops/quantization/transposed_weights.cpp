@@ -100,7 +100,8 @@ void transpose_inputs(quantize& op) {
 }
 
 // Transposes the constant inputs of a depalettization: the indices and, if each block of indices has its own lookup
-// table, the matrix of tables.
+// table, the matrix of tables. `vector_axis` can stay as it is, because `can_transpose_weights` only allows tables with
+// scalar entries.
 void transpose_inputs(block_depalettize& op) {
   const Tensor &out = *op.output("output"), &table = *op.input("lut");
   const bool has_index_stream = table.rank() == 1;

@@ -13,7 +13,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 1024;                  // elements converted at a time
+// Maximum number of elements in a chunk, which `for_each_scaled_chunk` guarantees if `is_per_element` is set.
+constexpr size_t chunk_size = 1024;
 
 using quantized_value_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using unquantized_value_types = type_list<float, half, bf16, int32_t>;
