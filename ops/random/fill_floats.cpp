@@ -25,7 +25,7 @@ struct float_filler {
   // Fills n elements of `out` with random values of the distribution. They are computed in fp32 from random words of 32
   // bits, and then converted to the type of the output.
   void fill(random_stream& stream, size_t n, void* out) const {
-    constexpr size_t max_chunk_size = 2048;
+    constexpr size_t max_chunk_size = 2048;      // even, because `count_words` rounds up to pairs of words
     const element_conversion from_fp32(VELTDataTypeFloat32, type);
     uint32_t words[max_chunk_size];
     float values[max_chunk_size];

@@ -141,7 +141,7 @@ bool random::apply_fusion() {
 
 // Adds the kernel call of this operation to the serialized graph. The parameters of the distribution are stored in the
 // call, unless they and the seed are inputs. Each distribution stores other values in `first` and `second`. Inputs
-// whose names end in "?" are optional.
+// whose names end in "?" are optional. The kernel expects the seed as the last input, after the parameters.
 int random::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit) {
   random_op_params params{};
   params.distribution = static_cast<uint8_t>(distribution);

@@ -20,6 +20,7 @@ struct dropout_filter : filter_record {
   // elements.
   view input = {}, output = {};
   view declared_input = {}, declared_output = {};  // views in the order of the layer's descriptors
+  // Callers can save and restore these bytes, so the layout must not change.
   struct streams { pcg32_stream forward{}, backward{}; } state{};
   stored_filter_parameters parameters{};
 };
