@@ -28,7 +28,7 @@ VELTActivation make_activation(uint32_t function) {
 lstm_cell make_lstm_cell(const lstm_params& params) {
   const VELTActivation gate = make_activation(params.recurrent_activation);
   const VELTActivation candidate = make_activation(params.cell_activation);
-  return {.gate_order = {.input = 0, .forget = 1, .output = 2, .candidate = 3},
+  return {.gate_order = {.input = 0, .forget = 1, .output = 2, .candidate = 3},  // as in the weights of models
           .gate_activations = {gate, gate, gate, candidate},
           .state_activation = make_activation(params.layer.activation),
           .clip = params.clip};
@@ -77,8 +77,9 @@ struct layer_operands {
   bool has_constant_weights = false;
 };
 
-// Reads the operands of a recurrent layer in order. All operands except for the weights must have the type of the first
-// input. For a wrong type, an empty view is returned, which fails all later checks of sizes.
+// Reads the operands of a recurrent layer in the order in which `recurrent::generate_ir` stores them. All operands
+// except for the weights must have the type of the first input. For a wrong type, an empty view is returned, which
+// fails all later checks of sizes.
 class operand_reader {
  public:
   explicit operand_reader(const OpCall& call)
@@ -400,7 +401,8 @@ class weight_loader {
     reads_in_place_ = false;
   }
 
-  // Allocates memory for the packed weights of all gates. Returns null if there isn't enough.
+  // Allocates memory for the packed weights of all gates, which are the matrices that `allocate_matrices` allocates.
+  // Returns null if there isn't enough memory.
   std::unique_ptr<std::byte[]> allocate_cache() const {
     float_allocator size_counter;
     for (size_t i = 0; i < gates_ * sizes_.directions; ++i) {

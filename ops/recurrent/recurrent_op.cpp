@@ -183,6 +183,8 @@ uint32_t recurrent::kernel_id() const {
   return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 
+// Adds the kernel call of this layer to the serialized graph. `read_layer_operands` in recurrent_exec.cpp reads the
+// operands in the same order.
 int recurrent::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tensors, TargetUnit unit) {
   constexpr uint32_t sme_kernel_offset = KERNEL_RNN_SME - KERNEL_RNN;
   const uint32_t kernel = unit == TargetUnit::SME ? kernel_id() + sme_kernel_offset : kernel_id();

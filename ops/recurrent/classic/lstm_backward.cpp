@@ -346,7 +346,8 @@ class lstm_gradient_computation {
   }
 
   // Returns the values by which the forward pass multiplied some weights, for all steps. load_row(step, sequence, row)
-  // must write the values of a sequence at a step to `row`.
+  // must write the values of a sequence at a step to `row`. The values are valid until the next call, which uses the
+  // same buffer.
   template <class F> input_rows collect_rows(const F& load_row) const {
     parallel_apply(call_.steps, call_.threads, [&](size_t step, size_t) {
       for (size_t sequence = 0; sequence < call_.row_count(step); ++sequence) {
@@ -422,7 +423,8 @@ class lstm_gradient_computation {
   }
 
   // Computes the gradient of a layer's input. In the first layer, both directions read the same input, so their
-  // gradients are added. Returns 0, or -1 if a matrix product fails.
+  // gradients are added. Direction 0 must come first, because it overwrites the old values. Returns 0, or -1 if a
+  // matrix product fails.
   int backpropagate_inputs(lstm_sublayer sublayer) const {
     const bool is_first_layer = sublayer.layer == 0;
     if (is_first_layer && !gradients_.input_descriptor.data_desc.data) return 0;

@@ -159,6 +159,8 @@ struct sequence_strides { size_t row_bytes, step_bytes; };
 // Whether an output can be written to the memory of the input without overwriting inputs that weren't read yet, if one
 // loop computes all sequences step by step.
 bool can_overwrite_inputs(const lstm_call& call, const sequence_strides& input, const sequence_strides& output) {
+  // Before a time loop writes outputs, it loads the inputs of a whole step, or of several steps with up to
+  // `max_steps_at_once` rows together.
   const bool reads_all_inputs_first = call.steps == 1 || call.steps * call.batch <= max_steps_at_once;
   if (reads_all_inputs_first) return true;
   // Otherwise, the writes must stay behind the reads.

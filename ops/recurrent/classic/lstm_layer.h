@@ -15,7 +15,8 @@
 
 namespace velt {
 
-// The gates of an LSTM, in the order in which the training cache stores them.
+// The gates of an LSTM, in the order in which the training cache stores them. The output gate must be the last one: in
+// `time_loop`, the peephole weights of the last gate multiply the new cell state.
 enum lstm_gate : size_t { lstm_forget_gate, lstm_input_gate, lstm_candidate_gate, lstm_output_gate, lstm_gate_count };
 inline constexpr lstm_gate_parameters lstm_layer_parameters::* lstm_gates[lstm_gate_count] = {
     &lstm_layer_parameters::forget_gate, &lstm_layer_parameters::input_gate, &lstm_layer_parameters::candidate_gate,
@@ -84,8 +85,9 @@ struct lstm_call : layer_sizes {
   ~lstm_call() { filter_free(&call_parameters, first_rows_); }
   lstm_call(const lstm_call&) = delete;
 
-  // Computes the index of each step's first row, which is the number of sequences in all earlier steps. Returns false
-  // if memory is exhausted.
+  // Computes the index of each step's first row, which is the number of sequences in all earlier steps. Must be called
+  // once, before the next three functions are used and before `backward_buffers` is created. Returns false if memory is
+  // exhausted.
   bool compute_first_rows();
   size_t row_count(size_t step) const { return first_rows_[step + 1] - first_rows_[step]; }
   size_t first_row(size_t step) const { return first_rows_[step]; }
