@@ -449,6 +449,7 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
 // the elements as batch items.
 bool group_fold::can_interleave_partial_sums(const strided_groups& groups) const {
   constexpr size_t max_few_columns = 8;
+  static_assert(max_few_columns * max_interleaved_sums <= max_groups);     // each partial sum has an accumulator
   if (!are_unweighted_columns(groups) || groups.count > max_few_columns || groups.batch_count != 1) return false;
   // The stride must be positive, because kernels may read elements after the last column.
   return plan_.reduced_nest.rank == 1 && element_stride(input_operand) > 0;

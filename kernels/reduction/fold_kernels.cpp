@@ -210,7 +210,8 @@ template <class Op, class E>
 
 // Folds each column of a matrix into its accumulator, row by row, and eight columns at a time. `Op::transform` converts
 // an element to a term, such as its square, and `Op::combine` adds the term to the accumulator, for example.
-// `op_parameter` is the second argument of `transform` (see reduction_ops.h).
+// `op_parameter` is the second argument of `transform` (see reduction_ops.h). Always stores eight accumulators at a
+// time, so up to seven after the last column are overwritten.
 template <class Op, class E>
 void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                   const fold_args& args) {

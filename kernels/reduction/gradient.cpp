@@ -147,6 +147,7 @@ class gradient_executor {
     for (size_t i = 0; i < operand_count; ++i) {
       const float* const source = elements[i];
       if (!source) continue;
+      // Also copies the old gradients, because the kernel may add to them.
       for (size_t k = 0; k < element_count; ++k) packed[i][k] = source[static_cast<ptrdiff_t>(k) * element_stride_[i]];
       operands[i].data = packed[i];
     }

@@ -36,6 +36,7 @@ constexpr reduction_state select_accumulator_type(reduction_op op, reduction_ele
 
 inline constexpr size_t max_fold_columns = 1024;   // maximum number of columns per kernel call
 // Rows of up to 8 elements have their own kernels, which get up to 256 transposed rows at a time.
+// `short_rows_per_call` must be a multiple of 16, because `short_row_kernels::transpose` always stores sixteen rows.
 inline constexpr size_t max_short_row_elements = 8, short_rows_per_call = 256;
 
 struct fold_args {
@@ -130,6 +131,7 @@ enum class reduction_derivative : uint8_t {
 };
 inline constexpr size_t reduction_derivative_count =
     static_cast<size_t>(reduction_derivative::times_result_over_element) + 1;
+// Whether the formula reads y. Relies on the order of the enumerators: `if_equal` and all formulas after it read y.
 constexpr bool reads_result(reduction_derivative derivative) { return derivative >= reduction_derivative::if_equal; }
 
 // Arguments of the gradient kernels: rows of contiguous elements x with weights w, results y, and gradients. There is
@@ -147,6 +149,7 @@ struct reduction_gradient_args {
 // more tables sum fp32 and fp16 elements in double precision, for more than `max_fp32_terms` elements.
 struct running_sum_kernels {
   // Computes the cumulative sums of each column, row by row. `sums` holds the running sum of each column between calls.
+  // Up to seven elements after the last sum are overwritten.
   void (*sum_columns)(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
                       ptrdiff_t in_stride, bool exclusive);
   // Computes the cumulative sums of eight contiguous rows, from the last element to the first if `reverse` is true.

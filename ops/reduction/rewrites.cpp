@@ -66,6 +66,8 @@ const Operation* reduce::find_widening_cast() const {
 }
 
 // Applies the fusion that `find_fusion` has found: there is a cast before the sum, or transposes around the reduction.
+// Without the cast, the sum has an fp16 input and an fp32 output. `validate` would reject this, but only runs before
+// the fusions.
 bool reduce::apply_fusion() {
   if (const Operation* cast = find_widening_cast()) {
     set_input("input", cast->input("input"));
