@@ -28,8 +28,9 @@ template <class Real> Real divide_in_double(int64_t dividend, int64_t divisor) {
 }
 
 // Returns how to interpolate along an axis. compute_position(i) returns the position of output i in the input, such as
-// 2.25. This output is then interpolated between the elements 2 and 3, where element 3 has a weight of 0.25. Without
-// `has_weights`, all weights are 0, so that outputs are copies of the element before their position.
+// 2.25. This output is then interpolated between the elements 2 and 3, where element 3 has a weight of 0.25. Positions
+// must not decrease with i: kernels read a row from the first position of a block on, and `resized_row_ring` only moves
+// forward. Without `has_weights`, all weights are 0, so that outputs are copies of the element before their position.
 template <class Real, class Position>
 axis_taps make_axis_taps(int64_t in_size, int64_t out_size, bool has_weights, Position&& compute_position) {
   const auto last_position = static_cast<Real>(in_size - 1);

@@ -27,7 +27,8 @@ inline float read_as_float(const view& tensor, ptrdiff_t offset) {
   return value;
 }
 
-// An affine transform of coordinates.
+// An affine transform of coordinates. The members must keep their order: `affine_grid_sample` casts rows of fp32
+// coefficients to this struct.
 struct affine_transform {
   float xx, xy, x0, yx, yy, y0;
 

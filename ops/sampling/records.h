@@ -14,7 +14,8 @@ enum : uint32_t {
   KERNEL_CROP_RESIZE = 0x1900
 };
 
-// Serialized graphs contain the values of these types.
+// Serialized graphs contain the values of these types. The checks in kernels.cpp name the last value of each type, so
+// they must change if a value is added.
 enum class resize_interpolation : uint32_t { nearest, linear };
 enum class sampling_interpolation : int32_t { linear, nearest };
 enum class coordinate_range : int32_t { pixels, minus_one_to_one, zero_to_one };

@@ -247,7 +247,7 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& ir_tens
                                              .sampling_mode = crop.sampling_mode,
                                              .box_coordinate_mode = crop.box_coordinate_mode,
                                              .method = crop.method,
-                                             .sampling_mode_again = crop.sampling_mode,  // never read; see the record
+                                             .sampling_mode_again = crop.sampling_mode,  // never read: see records.h
                                              .target_height = static_cast<uint64_t>(target_height),
                                              .target_width = static_cast<uint64_t>(target_width),
                                              .single_thread = has_single_thread_option(*this)};
