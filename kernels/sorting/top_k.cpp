@@ -300,7 +300,8 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
                                    .run_length = column_nest.run_length,
                                    .group_size = element_cost * operands.column_length(),
                                    .single_thread = single_thread});
-  // Columns that can be searched together stay in one chunk.
+  // Columns that can be searched together stay in one chunk. Otherwise, results would depend on whether several threads
+  // are allowed, because searching eight columns at once may exchange equal elements.
   split.runs_per_chunk = round_up(split.runs_per_chunk, columns_per_unit(operands));
   std::atomic<bool> succeeded = true;
   for_each_chunk_of_runs(split, [&](range column_range) {

@@ -100,6 +100,7 @@ template <class T> struct batch_item {
   std::byte* out_indices;
   ptrdiff_t index_stride;
   int32_t* selected_count;      // null if the count isn't an output
+  // Scratch memory with an element for each box. All items share this memory, so only one can be processed at a time.
   T* best_scores;
   int32_t* sorted_boxes;
 };
