@@ -76,6 +76,7 @@ class buffer_writer {
   explicit buffer_writer(size_t header_size) : header_(header_size), size_(header_size) {}
 
   // Appends a section at the next multiple of `alignment`, which must be a power of two. Returns the offset of the
+  // section. The order of the sections matters, because some readers take the start of the next section as the end of a
   // section.
   template <class T> uint64_t add_section(const std::vector<T>& section, size_t alignment = 1) {
     return add_section(std::as_bytes(std::span(section)), alignment);

@@ -85,7 +85,8 @@ struct decoded_convolution {
 decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer);
 
 // Encodes the weights with the first encoding that supports them. Encodings with fp16 sums are only tried if
-// `fp16_sums` is true. Encodings that are valid for only one image size are skipped if `has_dynamic_size` is true.
+// `fp16_sums` is true. Encodings that are valid for only one image size are skipped if `has_dynamic_size` is true. The
+// weights of each output channel must be sorted by input channel, row and column.
 bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,
                         bool has_dynamic_size, const convolution_encode_request& request);
 

@@ -48,7 +48,8 @@ struct sparse_kernels {
   using sum_taps_function = void(const tap* taps, size_t tap_count, const float* x, size_t n, float* sums);
   sum_taps_function *sum_taps;
   sum_taps_function *sum_taps_fp16;                  // rounds the sums to fp16 after each tap
-  sum_taps_function *sum_tap_pairs, *sum_tap_quads;  // add 2 or 4 products to each other before adding them to the sum
+  sum_taps_function *sum_tap_pairs, *sum_tap_quads;  // add 2 or 4 products to each other before adding them to the sum;
+                                                     // tap_count must be a multiple of 2 or 4
 
   // `multiply_few_rows` multiplies a few input rows by the weights, and stores the result of row r and lane l in sums[r
   // * sums_row_stride + l].
@@ -56,7 +57,8 @@ struct sparse_kernels {
   // - lane_count must be a multiple of 32, or 4 for `fp32`, 8 for `fp16`, and 16 for `fp16_nibbles_16`.
   // - Each row of sums must have space for at least 8 values.
   //
-  // For up to `max_few_rows` rows, this function is faster than `multiply_many_rows`.
+  // For up to `max_few_rows` rows, this function is faster than `multiply_many_rows`. Both functions add the products
+  // of a lane in the order of the steps, so that results don't depend on the number of rows.
   size_t max_few_rows;
   using few_rows_function = void(const interleaved_weights& weight_matrix, const float* x, size_t x_row_stride,
                                  size_t rows, float* sums, size_t sums_row_stride);

@@ -135,7 +135,7 @@ class input_rows {
 
   const layer_call& layer_;
   const range rows_;
-  const size_t row_stride_;
+  const size_t row_stride_;                          // inputs of a row, and space for windows that extend past them
   std::vector<float> row_major_;
   const size_t panel_rows_;                          // rows in a panel: 8, 16, 32 or 64
   aligned_buffer panel_memory_;
@@ -242,7 +242,8 @@ class panel_worker {
       if (partial_sums > 1) add_upper_half(sums, sum_count * panel_rows / 2);
       return panel_rows;
     }
-    // The partial sums of an output are adjacent. Four sums are added as (0 + 2) + (1 + 3).
+    // The partial sums of an output are adjacent. Four sums are added as (0 + 2) + (1 + 3), as in
+    // `multiply_4x4_blocks`.
     const size_t output_stride = partial_sums * panel_rows;
     for (size_t output = 0; output < output_count(); ++output)
       for (size_t half_size = output_stride / 2; half_size >= panel_rows; half_size /= 2)

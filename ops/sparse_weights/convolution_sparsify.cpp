@@ -53,8 +53,9 @@ class row_reader {
   std::vector<float> row_;
 };
 
-// Appends all nonzero weights to the list, in the order of the output channels. Returns false if more than half of the
-// weights are nonzero.
+// Appends all nonzero weights to the list, in the order of output channels, input channels, rows and columns. Some
+// encoders need this order, because they store the distance from one weight of an output channel to the next. Returns
+// false if more than half of the weights are nonzero.
 bool append_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& nonzero_weights) {
   const VELTNDArrayDescriptor dense = ndarray_with_strides(weights);
   const size_t height = dense.size[1], input_channels = dense.size[2], output_channels = dense.size[3];

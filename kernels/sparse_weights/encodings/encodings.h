@@ -56,8 +56,8 @@ void log_encoding_statistics(const char* format_name, size_t nonzero_count, size
 // are added at the end.
 class tap_lists {
  public:
-  // Clears all lists, and reserves memory for `max_taps` taps in each list. `add_tap` multiplies the index of the input
-  // by `offset_scale`.
+  // Clears all lists, and reserves memory for `max_taps` taps in each list. `add_tap` doesn't check this limit, and
+  // multiplies the index of the input by `offset_scale`.
   void reset(size_t list_count, size_t max_taps, size_t offset_scale);
   void reset(std::span<const size_t> max_taps, size_t offset_scale);  // max_taps[i] is the maximum number of taps in
                                                                       // list i
@@ -99,6 +99,8 @@ void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 
 // Reads encoded weights. In most encodings, the position of a panel depends on all panels before it. So one thread
 // calls `find_next_panel` for all panels first. After that, several threads can call `read_panel` for any panel.
+// `read_panel` only gets positions for which `find_next_panel` has returned true, so it needn't repeat the checks of
+// `find_next_panel`.
 class weights_reader {
  public:
   virtual ~weights_reader() = default;
@@ -106,7 +108,8 @@ class weights_reader {
   // invalid.
   virtual bool find_next_panel(panel_position& position) const = 0;
   // Decodes the weights of a panel, which is a range of outputs. Each weight gets the offset of its input, which is the
-  // index of the input, multiplied by `offset_scale`. Returns false if the buffer is invalid.
+  // index of the input, multiplied by `offset_scale`. The caller has already set panel.outputs. All other members may
+  // still have the data of another panel. Returns false if the buffer is invalid.
   virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
   bool has_few_rows_kernel = false;                  // whether all panels have a kernel for few rows, see weight_panel
   bool is_valid = true;                              // false if the buffer can't contain weights for this number of
@@ -118,7 +121,7 @@ std::unique_ptr<weights_reader> make_reader(const buffer_reader& buffer, size_t 
 }
 
 // How a layer sums its products. fp16 sums are only used if the caller of the layer asks for them. Otherwise, all sums
-// are fp32.
+// are fp32. The modes in which sums start with the bias must come last.
 enum class accumulation_mode : uint8_t {
   fp32,                                              // sums are always fp32
   fp16,                                              // sums may be rounded to fp16 after each product, and after adding

@@ -217,6 +217,7 @@ template <class T, const slice_format& format> class encoder {
                               single_inputs = find_inputs(forms, slice_form::single),
                               shared_inputs = find_inputs(forms, slice_form::shared);
     slice_group_header header;  // the number of slices in each form, and the widths of their distances
+    // The reader expects the forms in this order.
     if (!dense_inputs.empty() && !add_dense_slices(dense_inputs, header)) return false;
     if (!single_inputs.empty() && !add_single_weights(single_inputs, header)) return false;
     if (!shared_inputs.empty()) shared_slice_encoder(*this).add_shared_slices(shared_inputs, header);

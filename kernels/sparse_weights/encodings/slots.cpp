@@ -301,6 +301,7 @@ template <const slot_format& format> bool encode(const dense_weights& weights, c
 
 // --- Reading ----------------------------------------------------------------------------------------
 
+// `make_slot_reader` checks the size of the buffer, so this class doesn't check where it reads.
 class reader : public weights_reader {
  public:
   reader(const slot_format& format, const buffer_reader& buffer, size_t input_count, size_t output_count,
@@ -389,7 +390,8 @@ class reader : public weights_reader {
   //
   // The inputs are split into groups of 16. In each group, every output has a few slots, which store a weight and a
   // 4-bit code for the index of its input in the group. If one or two inputs are left after the last group, their
-  // weights are stored without codes, as dense columns. They are added to the first list.
+  // weights are stored without codes, as dense columns. They are added to the first list. Unused slots get taps, too,
+  // because `sum_tap_pairs` and `sum_tap_quads` add the products of all slots of a group first.
   void read_taps(const output_block& block, range outputs, weight_panel& panel, size_t offset_scale) const {
     const size_t lists_per_output = block.width == 8 ? 2 : 1;
     const range lanes = {outputs.begin - block.first_output, outputs.end - block.first_output};
