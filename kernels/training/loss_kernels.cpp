@@ -45,7 +45,7 @@ struct square_error {
 
 struct huber {
   lanes threshold;
-  bool is_forward;
+  bool is_forward;                               // only backward calls have an incoming gradient
   explicit huber(const loss_item& item) : threshold(item.parameter), is_forward(!item.out_delta) {}
   lanes loss(lanes x, lanes target) const {
     const lanes error = x - target;

@@ -102,7 +102,7 @@ float sum_losses(const float* losses, size_t count) {
   accumulate_sums(lane_sums, lanes, block_count, [&](range blocks) {
     for (size_t i = lanes * blocks.begin; i < lanes * blocks.end; ++i) lane_sums[i % lanes] += losses[i];
   });
-  // Vector kernels add their lanes in the same order.
+  // `sum_lanes` in loss_kernels.cpp adds its lanes in the same order.
   const float even_lanes = (lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6]);
   const float odd_lanes = (lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]);
   float remainder = 0;

@@ -327,7 +327,7 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
 
 // Computes the gradient of norms: x * g / n for each element x, where n is the norm of its group, and g is the gradient
 // of this norm. The result is 0 if n is 0. A group has the elements that differ only in their positions along the
-// dimensions in `axes`.
+// dimensions in `axes`. `in` has the sizes and strides of `in_delta`, and `out` those of `out_delta`.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
   tensor_with_norms deltas;

@@ -260,7 +260,8 @@ class optimizer_step_runner {
 
   // Updates a parameter whose tensors aren't all fp32. The tensors are the parameter itself, its gradient, and the
   // accumulators of the optimizer. Converts a chunk of each tensor to fp32, updates the chunks, and converts them back,
-  // except for the gradient. All converted chunks fit into one scratch buffer.
+  // except for the gradient. All converted chunks are in one scratch buffer, so `max_chunk_length` times the number of
+  // converted tensors must not exceed `scratch_elements`.
   void update_in_chunks(size_t element_count, size_t max_chunk_length) const {
     element_conversion to_fp32[max_operands], from_fp32[max_operands];
     for (size_t k = 0; k < operand_count_; ++k) {
