@@ -1,5 +1,6 @@
 // The C functions for multi-head attention layers.
 #include "filters/trace/traced_call.h"
+#include "foundation/report_exception.h"
 #include "ops/attention/classic/attention_filter.h"
 
 using namespace velt;
@@ -15,10 +16,10 @@ const multihead_attention_filter* check_attention_filter(VELTFilter filter) {
 }  // namespace
 
 VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
-                                                   const filter_parameters* parameters) {
+                                                   const filter_parameters* parameters) try {
   return layer ? multihead_attention_filter_create(*layer, parameters)
                : report_failure<nullptr>("Layer parameters must not be NULL");
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes a multi-head attention layer for a batch. `add_to_attention` is added to the scores of all pairs of a query
 // and a key, and keys in `key_mask` are ignored. `backprop_cache` receives the intermediate results that the backward
@@ -31,7 +32,7 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                 size_t key_mask_stride, const void* value, size_t value_stride, void* output,
                                 size_t output_stride, const VELTNDArrayDescriptor* add_to_attention,
                                 size_t* backprop_cache_size, void* backprop_cache, size_t* workspace_size,
-                                void* workspace) {
+                                void* workspace) try {
   const multihead_attention_filter* const layer = check_attention_filter(filter);
   if (!layer) return -1;
   if (!check_batch_size(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride}))
@@ -48,7 +49,7 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                            .key_mask_stride = key_mask_stride,
                                            .add_to_attention = add_to_attention},
                                           {backprop_cache_size, backprop_cache}, {workspace_size, workspace});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of a multi-head attention layer. Arguments that end in `_delta` are gradients.
 // `backprop_cache` has intermediate results that the forward call has stored. The masks are ignored: the attention
@@ -62,7 +63,7 @@ int VELTApplyMultiheadAttentionBackward(
     const multihead_attention_projection* value_param_delta, const VELTNDArrayDescriptor* /*add_to_attention*/,
     const VELTNDArrayDescriptor* key_attn_bias_delta, const VELTNDArrayDescriptor* value_attn_bias_delta,
     const void* output, size_t output_stride, const multihead_attention_projection* output_param_delta,
-    size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) {
+    size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) try {
   const multihead_attention_filter* const layer = check_attention_filter(filter);
   if (!layer) return -1;
   if (!check_batch_size(batch_size, {query_stride, key_stride, value_stride})) return -1;
@@ -81,4 +82,4 @@ int VELTApplyMultiheadAttentionBackward(
       {query_param_delta, key_param_delta, value_param_delta, output_param_delta, key_attn_bias_delta,
        value_attn_bias_delta},
       backprop_cache, backprop_cache_size, {workspace_size, workspace});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

@@ -1,10 +1,9 @@
-// The C functions that compute without a layer object. They also log their parameters and emit trace marks. Use
-// `catch_exceptions` to call functions that may throw, because no exception may leave the library.
+// The C functions that compute without a layer object. They also log their parameters and emit trace marks.
 #include "filters/trace/traced_call.h"
-#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/layout.h"
+#include "foundation/report_exception.h"
 #include "kernels/sparse_weights/sparse_weights.h"
 #include "ops/activation/classic/activation_filter.h"
 #include "ops/arithmetic/classic/compare_tensors.h"
@@ -151,14 +150,14 @@ using namespace velt;
 
 int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
-               const filter_parameters* parameters) {
+               const filter_parameters* parameters) try {
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   broadcast_matmul_layer_parameters layer = make_matmul_layer(transpose_a, transpose_b, alpha, *a, *b, *c);
   layer.quadratic = is_same_tensor(*a, *b);
   if (get_global_config().verbose) log_matmul(layer, parameters);
   const traced_call trace(matmul_call_info, &layer);
   return matmul_apply(layer, parameters);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                    const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
@@ -168,112 +167,111 @@ int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alp
 
 int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
-                                const filter_parameters* parameters) {
+                                const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size(make_matmul_layer(transpose_a, transpose_b, alpha, *a, *b, *c), parameters);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
-                      const VELTNDArrayDescriptor* out) {
+                      const VELTNDArrayDescriptor* out) try {
   const default_fp_environment fp_environment;
   return compare_tensors(in0, in1, op, out);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
-int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
+int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
+             const filter_parameters* parameters) try {
   if (!dest || !src) return copy_ndarray(dest, src, parameters);
   const copy_operands operands = {.source = *src, .destination = *dest};
   if (get_global_config().verbose) log_copy(operands, parameters);
   const traced_call trace(copy_call_info, &operands);
   return copy_ndarray(dest, src, parameters);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
-                  const filter_parameters* parameters) {
+                  const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return transpose_ndarray(dest, src, axis0, axis1, parameters);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
-                                       const filter_parameters* parameters) {
+                                       const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return layer ? fully_connected_direct_apply(*layer, parameters) : report_failure("Layer parameters must not be NULL");
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
                                    uint64_t, void* workspace, uint64_t workspace_size,
-                                   const filter_parameters* parameters) {
+                                   const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return convolution_sparsify(layer, {out, options, workspace, workspace_size, parameters});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                             const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                             const void* options, uint64_t, void* workspace, uint64_t workspace_size,
-                                            const filter_parameters* parameters) {
+                                            const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return convolution_sparsify_sparse_coo(layer, indices, values, {out, options, workspace, workspace_size, parameters});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
-int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
+int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
-  return layer ? catch_exceptions([&] { return reduction_direct_apply(*layer, parameters); })
-               : report_failure("Layer parameters must not be NULL");
-}
+  return layer ? reduction_direct_apply(*layer, parameters) : report_failure("Layer parameters must not be NULL");
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
-                                   size_t batch_size, size_t in_stride, size_t out_stride) {
+                                   size_t batch_size, size_t in_stride, size_t out_stride) try {
   const default_fp_environment fp_environment;
   if (!layer) return report_failure("Layer parameters must not be NULL");
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
-                             size_t input_stride, size_t output_stride) {
+                             size_t input_stride, size_t output_stride) try {
   const traced_call trace("Quantizer", "DA ", layer);
   if (!check_batch_size(batch_size, {input_stride, output_stride})) return -1;
   constexpr bool validate_only = false;
-  return catch_exceptions(
-      [&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, validate_only); });
-}
+  return quantization_filter_apply(layer, batch_size, input_stride, output_stride, validate_only);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                         size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
-                        size_t best_indices_batch_stride, const filter_parameters*) {
+                        size_t best_indices_batch_stride, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   constexpr bool ascending = false;
   return top_k_direct_apply(K, axis, ascending, batch_size, input, input_batch_stride, best_values,
                             best_values_batch_stride, best_indices, best_indices_batch_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                           size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
                           size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,
-                          size_t output_batch_stride) {
+                          size_t output_batch_stride) try {
   const default_fp_environment fp_environment;
   return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
                                output, output_batch_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
-                   const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
+                   const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) try {
   const default_fp_environment fp_environment;
   if (!crop || !in || !regions || !out) return report_failure("VELT Crop Resize: arguments must not be NULL");
-  return catch_exceptions([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
-}
+  return crop_resize_forward(*crop, *in, *regions, *out);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
-                           const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
+                           const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) try {
   const default_fp_environment fp_environment;
   if (!crop || !in_delta || !regions || !out_delta)
     return report_failure("VELT Crop Resize: arguments must not be NULL");
-  return catch_exceptions([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
-}
+  return crop_resize_backward(*crop, *in_delta, *regions, *out_delta);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VELTNDArrayDescriptor* in,
                          const VELTNDArrayDescriptor* transform, const VELTNDArrayDescriptor* out,
-                         const filter_parameters* parameters) {
+                         const filter_parameters* parameters) try {
   if (!sampling || !in || !transform || !out) return report_failure("VELT Affine Resize: arguments must not be NULL");
   if (get_global_config().verbose) {
     const details_text details("%s %s %s ", describe_tensor("-I", *in).c_str(),
@@ -281,8 +279,8 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
     log_dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }
   const traced_call trace(affine_call_info, sampling);
-  return catch_exceptions([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
-}
+  return affine_grid_sample(*sampling, *in, *transform, *out);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
@@ -291,30 +289,28 @@ size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) 
 }
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
-                                            void* training_cache, size_t capacity) {
+                                            void* training_cache, size_t capacity) try {
   const default_fp_environment fp_environment;
   if (!layer) return report_failure("Layer parameters must not be NULL");
   if (get_global_config().verbose) log_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
-  return catch_exceptions(
-      [&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
-}
+  return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
-                                     const filter_parameters* parameters, void* training_cache, size_t capacity) {
+                                     const filter_parameters* parameters, void* training_cache, size_t capacity) try {
   const default_fp_environment fp_environment;
   if (!layer || !layer_delta) return report_failure("Layer parameters must not be NULL");
   if (get_global_config().verbose) log_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
-  return catch_exceptions(
-      [&] { return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity); });
-}
+  return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
-                              const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
+                              const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) try {
   const default_fp_environment fp_environment;
   if (!output || !hidden_input || !input || !recurrent)
     return report_failure("VELT GRU Fused Gates: descriptors must not be NULL");
   return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Tensors -------------------------------------------------------------------------------------------------
 
@@ -330,10 +326,10 @@ template <class... Descriptors> bool check_not_null(const Descriptors*... descri
 
 }  // namespace
 
-int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, out) ? tile_direct_apply(*in, *out) : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
   const default_fp_environment fp_environment;
@@ -341,85 +337,86 @@ int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDes
 }
 
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
-               const VELTNDArrayDescriptor* out, const filter_parameters*) {
+               const VELTNDArrayDescriptor* out, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : invalid_descriptor;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
-                const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
+                const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : invalid_descriptor;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
-                 const VELTNDArrayDescriptor* out, const filter_parameters*) {
+                 const VELTNDArrayDescriptor* out, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : invalid_descriptor;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
-                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
+                  const VELTNDArrayDescriptor* out, const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : invalid_descriptor;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
-                const filter_parameters*) {
+                const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
-                 const filter_parameters*) {
+                 const filter_parameters*) try {
   const default_fp_environment fp_environment;
   return check_not_null(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feature_count, uint32_t k,
-                                                VELTDataType data_type, const filter_parameters* parameters) {
+                                                VELTDataType data_type, const filter_parameters* parameters) try {
   return reinterpret_cast<VELTNearestNeighbors>(
       neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
   const default_fp_environment fp_environment;
   return object ? reinterpret_cast<neighbor_lists*>(object)->add_samples(count, data)
                 : report_failure_with_errno("VELT KNN load: object must not be NULL");
 }
-int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
+int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices,
+                                void* distances) try {
   const default_fp_environment fp_environment;
   return object ? reinterpret_cast<neighbor_lists*>(object)->get_neighbors(sample_index, indices, distances)
                 : report_failure_with_errno("VELT KNN get indices: object must not be NULL");
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
   neighbor_lists::destroy(reinterpret_cast<neighbor_lists*>(object));
 }
 
 int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                       const sparsity_options* options, uint64_t batch_size, void* workspace,
-                                      uint64_t workspace_size, const filter_parameters* parameters) {
+                                      uint64_t workspace_size, const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return sparsify_weights(in, out, {options, batch_size, workspace, workspace_size, parameters});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
-                                               uint64_t workspace_size, const filter_parameters* parameters) {
+                                               uint64_t workspace_size, const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return sparsify_coo(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shape,
                                                const VELTNDArrayDescriptor* column_indices,
                                                const VELTNDArrayDescriptor* row_starts,
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
-                                               uint64_t workspace_size, const filter_parameters* parameters) {
+                                               uint64_t workspace_size, const filter_parameters* parameters) try {
   const default_fp_environment fp_environment;
   return sparsify_csr(shape, column_indices, row_starts, values, out,
                       {options, batch_size, workspace, workspace_size, parameters});
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {
   return descriptor ? ndarray_data_size(*descriptor) : report_failure("descriptor must not be NULL");

@@ -1,8 +1,8 @@
 // The C functions for types of layers whose arguments differ from those of the generic functions in filter_calls.cpp.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
-#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
+#include "foundation/report_exception.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 #include "ops/data_movement/classic/copy_filter.h"
 #include "ops/embedding/classic/sparse_embedding.h"
@@ -57,7 +57,7 @@ int VELTFilterApplyTwoInput(VELTFilter filter, const void* inA, const void* inB,
 // Computes a layer with two inputs for a batch. Only tensor contractions, such as matrix products, can have two inputs.
 // Returns 0, or -1 after an error. Strides are the distances between batch items, in elements.
 int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
-                                 const void* inB, size_t inB_stride, void* out, size_t out_stride) {
+                                 const void* inB, size_t inB_stride, void* out, size_t out_stride) try {
   if (!filter || !out) return report_failure("VELTFilterApplyTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
@@ -71,7 +71,7 @@ int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const voi
   const auto& contraction = static_cast<const tensor_contraction_filter&>(base);
   if (tensor_contraction_input_count(contraction) != 2) return report_single_input_error();
   return tensor_contraction_apply(contraction, batch_size, inA, inA_stride, inB, inB_stride, out, out_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of both inputs of a tensor contraction, such as a matrix product, from the gradient of its
 // output. Null pointers stand for gradients that aren't needed. The layer has no weights and no bias, so their
@@ -82,7 +82,7 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
                                          size_t inB_delta_stride, const void*, size_t out_stride,
                                          const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                          const VELTNDArrayDescriptor* weights_delta,
-                                         const VELTNDArrayDescriptor* bias_delta) {
+                                         const VELTNDArrayDescriptor* bias_delta) try {
   if (!filter) return report_failure("VELTFilterApplyBackwardTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
   if (!check_batch_size(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
@@ -106,7 +106,7 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
   return tensor_contraction_apply_backward(
       contraction, batch_size, make_contraction_gradient(inA, inA_stride, inA_delta, inA_delta_stride),
       make_contraction_gradient(inB, inB_stride, inB_delta, inB_delta_stride), out_delta, out_delta_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Arithmetic ----------------------------------------------------------------------------------------------
 
@@ -155,7 +155,7 @@ bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, siz
 }  // namespace
 
 int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
-                                   const size_t* in_stride, void* out, size_t out_stride) {
+                                   const size_t* in_stride, void* out, size_t out_stride) try {
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (!layer) return return_value;
   if (!check_batch_size(batch_size, {out_stride})) return -1;
@@ -164,7 +164,7 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
   if (get_global_config().verbose) dump_arithmetic(*layer, call, "FWD");
   const traced_call trace("Arithmetic", layer, "FWD", batch_size);
   return arithmetic_filter_apply_batch(*layer, call);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of all inputs of an arithmetic layer, such as an addition, from the gradient of its output.
 // `in`, `in_stride`, `in_delta` and `in_delta_stride` have an element for each input. For an empty batch, gradients of
@@ -172,7 +172,7 @@ int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t 
 int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                            const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
-                                           const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
+                                           const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) try {
   const auto [layer, return_value] = check_arithmetic_filter(filter, batch_size);
   if (batch_size == 0) zero_trainable_gradients(as_filter_base(filter), number_of_inputs, in_delta);
   if (!layer) return return_value;                 // the filter is invalid, or the batch is empty
@@ -183,8 +183,8 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
   if (get_global_config().verbose) dump_arithmetic(*layer, call, "BWD");
   const traced_call trace("Arithmetic", layer, "BWD", batch_size);
   const arithmetic_deltas deltas = {in_delta, in_delta_stride, out_delta, out_delta_stride};
-  return catch_exceptions([&] { return arithmetic_filter_apply_backward_batch(*layer, call, deltas); });
-}
+  return arithmetic_filter_apply_backward_batch(*layer, call, deltas);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Normalization -------------------------------------------------------------------------------------------
 
@@ -200,7 +200,7 @@ bool is_normalization(const filter_record& filter) {
 // the intermediate results that the backward call reads. Returns 0, or -1 after an error. Strides are the distances
 // between batch items, in elements.
 int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
-                                      size_t out_stride, bool training) {
+                                      size_t out_stride, bool training) try {
   if (!filter) return report_failure_with_errno("VELT Normalization: Error filter is NULL");
   auto& base = *static_cast<filter_record*>(filter);
   if (!is_normalization(base))
@@ -214,7 +214,7 @@ int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, cons
   log_call_if_verbose(base, call, {}, {.training = training});
   const traced_call trace("Filter", &base, "FWD", batch_size);
   return normalization_filter_apply_batch(static_cast<normalization_filter&>(base), call, training);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of a normalization: `in_delta` for its input, and `beta_delta` and `gamma_delta` for its
 // parameters. `out_delta` is the gradient of its output, and `out` the output of the forward call. For an empty batch,
@@ -224,7 +224,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               const void* out, size_t out_stride,
                                               const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                               const VELTNDArrayDescriptor* beta_delta,
-                                              const VELTNDArrayDescriptor* gamma_delta) {
+                                              const VELTNDArrayDescriptor* gamma_delta) try {
   if (!filter) return report_failure("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0) {
     zero_gradients({beta_delta, gamma_delta});
@@ -243,7 +243,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
   return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(base), call,
                                                    {in_delta, in_delta_stride, out_delta, out_delta_stride}, beta_delta,
                                                    gamma_delta);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Permutations --------------------------------------------------------------------------------------------
 
@@ -251,7 +251,7 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
 // output. The layer is a copy filter ("copysum"), since a permutation is a copy with other strides.
 int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                                         size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta,
-                                        size_t out_delta_stride) {
+                                        size_t out_delta_stride) try {
   if (!filter) return report_failure("VELT Permute Filter: filter is NULL");
   if (batch_size == 0)
     return report_failure_if_verbose<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
@@ -268,7 +268,7 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
   const traced_call trace("Permute", &base, "BWD", batch_size);
   return apply_copysum_backward(static_cast<const copysum_filter&>(base), batch_size, in_delta, in_delta_stride,
                                 out_delta, out_delta_stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // --- Pools ---------------------------------------------------------------------------------------------------
 
@@ -276,7 +276,7 @@ int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 // null, and unpooling reads these indices. Strides are the distances between batch items, in elements.
 int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                   size_t out_stride, VELTDataType indices_data_type, void* indices,
-                                  size_t indices_stride) {
+                                  size_t indices_stride) try {
   if (!filter) return -1;
   if (as_filter_base(filter)->type != filter_type::pooling)
     return report_failure_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
@@ -289,9 +289,8 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
                             .out_stride = out_stride};
   log_call_if_verbose(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
-  return catch_exceptions(
-      [&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
-}
+  return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride});
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTPoolingFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                 size_t out_stride, void* indices, size_t indices_stride) {
@@ -306,7 +305,8 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                           const void* out, size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
-                                          VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
+                                          VELTDataType indices_data_type, const void* indices,
+                                          size_t indices_stride) try {
   if (batch_size == 0) {
     zero_bias_gradient(as_filter_base(filter), bias_delta);
     return 0;
@@ -331,9 +331,8 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
   log_call_if_verbose(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
   const pool_indices index_buffer{indices_data_type, const_cast<void*>(indices), indices_stride};
-  return catch_exceptions(
-      [&] { return pooling_filter_apply_backward_batch(layer, call, gradients, index_buffer, bias_delta); });
-}
+  return pooling_filter_apply_backward_batch(layer, call, gradients, index_buffer, bias_delta);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                         const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
@@ -379,7 +378,7 @@ int report_invalid_filter(VELTFilter filter, const char* function) {
 
 int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                      const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
-                                     sparse_tensor* dictionary_delta) {
+                                     sparse_tensor* dictionary_delta) try {
   const sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_failure("Invalid filter");
   if (!out_delta || !dictionary_delta) return report_failure_with_errno("%s: a gradient is NULL", __func__);
@@ -387,20 +386,20 @@ int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const
   const traced_call trace("SparseEmbedding", layer, "BWD", batch_size);
   return sparse_embedding_backward(*layer, {.batch_size = batch_size, .in = in, .in_stride = in_stride}, *out_delta,
                                    out_delta_stride, *dictionary_delta);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dictionary_delta,
-                                     const void* new_optimizer_fields) {
+                                     const void* new_optimizer_fields) try {
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_failure("Invalid filter");
   if (!dictionary_delta) return report_failure_with_errno("%s: the gradient is NULL", __func__);
   const traced_call trace("SparseEmbeddingOptimzierStep", "DA ", layer);
   return sparse_embedding_optimizer_step(*layer, *dictionary_delta, new_optimizer_fields);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                 uint64_t* time_step, uint64_t* num_opt_field_changes,
-                                const uint64_t** opt_field_changes_indices, const void** opt_field_changes) {
+                                const uint64_t** opt_field_changes_indices, const void** opt_field_changes) try {
   const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
@@ -408,22 +407,22 @@ int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sp
       sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
                                           opt_field_changes_indices, opt_field_changes);
   return has_succeeded ? 0 : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, const sparse_tensor* values,
                                 uint64_t time_step, uint64_t num_opt_field_changes,
-                                const uint64_t* opt_field_changes_indices, const void* opt_field_changes) {
+                                const uint64_t* opt_field_changes_indices, const void* opt_field_changes) try {
   const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
   const hyperparameter_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
   return sparse_embedding_set_representation(*layer, num_accumulators, values, time_step, changes) ? 0 : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary, uint64_t num_accumulators,
-                                const VELTNDArrayDescriptor** accumulators) {
+                                const VELTNDArrayDescriptor** accumulators) try {
   const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
   return sparse_embedding_get_dense(*layer, dictionary, num_accumulators, accumulators) ? 0 : -1;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

@@ -1,9 +1,9 @@
 // The C functions that accept all types of layers.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
-#include "foundation/catch_exceptions.h"
 #include "foundation/checked.h"
 #include "foundation/layout.h"
+#include "foundation/report_exception.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -36,7 +36,7 @@ int apply_filter(const filter_record& filter, const filter_call& call) {
   const filter_type_info& type_info = find_filter_type_info(filter.type);
   if (type_info.apply_error) return report_failure(type_info.apply_error);
   if (!type_info.functions || !type_info.functions->apply) return report_failure("VELT Apply: invalid filter");
-  return catch_exceptions([&] { return type_info.functions->apply(filter, call); });
+  return type_info.functions->apply(filter, call);
 }
 
 }  // namespace
@@ -52,7 +52,7 @@ int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
 // Computes a layer for a batch. Returns 0, or a nonzero value after an error. Each type of layer has its own function
 // for this, which `apply_filter` calls. Strides are the distances between batch items, in elements.
 int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
-                         size_t out_stride) {
+                         size_t out_stride) try {
   const filter_record* const base = as_filter_base(filter);
   if (!base || !out) return report_failure("VELT Apply: filter or output can't be null");
   if (batch_size == 0) return 0;
@@ -66,7 +66,7 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
   const traced_call trace("Filter", base, "FWD", batch_size);
   // A `wrapper_filter` only forwards calls to the layer in it. Logs also describe this inner layer.
   return apply_filter(unwrap_filter(*base), call);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of a layer: `in_delta` for its input, and `weights_delta` and `bias_delta` for its parameters.
 // `out_delta` is the gradient of its output, and `out` the output of the forward call. Null pointers stand for
@@ -75,7 +75,8 @@ int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, s
 int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                  const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                  size_t out_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
-                                 const VELTNDArrayDescriptor* weights_delta, const VELTNDArrayDescriptor* bias_delta) {
+                                 const VELTNDArrayDescriptor* weights_delta,
+                                 const VELTNDArrayDescriptor* bias_delta) try {
   const filter_record* const base = as_filter_base(filter);
   if (batch_size == 0) {
     if (base) zero_gradients({weights_delta});
@@ -101,12 +102,12 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
   const traced_call trace("Filter", base, "BWD", batch_size);
   const auto backward = get_filter_functions(*base).backward;  // the function of this type of layers
   if (!backward) return report_failure("Invalid filter");
-  return catch_exceptions([&] { return backward(*base, call, gradients); });
-}
+  return backward(*base, call, gradients);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
-void VELTFilterDestroy(VELTFilter filter) {
+void VELTFilterDestroy(VELTFilter filter) try {
   if (!filter) return;
   const auto destroy = get_filter_functions(*as_filter_base(filter)).destroy;
   if (!destroy) return platform::log("VELT DESTROY: invalid filter");
   destroy(static_cast<filter_record*>(filter));
-}
+} catch (const std::exception& exception) { report_exception(exception); }

@@ -2,6 +2,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
+#include "foundation/report_exception.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
 #include <velt/arithmetic.h>
@@ -256,7 +257,7 @@ using namespace velt;
 // With `training`, a normalization keeps the intermediate results that the backward call reads. Returns 0, or -1 after
 // an error. Strides are the distances between batch items, in elements.
 int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
-                              size_t out_stride, bool training) {
+                              size_t out_stride, bool training) try {
   if (!filter) return forward_errors.report_error(": Error filter is NULL");
   if (batch_size == 0) return forward_errors.report_empty_batch();
   const filter_record& base = *as_filter_base(filter);
@@ -271,10 +272,10 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
   const fused_inputs single_input = {.count = 1, .data = &in, .strides = &in_stride};
   return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, single_input, out, out_stride,
                             training);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
-                                        const size_t* in_stride, void* out, size_t out_stride, bool training) {
+                                        const size_t* in_stride, void* out, size_t out_stride, bool training) try {
   if (!filter) return multi_input_forward_errors.report_error(": Error filter is NULL");
   const filter_record& base = *as_filter_base(filter);
   const traced_call trace("Filter", &base, "FWD", batch_size);
@@ -283,7 +284,7 @@ int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, si
     return multi_input_forward_errors.report_if_verbose(only_arithmetic_error);
   const fused_inputs inputs = {.count = number_of_inputs, .data = in, .strides = in_stride};
   return apply_fused_filter(static_cast<const fused_filter&>(base), batch_size, inputs, out, out_stride, training);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of two fused layers for a batch. The second one is a normalization. `out_delta` is the
 // gradient of its output, and `in_delta` that of the first layer's input. `delta_parameters` has the gradients of
@@ -292,7 +293,7 @@ int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, si
 int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
                                       VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
-                                      size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
+                                      size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) try {
   if (!filter) return backward_errors.report_error(": Error filter is NULL");
   const filter_record& base = *as_filter_base(filter);
   if (batch_size == 0) {
@@ -326,7 +327,7 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       .bias_delta = delta_parameters[1]};
   const second_layer_deltas deltas = {.beta = delta_parameters[2], .gamma = delta_parameters[3]};
   return apply_fused_normalization_backward(static_cast<const fused_filter&>(base), call, gradients, deltas);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 // Computes the gradients of two fused layers for a batch: an arithmetic layer with one or more inputs, and a
 // normalization that processes its output. `in`, `in_stride`, `in_delta` and `in_delta_stride` have an element for each
@@ -337,7 +338,7 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                                 VELTNDArrayDescriptor** in_delta, const size_t* in_delta_stride,
                                                 const void* out, size_t out_stride,
                                                 const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
-                                                VELTNDArrayDescriptor** delta_parameters) {
+                                                VELTNDArrayDescriptor** delta_parameters) try {
   const error_reporter& errors = multi_input_backward_errors;
   if (!filter) return errors.report_error(": Error filter is NULL");
   const filter_record& base = *as_filter_base(filter);
@@ -370,4 +371,4 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
                                                 in_delta, in_delta_stride, first_output.data, first_output.stride,
                                                 &intermediate_gradient.descriptor, intermediate_gradient.stride);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

@@ -3,6 +3,7 @@
 #include "filters/trace/traced_call.h"
 #include "foundation/layout.h"
 #include "foundation/memory.h"
+#include "foundation/report_exception.h"
 #include "ops/arithmetic/classic/arithmetic_filter.h"
 
 #include <velt/convolution.h>
@@ -241,7 +242,7 @@ using namespace velt;
 // `filter_type` has the types of both layers, and `layer_params` their parameters. Logs an error and returns null if
 // this combination isn't supported.
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
-                                      const void** layer_params, const filter_parameters* filter_params) {
+                                      const void** layer_params, const filter_parameters* filter_params) try {
   const default_fp_environment fp_environment;
   const auto report_error = [](const char* reason) {
     return report_failure<nullptr>("VELT Fused Filter: Error %s", reason);
@@ -267,4 +268,4 @@ VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fu
   if (first == VELTArithmetic && second == VELTQuantization) return report_error("unknown fused filter type");
   return create_fused_filter(first, layer_params[0], second, layer_params[1], get_second_layer_functions(second),
                              filter_params);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

@@ -1,5 +1,4 @@
 // The public functions that compile a program or a model file: <velt/compile.h> and <velt/velt.hpp>.
-#include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
 #include "frontend/driver.h"
@@ -16,6 +15,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <exception>
 #include <filesystem>
 #include <optional>
 #include <vector>
@@ -59,12 +59,11 @@ class CompileScope {
                                         (**this).weights_descriptor == STDERR_FILENO};
 };
 
-// Returns an exception handler that reports the exception in a message beginning with `prefix`.
-auto make_exception_reporter(const GraphOptionsInternal& options, const char* prefix) {
-  return [&options, prefix](const std::exception& exception) {
-    options.report(error, text<256>("%s due to an exception: %s", prefix, exception.what()).c_str());
-    return null_graph;
-  };
+// Reports an exception in a message beginning with `prefix`, and returns a null graph.
+[[gnu::cold, gnu::noinline]] velt_graph_t report_exception(const GraphOptionsInternal& options, const char* prefix,
+                                                           const std::exception& exception) {
+  options.report(error, text<256>("%s due to an exception: %s", prefix, exception.what()).c_str());
+  return null_graph;
 }
 
 // Starts a trace interval for a step of loading a program. The interval ends when the returned object is destroyed.
@@ -193,11 +192,11 @@ std::optional<const char*> find_compiled_function_name(velt_graph_t graph, const
 velt_graph_t compile(program_holder program, const char* function, velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
   const ProgressLog progress_log(*options, "");
-  const auto compile_program = [&] {
-    return graph_compiler::compile_graph_buffer(std::move(program), function, *options);
-  };
-  return progress_log.log_result(
-      catch_exceptions(compile_program, make_exception_reporter(*options, "VELT failed to compile")));
+  try {
+    return progress_log.log_result(graph_compiler::compile_graph_buffer(std::move(program), function, *options));
+  } catch (const std::exception& exception) {
+    return progress_log.log_result(report_exception(*options, "VELT failed to compile", exception));
+  }
 }
 
 // Returns a null graph after reporting an error, or if the options name a weights file.
@@ -216,8 +215,9 @@ velt_graph_t repack_weights(program_holder program, velt_graph_t graph, const Gr
 velt_graph_t repack_program(program_holder program, velt_graph_t graph, velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
   constexpr char error_prefix[] = "VELT cannot obtain weight data";
-  const auto repack = [&] { return repack_weights(std::move(program), graph, *options, error_prefix); };
-  return catch_exceptions(repack, make_exception_reporter(*options, error_prefix));
+  try {
+    return repack_weights(std::move(program), graph, *options, error_prefix);
+  } catch (const std::exception& exception) { return report_exception(*options, error_prefix, exception); }
 }
 
 velt_graph_t compile_file(const std::string& path, const char* function, const GraphOptionsInternal& options) {
@@ -263,14 +263,19 @@ velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* function,
                                          velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
   const ProgressLog progress_log(*options, path ? path : "");
-  const auto compile = [&] { return compile_file(path ? path : "", function, *options); };
-  return progress_log.log_result(
-      catch_exceptions(compile, make_exception_reporter(*options, "VELT failed to compile")));
+  try {
+    return progress_log.log_result(compile_file(path ? path : "", function, *options));
+  } catch (const std::exception& exception) {
+    return progress_log.log_result(report_exception(*options, "VELT failed to compile", exception));
+  }
 }
 
 velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
                                        velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
-  const auto repack = [&] { return repack_weights_from_file(path ? path : "", graph, *options); };
-  return catch_exceptions(repack, make_exception_reporter(*options, "VELT failed to repack weights"));
+  try {
+    return repack_weights_from_file(path ? path : "", graph, *options);
+  } catch (const std::exception& exception) {
+    return report_exception(*options, "VELT failed to repack weights", exception);
+  }
 }

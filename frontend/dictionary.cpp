@@ -1,4 +1,4 @@
-#include "foundation/catch_exceptions.h"
+#include "foundation/report_exception.h"
 
 #include <velt/dictionary.h>
 
@@ -31,9 +31,10 @@ struct VELTValue {
 namespace {
 
 // Creates a value that holds T(arguments...). Returns null after logging an error if the allocation fails.
-template <class T, class... Arguments> VELTValue* make_value(const Arguments&... arguments) {
-  return velt::catch_exceptions([&] { return new VELTValue{T(arguments...)}; });
-}
+template <class T, class... Arguments> VELTValue* make_value(const Arguments&... arguments) try {
+  return new VELTValue{T(arguments...)};
+} catch (const std::exception& exception) { return velt::report_exception(exception); }
+
 template <class T>
 const T* try_get_content(const VELTValue* value) {
   return value ? std::get_if<T>(&value->content) : nullptr;
@@ -44,10 +45,11 @@ VELTValue::dictionary* try_get_entries(VELTValue* value) {
 }
 
 // Adds an entry and retains the value. Changes nothing if the key exists, or if the allocation fails.
-template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) {
-  const bool is_added = velt::catch_exceptions([&] { return map.try_emplace(key, value).second; });
+template <class Map, class Key> void add_entry(Map& map, const Key& key, VELTValue* value) try {
+  const bool is_added = map.try_emplace(key, value).second;
   if (is_added) VELTValueRetain(value);
-}
+} catch (const std::exception& exception) { velt::report_exception(exception); }
+
 template <class Map, class Key> VELTValue* find_entry(const Map& map, const Key& key) {
   const auto found = map.find(key);
   return found == map.end() ? nullptr : found->second;

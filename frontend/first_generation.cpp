@@ -1,7 +1,7 @@
 // The first version of the graph interface, <velt/graph_v1.h>. Its functions don't take the sizes of buffers. Each one
 // determines the sizes, and calls the current version of the function.
-#include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "graph/ir/format.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/verify.h"
@@ -144,7 +144,7 @@ void VELTGraphContextDestroy(void* context) { VELTGraphContextDestroy_v2(make_co
 
 // Returns the size in bytes of the memory that a caller must provide for a context, which executes the graph. Returns
 // -1 after logging an error.
-int64_t VELTGraphContextGetContextSize(const void* graph) {
+int64_t VELTGraphContextGetContextSize(const void* graph) try {
   // The messages of this function have always named the query of the workspace size.
   const int64_t graph_size = read_graph_size(graph, "VELT GraphGetWorkspaceSize");
   if (graph_size < 0) return -1;
@@ -156,14 +156,14 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   const bool has_persistent_memory =
       std::ranges::any_of(graph_view.functions, [](const auto& function) { return function.persistent_size != 0; });
   return static_cast<int64_t>(context_byte_size + (has_persistent_memory ? persistent_alignment : 0));
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
-int VELTGraphContextInitialize(void* buffer, const void* graph) {
+int VELTGraphContextInitialize(void* buffer, const void* graph) try {
   const int64_t size = read_graph_size(graph, "VELTGraphContextInitialize");
   if (size < 0) return -1;
   if (!buffer) return report_failure("VELTGraphContextInitialize: received NULL instead of a block.");
   return initialize_context(buffer, graph, static_cast<size_t>(size));
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,
                                         VELTNDArrayDescriptor* descriptor) {
@@ -175,22 +175,20 @@ int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t
 // Sets the sizes of the inputs with dynamic shapes. This is the first version of the interface, whose callers don't
 // pass the numbers of dimensions. So this function determines them, and calls the current version. `sizes` has an
 // element for each input and output, which may be null.
-int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
+int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) try {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
   const GraphView& view = *static_cast<const GraphInternal*>(context);
   const uint64_t first_tensor = find_function(view, only_function)->first_tensor;
-  return catch_exceptions([&] {
-    std::vector<velt_graph_shape_t> shapes;
-    for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
-      const bool has_sizes = sizes[i] != nullptr;          // outputs and static inputs need none
-      const auto rank = view.declared_tensors[first_tensor + i].rank;
-      shapes.push_back({has_sizes ? rank : 0, sizes[i]});
-    }
-    return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), only_function, shapes.size(),
-                                               shapes.data());
-  });
-}
+  std::vector<velt_graph_shape_t> shapes;
+  for (size_t i = 0; i < static_cast<size_t>(count); ++i) {
+    const bool has_sizes = sizes[i] != nullptr;          // outputs and static inputs need none
+    const auto rank = view.declared_tensors[first_tensor + i].rank;
+    shapes.push_back({has_sizes ? rank : 0, sizes[i]});
+  }
+  return VELTGraphContextSetDynamicShapes_v2(make_context_handle(context), only_function, shapes.size(),
+                                             shapes.data());
+} catch (const std::exception& exception) { return report_exception(exception); }
 int64_t VELTGraphContextGetWorkspaceSize(void* context) {
   return VELTGraphContextGetWorkspaceSize_v2(make_context_handle(context), only_function);
 }
@@ -205,28 +203,24 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 // Executes the only function of a context. This is the first version of the interface, whose callers don't pass the
 // sizes of buffers. So this function determines them, and calls the current version. `pointers` has an element for each
 // input and output, and `workspace` is memory for intermediate results, or null.
-int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
+int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) try {
   const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
   // Descriptors and tensors state their own sizes.
   const bool has_raw_pointers = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
   const size_t buffer_size = has_raw_pointers ? unlimited_size : 0;
   const int64_t workspace_size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return catch_exceptions([&] {
-    std::vector arguments = make_arguments(pointers, static_cast<size_t>(count), buffer_size);
-    return VELTGraphContextExecute_v2(make_context_handle(context), only_function, arguments.size(), arguments.data(),
-                                      static_cast<size_t>(workspace_size), workspace);
-  });
-}
+  std::vector arguments = make_arguments(pointers, static_cast<size_t>(count), buffer_size);
+  return VELTGraphContextExecute_v2(make_context_handle(context), only_function, arguments.size(), arguments.data(),
+                                    static_cast<size_t>(workspace_size), workspace);
+} catch (const std::exception& exception) { return report_exception(exception); }
 
-int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) {
+int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) try {
   const velt_graph_t handle = make_graph_handle(graph);
   const uint64_t count = VELTGraphGetArgumentCount(handle, only_function);
   const bool has_failed = count == ~uint64_t{0};
   if (has_failed) return -1;
   const auto workspace_size = static_cast<size_t>(VELTGraphGetWorkspaceSize_v2(handle, only_function));
-  return catch_exceptions([&] {
-    std::vector arguments = make_arguments(pointers, count, unlimited_size);
-    return VELTGraphExecute_v2(handle, only_function, arguments.size(), arguments.data(), workspace_size, workspace);
-  });
-}
+  std::vector arguments = make_arguments(pointers, count, unlimited_size);
+  return VELTGraphExecute_v2(handle, only_function, arguments.size(), arguments.data(), workspace_size, workspace);
+} catch (const std::exception& exception) { return report_exception(exception); }

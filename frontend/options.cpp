@@ -1,6 +1,6 @@
 // The public functions that create, set and read compile options: <velt/compile.h>.
-#include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "graph/ir/options.h"
 
 #include <velt/compile.h>
@@ -56,14 +56,12 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
 
 // Stores a path in an option. Returns false after logging an error if the handle is invalid or the allocation fails.
 bool set_path_option(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field,
-                     const char* path) {
+                     const char* path) try {
   GraphOptionsInternal* options = get_valid_options(handle, entry_point);
   if (!options) return false;
-  return catch_exceptions([&] {
-    (options->*field).assign(path ? path : "");
-    return true;
-  });
-}
+  (options->*field).assign(path ? path : "");
+  return true;
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 constexpr int32_t default_file_mode = 0600;              // only the owner may read and write the file
 
@@ -83,9 +81,9 @@ const char* get_path_option(Handle handle, const char* entry_point, const std::s
 
 using Options = GraphOptionsInternal;
 
-Handle VELTGraphCompileOptionsMakeDefault(void) {
-  return catch_exceptions([] { return Handle{new GraphOptionsInternal, handle_size}; });
-}
+Handle VELTGraphCompileOptionsMakeDefault(void) try {
+  return {new GraphOptionsInternal, handle_size};
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 void VELTGraphCompileOptionsDestroy(Handle options) {
   if (!options.data) return;
@@ -237,16 +235,15 @@ void VELTGraphCompileOptionsSetMessageLogCallback(Handle handle, VELTGraphMessag
 
 static constexpr char default_user_data_key[] = "__default";
 
-void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const void* data, size_t size) {
+void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const void* data, size_t size) try {
   GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return;
   // Other keys that begin with "__" are reserved.
   const std::string_view name = key ? key : default_user_data_key;
   if (key && name.starts_with("__") && name != "__") return log_with_errno("Attempted to store a reserved key.\n");
   if (!data && size > 0) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
-  const GraphOptionsInternal::UserData value{data, size};
-  catch_exceptions([&] { return options->user_data.try_emplace(std::string(name), value).second; });
-}
+  options->user_data.try_emplace(std::string(name), GraphOptionsInternal::UserData{data, size});
+} catch (const std::exception& exception) { report_exception(exception); }
 
 velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
   const GraphOptionsInternal* options = get_valid_options(handle, __func__);
@@ -258,12 +255,10 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
   return {};
 }
 
-void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output, const char* input) {
+void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output,
+                                          const char* input) try {
   GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options || !function || !output || !input) return;
-  const bool is_stored = catch_exceptions([&] {
-    options->shared_io[function][output] = input;
-    return true;
-  });
-  if (is_stored) options->shape_bounding = true;
-}
+  options->shared_io[function].insert_or_assign(output, input);
+  options->shape_bounding = true;
+} catch (const std::exception& exception) { report_exception(exception); }

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <string_view>
 #include <utility>
@@ -119,16 +120,16 @@ int32_t argument_intent(IR::Storage storage) {
 // one, so the graph isn't verified: only what a query reads is checked.
 template <class F>
 const char* call_if_operation_exists(velt_graph_t graph_handle, const char* entry_point, uint64_t index,
-                                     F&& get_operation_text) {
+                                     F&& get_operation_text) try {
   if (!check_graph_handle(graph_handle, entry_point)) return nullptr;
   GraphView graph;
   init_graph_sections(graph, graph_handle.data, graph_handle.size);
   if (graph.status != ViewStatus::valid) return nullptr;
-  if (index < graph.operations.size()) return catch_exceptions([&] { return get_operation_text(graph); });
+  if (index < graph.operations.size()) return get_operation_text(graph);
   const text<256> message("%s called on invalid op_id", entry_point);
   default_context_message_callback(error, message.c_str(), nullptr, nullptr);
   return nullptr;
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 }  // namespace
 
@@ -393,14 +394,15 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
   });
 }
 
-void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
+void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) try {
   const default_fp_environment fp_environment;
   if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize")) return;
   if (!check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // Analyze the graph in a context, because a context sets dynamic dimensions to their default sizes.
-  const velt_graph_context_t context =
+  const velt_graph_context_t handle =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
-  if (!context.data) return;
-  analyze_ir_size(*static_cast<const GraphInternal*>(context.data), out);
-  VELTGraphContextDestroy_v2(context);
-}
+  if (!handle.data) return;
+  const std::unique_ptr<GraphInternal, decltype(&free_context)> context(static_cast<GraphInternal*>(handle.data),
+                                                                        free_context);
+  analyze_ir_size(*context, out);
+} catch (const std::exception& exception) { report_exception(exception); }

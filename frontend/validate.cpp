@@ -1,6 +1,7 @@
 // The public functions that check which operations of a program can be compiled for a device: <velt/compile.h>.
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "frontend/passes/passes.h"
 #include "frontend/parse_program.h"
 #include "graph/ir/options.h"
@@ -10,6 +11,7 @@
 
 #include <cstring>
 #include <exception>
+#include <memory>
 #include <new>
 #include <string>
 
@@ -21,6 +23,11 @@ namespace {
 constexpr VELTTargetSystem supported_devices[] = {1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007, 1008, 1009, 1010,
                                                   1012, 1013, 1014, 2000, 2001, 2002, 2003, 2004, 2005, 2006, 2007,
                                                   2012, 2013, 2014, 2016, 2017, 3000, 3002, 3005, 3006};
+
+struct ValueReleaser {
+  void operator()(VELTValue* value) const { VELTValueRelease(value); }
+};
+using OwnedValue = std::unique_ptr<VELTValue, ValueReleaser>;
 
 // Adds a value to a dictionary, and releases the caller's reference to the value. Throws std::bad_alloc if `value` is
 // null.
@@ -34,9 +41,9 @@ template <class Key> void add_dictionary_entry(VELTValue* dictionary, Key key, V
 // Stores an error message in the result, unless the result already contains one.
 void add_validation_error(VELTValue* result, const std::string& text) {
   constexpr int64_t error_key = -1;      // other numbers are ids of operations
-  VELTValue* entry = VELTValueMakeDictionary();
-  add_dictionary_entry(entry, "errorMsg", VELTValueMakeString(text.c_str()));
-  add_dictionary_entry(result, error_key, entry);
+  OwnedValue entry(VELTValueMakeDictionary());
+  add_dictionary_entry(entry.get(), "errorMsg", VELTValueMakeString(text.c_str()));
+  add_dictionary_entry(result, error_key, entry.release());
 }
 
 // Checks which operations of a model function the compiler supports on this target. Adds an entry for each operation to
@@ -63,10 +70,10 @@ int validate_function_for_target(VELTTargetSystem target, int64_t version, const
   constexpr bool stop_at_first_error = false;
   graph_compiler::validate(*parsed_function, stop_at_first_error);
   for (const auto& [id, message] : parsed_function->op_messages) {
-    VELTValue* entry = VELTValueMakeDictionary();
-    add_dictionary_entry(entry, "support", VELTValueMakeBoolean(message.empty()));
-    add_dictionary_entry(entry, "errorMsg", VELTValueMakeString(message.c_str()));
-    add_dictionary_entry(result, static_cast<int64_t>(id), entry);
+    OwnedValue entry(VELTValueMakeDictionary());
+    add_dictionary_entry(entry.get(), "support", VELTValueMakeBoolean(message.empty()));
+    add_dictionary_entry(entry.get(), "errorMsg", VELTValueMakeString(message.c_str()));
+    add_dictionary_entry(result, static_cast<int64_t>(id), entry.release());
   }
   return 0;
 }
@@ -112,21 +119,17 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
 // Checks which operations of a model function the compiler supports. `request` is a dictionary with the model, the name
 // of the function and the target. Returns a dictionary with the result for each operation, or with an error. The caller
 // must release it.
-VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
+VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) try {
   const default_fp_environment fp_environment;
-  VELTValue* const result = VELTValueMakeDictionary();
+  OwnedValue result(VELTValueMakeDictionary());
   try {
-    try {
-      validate_request(version, request, result);
-    } catch (const std::exception& exception) {
-      add_validation_error(result, std::string("VELTGraphY3Validate: ") + exception.what());
-    }
-    return result;
-  } catch (const std::bad_alloc&) {      // there isn't even enough memory for the error
-    VELTValueRelease(result);
-    return report_failure<nullptr>("VELTGraphY3Validate: out of memory");
+    validate_request(version, request, result.get());
+  } catch (const std::exception& exception) {
+    // Throws again if there isn't even enough memory for the error.
+    add_validation_error(result.get(), std::string("VELTGraphY3Validate: ") + exception.what());
   }
-}
+  return result.release();
+} catch (const std::exception& exception) { return report_exception(exception); }
 
 int64_t VELTGraphY3ValidateGetSupportedVersion(void) { return 1; }
 

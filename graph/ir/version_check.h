@@ -2,9 +2,9 @@
 // records.
 #pragma once
 
-#include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "graph/ir/graph_view.h"
 #include "graph/ir/handle.h"
 
@@ -33,24 +33,20 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
 // Which records of a graph are checked, and may be read.
 enum class ReadableRecords : uint8_t { all, functions_and_arguments };
 
-// Opens the graph and returns callback(view). If the version is wrong or memory is exhausted, logs an error and returns
-// `error_result`. If a record is invalid, `callback` gets an empty view.
+// Opens the graph and returns callback(view). If the version is wrong or an exception is thrown, logs an error and
+// returns `error_result`. If a record is invalid, `callback` gets an empty view.
 template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
-                       ReadableRecords readable_records = ReadableRecords::all) {
+                       ReadableRecords readable_records = ReadableRecords::all) try {
   if (!check_version(graph, caller)) return error_result;
   const default_fp_environment fp_environment;
-  const auto open_and_call = [&]() -> Result {
-    GraphView view;
-    if (readable_records == ReadableRecords::all) init_graph_view(view, graph.data, graph.size);
-    else init_argument_view(view, graph.data, graph.size);
-    return callback(view);
-  };
-  const auto report_out_of_memory = [&] {
-    report_failure("VELT: out of memory");
-    return error_result;
-  };
-  return catch_exceptions(open_and_call, report_out_of_memory);
+  GraphView view;
+  if (readable_records == ReadableRecords::all) init_graph_view(view, graph.data, graph.size);
+  else init_argument_view(view, graph.data, graph.size);
+  return callback(view);
+} catch (const std::exception& exception) {
+  report_exception(exception);
+  return error_result;
 }
 
 // Opens the graph and returns callback(view), for callbacks that only query functions and their arguments. This is much

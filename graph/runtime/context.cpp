@@ -1,6 +1,5 @@
 #include "graph/runtime/context.h"
 
-#include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
 #include "foundation/default_fp_environment.h"
 #include "graph/ir/kernel_info.h"
@@ -238,29 +237,23 @@ TemporaryContext::TemporaryContext(const GraphView& graph) : GraphInternal(graph
 
 uint64_t context_size(const void* graph, size_t size) {
   const default_fp_environment fp_environment;
-  const auto measure = [&] {
-    GraphView view;
-    init_graph_view(view, graph, size);
-    return view.status == ViewStatus::valid ? context_block_size(view) : IR::none;
-  };
-  return catch_exceptions(measure);
+  GraphView view;
+  init_graph_view(view, graph, size);
+  return view.status == ViewStatus::valid ? context_block_size(view) : IR::none;
 }
 
 // Creates a context in a block of memory that the caller owns. `graph` is a serialized graph, which isn't trusted.
 // Returns 0, or -1 if it is invalid.
 int initialize_context(void* block, const void* graph, size_t size) {
   const default_fp_environment fp_environment;
-  const auto initialize = [&] {
-    GraphView view;
-    init_graph_view(view, graph, size);
-    if (view.status != ViewStatus::valid) return -1;
-    const uint64_t bytes = context_block_size(view);
-    if (bytes == IR::none) return -1;
-    std::memset(block, 0, bytes);
-    construct_context(block, view);
-    return 0;
-  };
-  return catch_exceptions(initialize);
+  GraphView view;
+  init_graph_view(view, graph, size);
+  if (view.status != ViewStatus::valid) return -1;
+  const uint64_t bytes = context_block_size(view);
+  if (bytes == IR::none) return -1;
+  std::memset(block, 0, bytes);
+  construct_context(block, view);
+  return 0;
 }
 
 // Allocates and initializes a context for a graph, and sets `*size` to its size in bytes. Returns null if there isn't

@@ -51,23 +51,22 @@ text<64> open_graph(velt_graph_t graph, const CreationMessages& messages, GraphV
 template <class Report, class Prepare>
 velt_graph_context_t create_context(velt_graph_t graph, const CreationMessages& messages, Report&& report,
                                     Prepare&& prepare_context) {
-  const default_fp_environment fp_environment;
   const auto fail = [&](const char* reason) {
     report(text<256>("%s %s", messages.message_prefix, reason).c_str());
     return no_context;
   };
-  const auto fail_without_memory = [&] { return fail("failed to allocate memory"); };
-  const auto create_from_graph = [&] {
+  constexpr char out_of_memory[] = "failed to allocate memory";
+  try {
+    const default_fp_environment fp_environment;
     GraphView view;
     const text<64> reason = open_graph(graph, messages, view);
     if (reason.size() != 0) return fail(reason.c_str());
     uint64_t size;
     std::unique_ptr<GraphInternal, decltype(&free_context)> context(allocate_context(view, &size), free_context);
-    if (!context) return fail_without_memory();
+    if (!context) return fail(out_of_memory);
     if (prepare_context(*context) != 0) return no_context;
-    return velt_graph_context_t{.data = context.release(), .size = size};
-  };
-  return catch_exceptions(create_from_graph, fail_without_memory);
+    return {.data = context.release(), .size = size};
+  } catch (const std::exception& exception) { return fail(describe_exception(exception, out_of_memory)); }
 }
 
 int check_hardware(const GraphInternal& context) {
@@ -370,7 +369,7 @@ velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const cha
   });
 }
 
-void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
+void VELTGraphContextDestroy_v2(velt_graph_context_t context) try {
   if (!context.data) return;
   if (context.size < sizeof(GraphInternal))
     return platform::log("VELTGraphContextDestroy: Attempted to destroy a context with size too small.");
@@ -379,7 +378,7 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
   if (!lock) return;
   lock.keep_locked();
   free_context(locked_context);
-}
+} catch (const std::exception& exception) { report_exception(exception); }
 
 int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                           void* user_data) {

@@ -83,6 +83,10 @@ void ContextLock::unlock_all() {
   locked_contexts_.clear();
 }
 
+int report_exception(const GraphInternal& context, const std::exception& exception) {
+  return report_error(context, "VELT: %s", describe_exception(exception));
+}
+
 void set_message_callback(GraphInternal& context, VELTGraphMessageCallback callback, void* user_data) {
   const platform::process_lock lock;
   ContextSettings& settings = context.settings;

@@ -2,8 +2,8 @@
 // time: its `busy` byte is the lock.
 #pragma once
 
-#include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
+#include "foundation/report_exception.h"
 #include "foundation/small_vector.h"
 #include "graph/runtime/context.h"
 
@@ -41,20 +41,22 @@ class ContextLock {
   int initial_exceptions_ = std::uncaught_exceptions();
 };
 
-// Locks a context and returns use_context(context). Returns -1 if the handle is invalid or memory is exhausted. If the
-// context is in use, returns `context_busy`, or -1 if the result isn't an `int`.
+// Reports an exception to the message callback of a context, and returns -1.
+[[gnu::cold]] int report_exception(const GraphInternal& context, const std::exception& exception);
+
+// Locks a context and returns use_context(context). Returns -1 if the handle is invalid or an exception was thrown. If
+// the context is in use, returns `context_busy`, or -1 if the result isn't an `int`.
 template <class Result = int, class Work>
 Result with_locked_context(velt_graph_context_t handle, const char* entry_point, Work&& use_context,
                            LockScope scope = LockScope::context) {
   GraphInternal* context = get_valid_context(handle, entry_point);
   if (!context) return Result(-1);
-  const default_fp_environment fp_environment;
-  const auto run_locked = [&] {
+  try {
+    const default_fp_environment fp_environment;
     const ContextLock lock(*context, scope);
     if (!lock) return Result(std::is_same_v<Result, int> ? context_busy : -1);
     return Result(use_context(*context));
-  };
-  return catch_exceptions(run_locked, [&] { return Result(report_error(*context, "VELT: out of memory")); });
+  } catch (const std::exception& exception) { return Result(report_exception(*context, exception)); }
 }
 
 // Set the callback and the mask for messages. These functions take a lock, since another thread may read the settings

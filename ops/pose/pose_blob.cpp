@@ -3,6 +3,7 @@
 // which are only for callers, so a blob can be moved.
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "ops/pose/pose_net.h"
 #include "qef/opset.h"
 
@@ -161,7 +162,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
 // Computes a time step of the pose network. The blob is a memory block of the caller that contains the weights and
 // scratch memory. Its tag tells which of the two networks it is for.
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
-                    void* blob) {
+                    void* blob) try {
   const default_fp_environment fp_environment;
   if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
   const uint32_t tag = static_cast<const blob_header*>(blob)->tag;
@@ -177,4 +178,4 @@ int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in,
       .c_out = c_out,
       .scratch = {blob_data + blob_format::first_scratch_offset, blob_data + format->second_scratch_offset()}};
   return run_pose(format->layout(), blob_data, step);
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

@@ -4,6 +4,7 @@
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "kernels/gemm/internal_gemm.h"
 #include "kernels/nearest_neighbors/distances.h"
 #include "kernels/training/optimizers.h"
@@ -121,7 +122,7 @@ using namespace velt;
 
 int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_length, const void* x_data,
                             const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
-                            VELTDataType data_type, uint64_t* workspace_size, void* workspace) {
+                            VELTDataType data_type, uint64_t* workspace_size, void* workspace) try {
   const default_fp_environment fp_environment;
   const vector_sets sets = {.x_count = x_count,
                             .y_count = y_count,
@@ -138,4 +139,4 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   if (!workspace) return -1;
   return compute_from_dot_products(sets, similarity_function, static_cast<float*>(workspace),
                                    static_cast<float*>(similarities));
-}
+} catch (const std::exception& exception) { return report_exception(exception); }

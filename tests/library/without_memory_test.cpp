@@ -124,6 +124,12 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
       "theFirstOfTwoMatrices_ik, theOther_kj -> product_ij", 1, 0, matrix, matrix, matrix};
   expect_no_exception("contraction",
                       [&] { VELTFilterDestroy(VELTFilterCreateLayerTensorContraction(&contraction, nullptr)); });
+  const multihead_attention_projection projection = {matrix, make_tensor(VELTDataLayout3DFirstMajor, {8, 4, 2}), {}};
+  multihead_attention_layer_parameters attention = {};
+  attention.query = attention.key = attention.value = projection;
+  attention.output = {matrix, matrix, {}};
+  expect_no_exception("attention",
+                      [&] { VELTFilterDestroy(VELTFilterCreateLayerMultiheadAttention(&attention, nullptr)); });
   const arithmetic_binary_fields operands = {values, VELTSample, values, VELTConstant, values, VELTSample};
   const arithmetic_layer_parameters sum_with_softmax = {
       VELTArithmeticAdd, &operands, {VELTActivationFunctionSoftmax, 0, 0, {}}};
@@ -168,6 +174,9 @@ TEST(WithoutMemory, NoExceptionLeavesGraphs) {
     VELTGraphContextExecute_v2(context, "main", 2, arguments, 0, nullptr);
     VELTGraphContextDestroy_v2(context);
   });
+  std::FILE* const nowhere = std::fopen("/dev/null", "w");
+  expect_no_exception("print sizes", [&] { VELTGraphAnalyzeIRSize(graph, nowhere); });
+  std::fclose(nowhere);
   expect_no_exception("keep values", [&] {
     VELTValue *const values = VELTValueMakeDictionary(), *const data = VELTValueMakeData(x, sizeof x);
     VELTDictionaryAdd(values, "a key that is too long to lie inside of a string", data);

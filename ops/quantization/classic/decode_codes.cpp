@@ -3,6 +3,7 @@
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
+#include "foundation/report_exception.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/expand.h"
 
@@ -78,7 +79,7 @@ using namespace velt;
 // without a table. For all other types, `table` has the result for each possible value. Looking up these results is the
 // same as replacing palette indices by palette entries, so `depalettize` does it.
 int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_type, const void* lut,
-                   const void* input, void* output, float scale, float bias) {
+                   const void* input, void* output, float scale, float bias) try {
   const default_fp_environment fp_environment;
   if (count == 0) return 0;
   if (!input || !output) return report_failure_with_errno("VELT Dequantize: input and output can't be null");
@@ -97,4 +98,4 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
   const fp16_value_table table(input_type, static_cast<const half*>(lut), scale, bias);
   return depalettize(make_row_view(VELTDataTypeFloat16, count, output), make_row_view(VELTDataTypeUInt8, *bytes, input),
                      make_row_view(VELTDataTypeFloat16, size_t{1} << element_bits(input_type), table.values));
-}
+} catch (const std::exception& exception) { return report_exception(exception); }
