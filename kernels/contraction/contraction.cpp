@@ -1,7 +1,6 @@
 #include "kernels/contraction/contraction.h"
 
 #include "foundation/config.h"
-#include "foundation/message.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/contraction/contraction_kernels.h"
 #include "kernels/fully_connected/fully_connected.h"
@@ -12,7 +11,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <new>
 #include <span>
 #include <utility>
 
@@ -743,8 +741,8 @@ class output_partition {
   size_t macs_per_item_, items_per_chunk_;           // multiply-accumulates, and batch items
 };
 
-// Computes all tiles of the output for all batch items. Returns 0, or -1 after logging an error.
-int compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
+// Computes all tiles of the output for all batch items.
+void compute_tiles(const contraction_plan& plan, void* out, const void* a, const void* b, size_t threads) {
   const output_partition partition(plan, threads);
   const auto compute_chunk = [&](size_t chunk, size_t) {
     tile_computation tile(plan, out, a, b, partition.tile(chunk));
@@ -752,13 +750,8 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
     for_each_run(plan.batch, partition.batch_items(chunk),
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
-  try {
-    const size_t max_threads = partition.is_worth_several_threads() ? resolve_thread_count(threads) : 1;
-    parallel_apply(partition.chunk_count(), max_threads, compute_chunk);
-  } catch (const std::bad_alloc&) {
-    return report_failure("VELT Tensor Contraction: no memory for panels");
-  }
-  return 0;
+  const size_t max_threads = partition.is_worth_several_threads() ? resolve_thread_count(threads) : 1;
+  parallel_apply(partition.chunk_count(), max_threads, compute_chunk);
 }
 
 // Moves output dimensions with stride 0 to `sum_nest`. All positions along such a dimension are added to the same
@@ -812,7 +805,8 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
   if (plan.has_swapped_operands) std::swap(a, b);
   // `matrix_dims` is set if the caller has described the contraction as a matrix product.
   if (params.matrix_dims || plan.is_outer_product()) return multiply_matrices(plan, out, a, b, threads);
-  return compute_tiles(plan, out, a, b, threads);
+  compute_tiles(plan, out, a, b, threads);
+  return 0;
 }
 
 // Returns the dot product of two contiguous vectors with n elements, or NaN if their types aren't supported. Vectors

@@ -40,8 +40,7 @@ struct contraction_params {
 };
 
 // Computes a contraction on at most `threads` threads, or on all cores if `threads` is 0. Results don't depend on the
-// number of threads. Returns 0 on success, and -1 if an element type isn't supported. Also returns -1, after logging an
-// error, if memory is exhausted.
+// number of threads. Returns 0 on success, and -1 if an element type isn't supported.
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads = 0);
 inline int contract(const contraction_params& params, void* out, const void* a, const void* b, size_t threads = 0) {
   return contract(contraction_params(params), out, a, b, threads);

@@ -16,7 +16,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <new>
 
 namespace velt {
 
@@ -300,7 +299,7 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
   if (!algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
-// Returns -1 if the layer is too large for 32-bit offsets, or if memory is exhausted.
+// Returns -1 if the layer is too large for 32-bit offsets.
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
   // Larger values could overflow the number of input channels that simplify_convolution computes.
@@ -310,12 +309,8 @@ int convolve(const convolution& original) {
   if (!can_use_int32_offsets(simplified_conv)) return -1;
   // If all weights are finite, products with padding are 0. Then a fast algorithm may compute them.
   simplified_conv.skips_padding = simplified_conv.skips_padding && can_padding_produce_nan(simplified_conv);
-  try {
-    convolve_with(fastest_algorithm(simplified_conv), simplified_conv);
-    return 0;
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
+  convolve_with(fastest_algorithm(simplified_conv), simplified_conv);
+  return 0;
 }
 
 }  // namespace velt

@@ -108,8 +108,8 @@ struct convolution {
 
 // Computes output = activation(sum + bias), and normalizes the results. Each sum starts with `initial_sum` and adds its
 // products in the order `accumulation`. Sums are fp32, and products are rounded before they are added (no FMA). Each
-// result is rounded once to the type of the output. Returns 0 on success, and -1 if memory is exhausted or the kernel
-// is too large for 32-bit offsets.
+// result is rounded once to the type of the output. Returns 0 on success, and -1 if the kernel is too large for 32-bit
+// offsets.
 int convolve(const convolution& conv);
 
 // Whether `convolve` is faster with unpacked weights than with weight panels, even if packing takes no time. This is so

@@ -176,14 +176,9 @@ class gemm_col2im {
 
 }  // namespace
 
-int convolve_transposed_by_taps(const convolution& conv) {
-  try {
-    gemm_col2im convolution(conv);
-    for (size_t i = 0; i < conv.images; ++i) convolution.compute_image(i);
-    return 0;
-  } catch (const std::bad_alloc&) {
-    return -1;
-  }
+void convolve_transposed_by_taps(const convolution& conv) {
+  gemm_col2im convolution(conv);
+  for (size_t i = 0; i < conv.images; ++i) convolution.compute_image(i);
 }
 
 }  // namespace velt

@@ -1,7 +1,6 @@
 #include "kernels/fully_connected/fully_connected.h"
 
 #include "foundation/config.h"
-#include "foundation/message.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/fully_connected/fully_connected_kernels.h"
@@ -11,7 +10,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <new>
 #include <vector>
 
 namespace velt {
@@ -786,15 +784,11 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
     const range rows = {first_row, std::min(first_row + tile_input_rows, layer.input_rows)};
     tile_computation(layer, {.rows = neurons, .columns = rows}).compute_tile();
   };
-  try {
-    if (threads == 1)
-      for (size_t index = 0; index < tile_count; ++index) compute_tile(index, 0);
-    else
-      parallel_apply(tile_count, threads, compute_tile);
-    if (is_softmax(layer.activation.function)) apply_softmax(layer, out_type);
-  } catch (const std::bad_alloc&) {
-    return report_failure("VELT Fully Connected: no memory for panels");
-  }
+  if (threads == 1)
+    for (size_t index = 0; index < tile_count; ++index) compute_tile(index, 0);
+  else
+    parallel_apply(tile_count, threads, compute_tile);
+  if (is_softmax(layer.activation.function)) apply_softmax(layer, out_type);
   return 0;
 }
 

@@ -30,7 +30,7 @@ namespace velt {
 // the other operands.
 //
 // Returns 0, or -1 if a type isn't supported. Also returns -1, after logging an error, if the activation isn't defined
-// for floating-point values, or if memory is exhausted.
+// for floating-point values.
 int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
                     size_t threads = 0, bool uniform_sum_order = false);
 

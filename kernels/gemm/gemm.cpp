@@ -1,12 +1,10 @@
 #include "kernels/gemm/gemm.h"
 
 #include "foundation/config.h"
-#include "foundation/message.h"
 #include "kernels/gemm/product_algorithms.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <new>
 #include <numeric>
 
 namespace velt {
@@ -178,13 +176,9 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
   const size_t threads = resolve_thread_count(options.threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition partition(gemm, algorithm, product_count, threads);
-  try {
-    parallel_apply(partition.task_count(), threads, [&](size_t task, size_t) {
-      compute_tile(algorithm, gemm, partition.tile(task), nest, partition.products(task));
-    });
-  } catch (const std::bad_alloc&) {
-    return report_failure("VELT gemm: no memory for panels");
-  }
+  parallel_apply(partition.task_count(), threads, [&](size_t task, size_t) {
+    compute_tile(algorithm, gemm, partition.tile(task), nest, partition.products(task));
+  });
   return 0;
 }
 

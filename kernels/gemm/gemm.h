@@ -31,8 +31,7 @@ struct gemm_options {
 // - If k is 0, c is set to 0 if beta is 0, and otherwise keeps its values, without being multiplied by beta. Then the
 //   bias is added.
 //
-// Returns 0 on success. Returns -1 without writing c if an element type isn't supported, if c isn't column-major, or if
-// memory is exhausted.
+// Returns 0 on success. Returns -1 without writing c if an element type isn't supported, or if c isn't column-major.
 int gemm(const view& a, const view& b, const view& c, const gemm_options& options = {});
 
 // Returns the dot product of two strided vectors of n elements. As in BLAS, a vector with a negative increment is read

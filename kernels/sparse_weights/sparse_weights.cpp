@@ -192,15 +192,11 @@ std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t
 }
 
 bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t input_count, size_t output_count) {
-  try {
-    const std::unique_ptr<weights_reader> reader = read_weights(buffer_reader(buffer), input_count, output_count);
-    panel_position position;
-    while (reader && position.outputs.end < output_count)
-      if (!reader->find_next_panel(position)) return false;
-    return reader != nullptr;
-  } catch (const std::bad_alloc&) {
-    return false;
-  }
+  const std::unique_ptr<weights_reader> reader = read_weights(buffer_reader(buffer), input_count, output_count);
+  panel_position position;
+  while (reader && position.outputs.end < output_count)
+    if (!reader->find_next_panel(position)) return false;
+  return reader != nullptr;
 }
 
 }  // namespace velt

@@ -225,7 +225,8 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.params.groups))
     return call.fail(unsupported, channels_differ_error);
   const packed_floats weights(conv_call.weights, conv_call.single_thread);
-  return convolve_transposed_by_taps(conv_call.make_convolution_with_weights(weights.data()));
+  convolve_transposed_by_taps(conv_call.make_convolution_with_weights(weights.data()));
+  return 0;
 }
 
 // make_forward_kernel and make_transposed_kernel return the table entry of a kernel. By default, it is one that only
