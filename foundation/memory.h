@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 namespace velt {
@@ -16,6 +17,13 @@ namespace velt {
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
+
+// Owns memory until a layer that is being created takes it over, so that it is freed if the creation fails.
+struct filter_deleter {
+  const filter_parameters* parameters;
+  void operator()(void* memory) const { filter_free(parameters, memory); }
+};
+using owned_filter_memory = std::unique_ptr<void, filter_deleter>;
 
 // Scratch memory for one call of a layer, freed at the end of the scope. It has `element_count` elements of
 // `element_size` bytes. `data` is null if the allocation fails or the count is nullopt, which stands for an overflow.

@@ -132,14 +132,14 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   const bool has_own_activations = engine->kind == convolution_engine::int8;
   if (!has_own_activations && !check_fused_activation(layer.activation, layer.o_desc)) return nullptr;
 
-  void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
+  owned_filter_memory memory(filter_alloc(parameters, sizeof(convolution_filter)), {parameters});
   if (!memory)
     return report_failure_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
-  auto* const filter = new (memory)
+  auto* const filter = new (memory.get())
       convolution_filter{{filter_type_of(kind)}, layer, copy_filter_parameters(parameters), kind, *engine};
-  if (copy_weights_and_bias_if_needed(*filter, parameters)) return filter;
-  filter_free(parameters, filter);
-  return nullptr;
+  if (!copy_weights_and_bias_if_needed(*filter, parameters)) return nullptr;
+  memory.release();
+  return filter;
 }
 
 // Creates a layer from the structs of the legacy interface, which have no dilations and no groups. Returns null and

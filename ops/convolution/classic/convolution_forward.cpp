@@ -11,12 +11,9 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <new>
 
 namespace velt {
 namespace {
-
-constexpr char out_of_memory_error[] = "VELT Convolution Apply: failed to allocate memory";
 
 // Whether each result of the activation depends on several elements, as with a softmax. Such an activation is applied
 // after the whole output is computed. A softmax normalizes each channel's plane, and most layers with a softmax ignore
@@ -175,7 +172,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
     conv.x_axis = make_x_axis(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv) != 0) {
-    return report_failure_with_errno(out_of_memory_error);
+    return report_failure_with_errno("VELT Convolution Apply: failed to allocate memory");
   }
   return output.apply_activation_and_write();
 }
@@ -235,15 +232,11 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
   }
   if (call.batch_size == 0 || only_measures_memory(filter.parameters)) return 0;
   if (const int status = check_forward_call(filter, call)) return status;
-  try {
-    const weights_and_bias constants = load_weights_and_bias(filter);
-    switch (filter.engine.kind) {
-      case convolution_engine::fully_connected: return apply_fully_connected(filter, call, constants);
-      case convolution_engine::int8: convolve_8_bit(filter, call, constants.weights.data); return 0;
-      default: return apply_convolution(filter, call, constants);
-    }
-  } catch (const std::bad_alloc&) {
-    return report_failure_with_errno(out_of_memory_error);
+  const weights_and_bias constants = load_weights_and_bias(filter);
+  switch (filter.engine.kind) {
+    case convolution_engine::fully_connected: return apply_fully_connected(filter, call, constants);
+    case convolution_engine::int8: convolve_8_bit(filter, call, constants.weights.data); return 0;
+    default: return apply_convolution(filter, call, constants);
   }
 }
 

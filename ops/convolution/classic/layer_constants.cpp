@@ -11,7 +11,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <new>
 #include <span>
 #include <utility>
 
@@ -231,26 +230,23 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   const bool keeps_caller_bias = filter.kind != convolution_kind::depthwise || bias_floats == 0;
   if (keeps_caller_weights && keeps_caller_bias) return true;
 
-  constexpr char no_memory[] = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
   convolution conv = plan_forward_convolution(filter, any_image_count);
   const weight_copy_plan plan = keeps_caller_weights ? weight_copy_plan{} : plan_weight_copy(filter, conv);
   constexpr size_t floats_per_cache_line = 16;             // the bias starts at a cache line
   const size_t bias_offset = round_up(plan.floats, floats_per_cache_line);
-  auto* const buffer = static_cast<float*>(filter_alloc(parameters, (bias_offset + bias_floats) * sizeof(float)));
-  if (!buffer) return log_error(no_memory);
-  try {
-    const weights_and_bias constants = load_weights_and_bias(filter);
-    if (plan.packs_panels) {             // the copy has panels, but the caller's weights don't
-      conv.weights = constants.weights.data;
-      pack_weight_panels(conv, buffer);
-    } else {
-      std::copy_n(constants.weights.data, plan.floats, buffer);
-    }
-    std::copy_n(constants.bias.data, bias_floats, buffer + bias_offset);
-  } catch (const std::bad_alloc&) {
-    filter_free(parameters, buffer);
-    return log_error(no_memory);
+  owned_filter_memory memory(filter_alloc(parameters, (bias_offset + bias_floats) * sizeof(float)), {parameters});
+  if (!memory)
+    return log_error("VELT Create Layer Convolution: failed to allocate memory to copy weights and bias");
+  auto* const buffer = static_cast<float*>(memory.get());
+  const weights_and_bias constants = load_weights_and_bias(filter);
+  if (plan.packs_panels) {               // the copy has panels, but the caller's weights don't
+    conv.weights = constants.weights.data;
+    pack_weight_panels(conv, buffer);
+  } else {
+    std::copy_n(constants.weights.data, plan.floats, buffer);
   }
+  std::copy_n(constants.bias.data, bias_floats, buffer + bias_offset);
+  memory.release();                      // the layer frees the copies
   if (bias_floats != 0) filter.bias = buffer + bias_offset;
   if (keeps_caller_weights) return true;
   filter.weights = buffer;

@@ -365,13 +365,9 @@ int backpropagate_embedding(const filter_record& record, const filter_call& call
     return report_failure_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
   // The dimensions of a row come first, but may be missing.
   const ptrdiff_t* const index_strides = delta.stride + *first_index_dimension;
-  try {
-    table_gradient_computation computation(embedding, call, delta, index_strides, gradients.out_delta_stride,
-                                           table_gradient);
-    return computation.compute_gradient(is_accumulated_gradient(gradients.weights_delta));
-  } catch (const std::exception&) {              // memory is exhausted, or a size is too large
-    return -1;
-  }
+  table_gradient_computation computation(embedding, call, delta, index_strides, gradients.out_delta_stride,
+                                         table_gradient);
+  return computation.compute_gradient(is_accumulated_gradient(gradients.weights_delta));
 }
 
 }  // namespace

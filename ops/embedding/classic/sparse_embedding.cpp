@@ -80,14 +80,12 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
   if (!hyperparameters) return reject("optimizer fields must not be NULL");
   if (options.accumulator_data_type != no_data_type && options.accumulator_data_type != VELTDataTypeFloat32)
     return reject("accumulators must be of type VELTDataTypeFloat32");
-  void* const memory = filter_alloc(&options.base, sizeof(sparse_embedding_filter));
+  owned_filter_memory memory(filter_alloc(&options.base, sizeof(sparse_embedding_filter)), {&options.base});
   if (!memory) return nullptr;
-  try {
-    return new (memory) sparse_embedding_filter(embedding, optimizer_function_id, hyperparameters, options);
-  } catch (const std::exception&) {              // memory is exhausted, or a size is too large
-    filter_free(&options.base, memory);
-    return nullptr;
-  }
+  auto* const filter =
+      new (memory.get()) sparse_embedding_filter(embedding, optimizer_function_id, hyperparameters, options);
+  memory.release();
+  return filter;
 }
 
 // --- Reading -------------------------------------------------------------------------------------------------
@@ -134,11 +132,7 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
     if (has_lazy_updates) embedding.apply_lazy_updates(row);
     return reader.copy_row_to_output(row, out);
   };
-  try {
-    return for_each_output_row(embedding, call, prefetch, write_row);
-  } catch (const std::exception&) {              // memory is exhausted
-    return -1;
-  }
+  return for_each_output_row(embedding, call, prefetch, write_row);
 }
 
 void destroy_sparse_embedding(filter_record* record) {

@@ -23,19 +23,14 @@ namespace {
 // Applies all optimizer steps that rows have missed because they had no gradients. This is necessary for the rows in
 // the store, which has the optimizer's accumulators for them. If the optimizer has no accumulators, the saved state
 // doesn't tell which rows are in the store, and a restored layer assumes that no row has missed a step. So in this
-// case, the missed steps of all rows of the table are applied. Returns false if memory is exhausted.
-bool apply_all_lazy_updates(sparse_embedding_filter& embedding) {
+// case, the missed steps of all rows of the table are applied.
+void apply_all_lazy_updates(sparse_embedding_filter& embedding) {
   const row_store& store = embedding.store;
   const bool has_accumulators = embedding.optimizer.accumulator_count() != 0;
-  try {
-    if (has_accumulators) {
-      for (size_t slot = 0; slot < store.slot_count(); ++slot) embedding.apply_lazy_updates(store.row_of_slot(slot));
-    } else {
-      for (size_t row = 0; row < embedding.row_count(); ++row) embedding.apply_lazy_updates(row);
-    }
-    return true;
-  } catch (const std::exception&) {              // memory is exhausted
-    return false;
+  if (has_accumulators) {
+    for (size_t slot = 0; slot < store.slot_count(); ++slot) embedding.apply_lazy_updates(store.row_of_slot(slot));
+  } else {
+    for (size_t row = 0; row < embedding.row_count(); ++row) embedding.apply_lazy_updates(row);
   }
 }
 
@@ -100,7 +95,7 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& embedding, uin
                           size_t{accumulators}, optimizer.accumulator_count());
   if (!time_step || (accumulators != 0 && !out))
     return log_call_error(get_representation_name, "There is no place for the results");
-  if (!embedding.skips_lazy_updates && !apply_all_lazy_updates(embedding)) return false;
+  if (!embedding.skips_lazy_updates) apply_all_lazy_updates(embedding);
 
   *time_step = embedding.step_count;
   if (!save_hyperparameter_changes(optimizer, change_count, change_steps, changed_fields)) return false;
@@ -217,14 +212,10 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& embedding, uin
   // - With accumulators, only rows that had been used were saved. The others have missed all steps.
   // - Without accumulators, no row is loaded. The missed steps of all rows were applied before the state was saved.
   const uint64_t initial_step = has_accumulators ? 0 : time_step;
-  try {
-    row_store store(embedding.allocation_functions, embedding.store_config, initial_step);
-    if (has_accumulators && !load_accumulators(embedding, tensors, time_step, store)) return false;
-    if (!optimizer.reserve_changes(changes.count)) return false;
-    embedding.store.swap(store);
-  } catch (const std::exception&) {              // memory is exhausted
-    return false;
-  }
+  row_store store(embedding.allocation_functions, embedding.store_config, initial_step);
+  if (has_accumulators && !load_accumulators(embedding, tensors, time_step, store)) return false;
+  if (!optimizer.reserve_changes(changes.count)) return false;
+  embedding.store.swap(store);
   optimizer.restore_hyperparameter_changes(changes.count, changes.steps, changes.hyperparameters);
   embedding.step_count = time_step;
   return true;
@@ -283,11 +274,7 @@ void copy_table(const view& table, const VELTNDArrayDescriptor& destination) {
 bool sparse_embedding_get_dense(sparse_embedding_filter& embedding, const VELTNDArrayDescriptor* dictionary,
                                 uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors) {
   if (embedding.is_detached) return log_call_error(get_dense_name, "Filter is no longer valid");
-  try {
-    embedding.store.grow_to_all_rows();          // do this before the layer is detached, since it may fail
-  } catch (const std::exception&) {
-    return false;
-  }
+  embedding.store.grow_to_all_rows();            // do this before the layer is detached, since it may fail
   if (accumulators != 0 && accumulators != embedding.optimizer.accumulator_count())
     return log_call_error(get_dense_name, "Unexpected value for num_accumulators=%zu (expected %zu)",
                           size_t{accumulators}, embedding.optimizer.accumulator_count());

@@ -358,15 +358,10 @@ int sparse_embedding_backward(const sparse_embedding_filter& embedding, const fi
   if (!check_indices(args)) return -1;
   const gradient_entry_map entries(embedding.parameters, args.total_index_count());
   if (!entries) return -1;
-  try {
-    const bool has_float_rows = args.entry_values.data_type == VELTDataTypeFloat32 &&
-                                are_contiguous(args.entry_values, {0, args.entry_values.rank});
-    dictionary_delta.count =
-        has_float_rows ? sum_fp32_gradients(args, entries) : sum_and_round_gradients(args, entries);
-    return 0;
-  } catch (const std::exception&) {
-    return -1;
-  }
+  const bool has_float_rows = args.entry_values.data_type == VELTDataTypeFloat32 &&
+                              are_contiguous(args.entry_values, {0, args.entry_values.rank});
+  dictionary_delta.count = has_float_rows ? sum_fp32_gradients(args, entries) : sum_and_round_gradients(args, entries);
+  return 0;
 }
 
 // --- Optimizer steps -----------------------------------------------------------------------------------------
@@ -477,12 +472,8 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& embedding, const sp
   const row_step step = optimizer.make_step(embedding.step_count, new_hyperparameters);
   if (!step.is_valid()) return -1;
   if (new_hyperparameters && !optimizer.reserve_one_more_change()) return -1;
-  try {
-    for_each_entry_in_table(embedding, gradient,
-                            [&](size_t row, const float*) { embedding.store.find_or_add_slot(row); });
-  } catch (const std::exception&) {              // memory is exhausted
-    return -1;
-  }
+  for_each_entry_in_table(embedding, gradient,
+                          [&](size_t row, const float*) { embedding.store.find_or_add_slot(row); });
 
   if (new_hyperparameters) optimizer.add_hyperparameter_change(embedding.step_count, new_hyperparameters);
   train_rows(embedding, gradient, step);

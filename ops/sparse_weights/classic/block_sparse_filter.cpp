@@ -187,13 +187,9 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count(), task_count = task_count_for(filter, call.batch_size);
-  try {
-    parallel_apply(task_count, task_count, [&](size_t task, size_t) {
-      compute_outputs_of_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
-    });
-  } catch (const std::bad_alloc&) {
-    return report_failure("VELT Sparse Fully Connected: no memory for a copy of the input");
-  }
+  parallel_apply(task_count, task_count, [&](size_t task, size_t) {
+    compute_outputs_of_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
+  });
   // Other activations need all outputs of a batch item.
   const VELTActivation& activation = filter.layer.activation;
   if (activation.function == VELTActivationFunctionIdentity || is_elementwise_activation(activation)) return 0;

@@ -202,10 +202,7 @@ int apply_sparse_convolution(const filter_record& record, const filter_call& cal
   const sparse_convolution_filter& filter = as_sparse_convolution(record);
   if (!call.in) return report_failure("invalid argument");
   if (!filter.encoding) return -1;
-  try {
-    if (compute_convolution(filter, call) == 0) return 0;
-  } catch (const std::bad_alloc&) {
-  }
+  if (compute_convolution(filter, call) == 0) return 0;
   return report_failure_with_errno("VELT Convolution Apply: failed to allocate memory");
 }
 
