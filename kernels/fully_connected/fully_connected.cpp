@@ -35,6 +35,9 @@ constexpr size_t max_converted_neurons = max_converted_values / inputs_per_panel
 constexpr size_t max_l2_weights = 1 << 15;           // number of weights that stay in L2 together with other data
 // A layer with up to this number of weights may still be in L2 from the last call.
 constexpr size_t max_warm_weights = 1 << 18;
+// A layer with up to this number of weights may still be in L3. For up to `max_unprefetched_inputs`, prefetching then
+// takes longer than it saves (measured).
+constexpr size_t max_warm_l3_weights = 1 << 21, max_unprefetched_inputs = 128;
 // Maximum number of blocks of int8 products that can be added in fp32 without rounding.
 constexpr size_t max_exact_blocks = 8;
 
@@ -241,7 +244,9 @@ class tile_computation {
     // The kernel prefetches the weights, unless they are probably in a cache: because the previous rows of input used
     // them, because they were just converted to fp32, or because the whole layer is small and was used recently.
     const bool are_weights_converted = !layer_.can_read_in_place(layer_.w);
-    const bool may_be_warm = layer_.neurons * layer_.input_count <= max_warm_weights;
+    const bool has_few_inputs = layer_.input_count <= max_unprefetched_inputs;
+    const size_t max_weights = has_few_inputs ? max_warm_l3_weights : max_warm_weights;
+    const bool may_be_warm = layer_.neurons * layer_.input_count <= max_weights;
     args.is_cached = rows.begin > 0 || are_weights_converted || may_be_warm;
     kernels_.for_type[w.type_index].compute_dot_products(args);
   }

@@ -228,12 +228,9 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
   // `compute_single_row` is faster for weights in a cache, but neither prefetches nor adds products after the groups of
-  // eight. If neurons have few weights, it takes about half as long for weights in L3, and up to a fifth longer for
-  // those in memory.
-  constexpr size_t max_unprefetched_bytes = 256;     // size of the weights of a neuron (measured)
-  const bool needs_prefetch = Prefetch && args.input_count * sizeof(typename Element::type) > max_unprefetched_bytes;
+  // eight.
   const bool has_trailing_products = adds_remainder_last<Element> && args.input_count % 8 != 0;
-  if (!needs_prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
+  if (!Prefetch && args.input_rows == 1 && !has_trailing_products) return compute_single_row<Element>(args);
 #endif
   const size_t register_count = (args.input_rows + rows_per_register - 1) / rows_per_register;
   for (size_t n = 0; n < neurons_per_stream(args); ++n) {
