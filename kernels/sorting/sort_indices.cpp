@@ -20,9 +20,15 @@ using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-// Rows up to this length are sorted faster by comparing all pairs than by digits. `sort_short_row` supports at most 64
-// elements, because it has a mask with a bit for each.
+// `sort_short_row` supports at most 64 elements, because it has a mask with a bit for each.
 constexpr size_t max_short_row = 64;
+// Returns the length up to which rows are sorted faster by comparing all pairs than by digits (measured). Small types
+// have few digits.
+template <class T> constexpr size_t max_compared_row() {
+  if (sizeof(T) == 1) return 32;
+  if (sizeof(T) == 2) return 48;
+  return max_short_row;
+}
 // Up to this length, 32-bit keys are sorted faster by four digits of 8 bits than by three digits of 11 bits. Larger
 // digits need fewer passes, but more counters.
 constexpr size_t max_length_for_small_digits = 1024;
@@ -91,7 +97,7 @@ bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_r
   entry short_row_entries[max_short_row];
   std::unique_ptr<entry[]> long_row_entries;     // n entries, and a buffer of the same size for the radix sort
   entry* entries = short_row_entries;
-  const bool is_long_row = n > max_short_row;
+  const bool is_long_row = n > max_compared_row<T>();
   if (is_long_row) {
     long_row_entries.reset(new (std::nothrow) entry[2 * n]);
     if (!long_row_entries) return false;
