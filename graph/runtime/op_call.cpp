@@ -114,7 +114,7 @@ void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) con
 
 // Stores a cached call: a function call that has the same effect as executing this operation again, and that the next
 // iterations of a loop make instead. It is valid as long as no address and no size changes. Both have a version number,
-// which is incremented with every change. Calls that are valid for all sizes get the version `any_shape_version`.
+// which changes with them. Calls that are valid for all sizes get the version `any_shape_version`.
 void OpCall::store_cached_call(CachedCall call) const {
   CachedCall& entry = state->call_cache[get_op_index(context, op)];
   // Whether sizes can change is the same for all calls of an operation, so only check this for the first one.
