@@ -74,8 +74,9 @@ struct fully_connected_kernels {
   size_t max_int8_rows;
   // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
   size_t max_neuron_lane_weights;
-  // Up to this number of inputs, the same is true of parts of a larger layer. The general matrix product stores eight
-  // partial sums of each output, which takes too long if there are only a few products for each of them.
+  // Up to this number of inputs, `compute_neuron_lanes` is faster for any number of neurons. Large layers are split
+  // into tiles. The general matrix product stores eight partial sums of each output, which takes too long if there
+  // are only a few products for each of them.
   size_t max_neuron_lane_inputs;
   // For each i < n, adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i]. Rounds
   // n up to a multiple of 8.
