@@ -352,7 +352,11 @@ shape_error recurrent(const shape& x, const shape& initial_h, const shape& weigh
   const int64_t weight_rows = multiply_sizes(hidden_size, gates);
   const auto check_weight_shape = [&](text name, const shape& weight, int64_t columns) -> shape_error {
     if (are_compatible_shapes(weight, {weight_rows, columns})) return {};
-    return wrong_shape_error(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
+    std::string error = wrong_shape_error(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
+    // The number of rows follows from initial_h, which may be wrong instead of the weight.
+    const bool has_wrong_rows = weight.rank == 2 && !are_compatible_sizes(weight[0], weight_rows);
+    if (has_wrong_rows) error += ", as initial_h has " + describe(hidden_size) + " columns per direction";
+    return error;
   };
   if (const shape_error error = check_weight_shape("weight_ih", weight_ih, input_size)) return error;
   if (const shape_error error = check_weight_shape("weight_hh", weight_hh, hidden_size)) return error;

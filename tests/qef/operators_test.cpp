@@ -237,7 +237,8 @@ TEST(Operators, RecurrentLayers) {
   const Case cases[] = {
       {gru, "gru(x: x, initial_h: h, weight_ih: i, weight_hh: w, bias: b, output_sequence: true)",
        "fp32[5, 2, 4]; fp32[2, 4]", 2},
-      {gru, "rnn(x: x, initial_h: h, weight_ih: i, weight_hh: w)", "rnn: weight_ih is [12, 3], not [4, 3]", 2},
+      {gru, "rnn(x: x, initial_h: h, weight_ih: i, weight_hh: w)",
+       "rnn: weight_ih is [12, 3], not [4, 3], as initial_h has 4 columns per direction", 2},
       {"x: fp32[5, 2, 3], h: fp32[2, 8], i: fp32[16, 3], w: fp32[16, 4]",
        "lstm(x: x, initial_h: h, initial_c: h, weight_ih: i, weight_hh: w, weight_ih_back: i, weight_hh_back: w, "
        "direction: \"bidirectional\")",
