@@ -60,7 +60,7 @@ Storage::File* Storage::map_file(const std::string& folder, std::string_view nam
   constexpr std::string_view excluded_characters("/\0", 2);
   const bool is_file_name = !name.empty() && name != "." && name != ".." &&
                             name.find_first_of(excluded_characters) == name.npos;
-  if (!is_file_name) return set_error("only the name of a file beside the program is allowed");
+  if (!is_file_name) return set_error("only the name of a file without its path is allowed");
 
   // Programs are untrusted, so their data files must not be symbolic links, and opening a pipe must not block.
   const int descriptor = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);

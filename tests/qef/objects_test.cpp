@@ -108,8 +108,8 @@ TEST(Objects, DataFiles) {
       {"fp32 from \"link\"", "21: link: links are not followed"},
       {"fp32 from \"pipe\"", "21: pipe: this is no regular file"},
       {"fp32 from \"inside\"", "21: inside: this is no regular file"},
-      {"fp32 from \"inside/../w.bin\"", "21: inside/../w.bin: only the name of a file beside the program is allowed"},
-      {"fp32 from \"..\"", "21: ..: only the name of a file beside the program is allowed"},
+      {"fp32 from \"inside/../w.bin\"", "21: inside/../w.bin: only the name of a file without its path is allowed"},
+      {"fp32 from \"..\"", "21: ..: only the name of a file without its path is allowed"},
       {"fp32 from \"none.bin\"", "21: none.bin: No such file or directory"},
       {"string from \"w.bin\"", "11: strings can't come from a file"},
   };
