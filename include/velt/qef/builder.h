@@ -19,7 +19,8 @@ namespace QEF {
 
 class ProgramBuilder {
  public:
-  // An operand of an operation: a named value, or a constant.
+  // An operand of an operation: a named value, or a constant. All structs here refer to the caller's strings, and don't
+  // copy them. So pass Argument("x", layer + "_out") directly to Add(): in a variable, it would refer to freed memory.
   struct Operand {
     Operand(const char* text) : name(text) {}
     Operand(const std::string& text) : name(text) {}
@@ -57,13 +58,16 @@ class ProgramBuilder {
 
   VELT_API const IRValueType& TensorType(IRDataType type, const shape& sizes);
   // Return a type or constant, parsed from the syntax of the text format: "state(fp32[2, ?])", "dict(\"a\": [1, 2])".
+  // Data files, as in "fp32[64, 64] from \"w.bin\" at 0", must be in the working directory of the process.
   VELT_API const IRValueType& Type(std::string_view text);
   VELT_API const IRValue& Value(std::string_view text);
 
-  // Returns a constant with a copy of `data`, in row-major order. Types below 8 bits are bit-packed (see PackedView).
+  // Return a constant with a copy of the elements, in row-major order: Constant<float>({2, 3}, vector), Constant(1.0f).
+  // Types below 8 bits are bit-packed (see PackedView).
   VELT_API const IRValue& Constant(IRDataType type, const shape& sizes, std::span<const std::byte> data);
   template <class T> const IRValue& Constant(const shape& sizes, std::span<const T> elements) {
-    static_assert(data_type_of<T> != IRDataType{} && std::is_trivially_copyable_v<T> && !is_packed<T>);
+    static_assert(data_type_of<T> != IRDataType{} && std::is_trivially_copyable_v<T> && !is_packed<T>,
+                  "pass float instead of double, and const char* instead of std::string");
     return Constant(data_type_of<T>, sizes, std::as_bytes(elements));
   }
   template <class T> const IRValue& Constant(T element) { return Constant(shape(), std::span<const T>(&element, 1)); }
