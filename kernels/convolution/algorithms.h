@@ -2,6 +2,7 @@
 // results with the same bits.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
@@ -12,7 +13,6 @@
 #include <array>
 #include <limits>
 #include <span>
-#include <vector>
 
 namespace velt {
 
@@ -280,7 +280,7 @@ template <class F> void for_each_weight(const convolution& conv, accumulation_or
 }
 
 // Repeats the last MAC of a list mac_prefetch_distance times, since kernels prefetch the operands of later MACs.
-inline void pad_for_prefetching(std::vector<mac_offsets>& mac_list) {
+inline void pad_for_prefetching(call_vector<mac_offsets>& mac_list) {
   const mac_offsets last_mac = mac_list.back();
   mac_list.insert(mac_list.end(), mac_prefetch_distance, last_mac);
 }

@@ -166,7 +166,7 @@ void convolve_output_area(const convolution& conv, range rows, range columns, si
 // channel_row_column (`orders` has their number), and the others row_channel_column.
 void convolve_mixed_order_task(const convolution& conv, const mixed_order_task& task) {
   convolution task_conv = extract_task_channels(conv, task);
-  platform::float_buffer panels;
+  float_buffer panels;
   if (!conv.has_weight_panels && fastest_algorithm(task_conv).has_traits(uses_weight_panels))
     task_conv = with_packed_weights(task_conv, panels);
 
@@ -205,7 +205,7 @@ accumulation_order find_uniform_order(const convolution& conv) {
 }
 
 void convolve_with_mixed_orders(const convolution& conv) {
-  platform::float_buffer panels;
+  float_buffer panels;
   const bool needs_packing = conv.has_transposed_weights && !conv.has_weight_panels;
   const convolution packed_conv = needs_packing ? with_packed_weights(conv, panels) : conv;
   const task_split splits = plan_task_split(packed_conv);

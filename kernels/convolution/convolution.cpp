@@ -286,7 +286,7 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
   // convolutions that dilated rows are split into.
   const bool uses_weights_repeatedly = conv.images > 1 || should_split_dilated_rows(conv);
   if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels && uses_weights_repeatedly) {
-    platform::float_buffer panels;
+    float_buffer panels;
     return convolve_with(algorithm, with_packed_weights(conv, panels));
   }
   if (conv.accumulation == accumulation_order::by_position) {

@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -270,8 +269,8 @@ class depthwise_convolution {
   size_t left_padding_ = 0;              // floats before the data of a copied input row
   // floats from one copied input row to the next
   size_t staged_row_stride_ = static_cast<size_t>(conv_.x_axis.in_size);
-  std::vector<float> zeros_;             // a row of padding
-  std::vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
+  call_vector<float> zeros_;             // a row of padding
+  call_vector<float> flipped_weights_;   // transposed weights in the usual order of rows and columns
 };
 
 // Whether there is a kernel for the layer: for square windows of 3, 5 or 7 rows, steps of 1 and 2, and contiguous rows.

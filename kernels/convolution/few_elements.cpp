@@ -16,12 +16,12 @@ namespace velt {
 namespace {
 
 // Returns a view of the input as fp32: the input itself, or a converted copy in `fp32_copy`.
-image_planes convert_input_to_fp32(const convolution& conv, platform::float_buffer& fp32_copy) {
+image_planes convert_input_to_fp32(const convolution& conv, float_buffer& fp32_copy) {
   if (conv.input.type == VELTDataTypeFloat32) return conv.input;
   const auto height = static_cast<size_t>(conv.y_axis.in_size), width = static_cast<size_t>(conv.x_axis.in_size);
   const size_t channels = conv.groups * conv.input_channels, plane_size = height * width;
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
-  fp32_copy = platform::allocate_floats(conv.images * channels * plane_size);
+  fp32_copy = allocate_floats(conv.images * channels * plane_size);
   for (size_t plane = 0; plane < conv.images * channels; ++plane) {
     const row_view rows = {.data = conv.input.element_ptr(plane / channels, plane % channels),
                            .row_stride = conv.input.row_stride,
@@ -94,7 +94,7 @@ void scatter_input(const convolution& conv) {
     general_conv.normalization = nullptr;              // the caller of scatter_input normalizes the results afterwards
     return convolve_with(many_outputs, general_conv);
   }
-  platform::float_buffer fp32_copy;
+  float_buffer fp32_copy;
   const image_planes input = convert_input_to_fp32(conv, fp32_copy);
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   const size_t channels = conv.all_output_channels(), height = conv.output_height(), width = conv.output_width();

@@ -16,7 +16,6 @@
 #include <cmath>
 #include <limits>
 #include <new>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -640,7 +639,7 @@ class few_outputs_convolution {
   // The multiply-accumulates for a result. Vector offsets refer to the copied input, or to the input itself if
   // reads_input_directly_. Scalar offsets refer to the weights of an output channel, or to a weight panel if the
   // epilogue is fused.
-  std::vector<mac_offsets> mac_list_;
+  call_vector<mac_offsets> mac_list_;
 };
 
 // --- Estimated times ---------------------------------------------------------------------------------

@@ -8,7 +8,6 @@
 #include "kernels/convolution/algorithms.h"
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/weights.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -20,11 +19,11 @@ namespace velt {
 // With a dilation of 2, for example, the input is a 0 b 0 c. A window of 3 taps and a padding of 1 then result in two
 // phases: outputs 1 and 3 use the taps 0 and 2, and outputs 0, 2 and 4 use tap 1. Steps are 1 if the input is dilated.
 // Outputs whose windows only read zeros are in no phase, so callers have to compute them separately, from the bias.
-std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
+call_vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation) {
   if (input_dilation == 1) return {{.axis = axis}};
   // Every tap_stride-th tap of a window reads input elements, and the others read the zeros between them.
   const int64_t tap_stride = input_dilation / std::gcd(input_dilation, axis.dilation);
-  std::vector<output_subset> phases;
+  call_vector<output_subset> phases;
   for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window_size); ++first_tap) {
     // Output x reads position x - padding_before_tap with this tap. There is an element if that is a multiple of
     // input_dilation, so first_output is the first such x.
@@ -51,7 +50,7 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
 // Adds an output whose window has `tap_count` taps inside the input, from `first_tap` on. A subset consists of adjacent
 // outputs with the same taps. So adds the output to the last subset if that has the same taps, and otherwise to a new
 // one. The axis of a subset only has these taps, so its padding is that before `first_tap` in the first window.
-static void append_output(std::vector<output_subset>& subsets, const window_axis& axis, int64_t output,
+static void append_output(call_vector<output_subset>& subsets, const window_axis& axis, int64_t output,
                           int64_t first_tap, int64_t tap_count) {
   const auto first_tap_index = static_cast<size_t>(first_tap);
   if (!subsets.empty()) {
@@ -72,8 +71,8 @@ static void append_output(std::vector<output_subset>& subsets, const window_axis
       {.axis = subset_axis, .first_output = static_cast<size_t>(output), .first_tap = first_tap_index});
 }
 
-std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis) {
-  std::vector<output_subset> subsets;
+call_vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis) {
+  call_vector<output_subset> subsets;
   for (int64_t output = 0; output < axis.out_size; ++output) {
     const window_axis::taps valid = taps_in_input(axis, output);
     if (valid.tap_count > 0) append_output(subsets, axis, output, valid.first_tap, valid.tap_count);
@@ -81,8 +80,8 @@ std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis) 
   return subsets;
 }
 
-std::vector<output_subset> group_outputs_for_each_tap(const window_axis& axis) {
-  std::vector<output_subset> subsets;
+call_vector<output_subset> group_outputs_for_each_tap(const window_axis& axis) {
+  call_vector<output_subset> subsets;
   for (int64_t tap = 0; tap < axis.window_size; ++tap)
     for (int64_t output = 0; output < axis.out_size; ++output) {
       const window_axis::taps valid = taps_in_input(axis, output);
@@ -98,11 +97,11 @@ namespace {
 
 // Returns the weights that the outputs in the given subsets of rows and columns use, as [output channel][input
 // channel][row][column].
-std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
+call_vector<float> extract_subset_weights(const convolution& conv, const output_subset& row_subset,
                                           const output_subset& column_subset) {
   const size_t height = conv.kernel_height(), width = conv.kernel_width();
   const auto subset_taps = static_cast<size_t>(row_subset.axis.window_size * column_subset.axis.window_size);
-  std::vector<float> weights;
+  call_vector<float> weights;
   weights.reserve(conv.all_output_channels() * conv.input_channels * subset_taps);
   for (size_t group = 0; group < conv.groups; ++group)
     for (size_t output_channel = 0; output_channel < conv.output_channels; ++output_channel)
@@ -164,7 +163,7 @@ float estimate_separate_phases_time(const convolution& conv, const layer_size& s
 // the output.
 void convolve_separate_phase(const convolution& conv, const output_subset& row_phase,
                              const output_subset& column_phase) {
-  const std::vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
+  const call_vector<float> weights = extract_subset_weights(conv, row_phase, column_phase);
   convolution phase_conv = conv;
   phase_conv.y_axis = row_phase.axis;
   phase_conv.x_axis = column_phase.axis;
@@ -181,8 +180,8 @@ void convolve_separate_phase(const convolution& conv, const output_subset& row_p
 }
 
 void convolve_phases_separately(const convolution& conv) {
-  const std::vector<output_subset> row_phases = split_into_phases(conv.y_axis, conv.input_row_dilation);
-  const std::vector<output_subset> column_phases = split_into_phases(conv.x_axis, conv.input_column_dilation);
+  const call_vector<output_subset> row_phases = split_into_phases(conv.y_axis, conv.input_row_dilation);
+  const call_vector<output_subset> column_phases = split_into_phases(conv.x_axis, conv.input_column_dilation);
   const int64_t max_row_phases = std::min(conv.input_row_dilation, conv.y_axis.out_size);
   const int64_t max_column_phases = std::min(conv.input_column_dilation, conv.x_axis.out_size);
   // Outputs whose windows contain no input elements are in no phase.
@@ -304,16 +303,16 @@ class phase_channel_convolution {
   // time, and interleaves its results. Returns false if the results are invalid, because an infinite or NaN element was
   // multiplied by a zero that was appended to the kernel.
   bool try_run() {
-    const platform::float_buffer weights = platform::allocate_floats(conv_.groups * group_weight_floats());
+    const float_buffer weights = allocate_floats(conv_.groups * group_weight_floats());
     pack_block_weights(weights.get());
-    const std::vector<float> bias = repeat_bias();
+    const call_vector<float> bias = repeat_bias();
     if (conv_.bias) block_conv_.bias = bias.data();
 
     const chunk_size size = choose_chunk_size();
     const size_t image_chunks = ceil_div(conv_.images, size.images), group_chunks = ceil_div(conv_.groups, size.groups);
     const size_t height = block_conv_.output_height(), row_chunks = ceil_div(height, size.rows);
     const size_t width = block_conv_.output_width(), column_chunks = ceil_div(width, size.columns);
-    const platform::float_buffer block_results = platform::allocate_floats(
+    const float_buffer block_results = allocate_floats(
         size.images * size.groups * block_conv_.output_channels * size.rows * size.columns);
     for (size_t i = 0; i < image_chunks * group_chunks * row_chunks * column_chunks && are_results_finite_; ++i) {
       const auto [image_chunk, group_chunk, row_chunk, column_chunk] =
@@ -331,8 +330,8 @@ class phase_channel_convolution {
   static constexpr size_t max_buffered_floats = size_t{1} << 17;   // maximum results in the buffer, per thread
 
   // The biases of block_conv_, whose output channels are [group][phase][output channel].
-  std::vector<float> repeat_bias() const {
-    std::vector<float> bias;
+  call_vector<float> repeat_bias() const {
+    call_vector<float> bias;
     if (!conv_.bias) return bias;
     for (size_t c = 0; c < block_conv_.all_output_channels(); ++c) {
       const size_t group = c / block_conv_.output_channels, output_channel = c % conv_.output_channels;
@@ -394,10 +393,10 @@ class phase_channel_convolution {
   // Lists how to copy the weights of an input channel to the layout of block_conv_, the convolution without input
   // dilation. If both layouts have panels, copies several output channels at a time. Otherwise copies one output
   // channel after another, since their weights may be a power of two apart, and would then map to the same cache sets.
-  std::vector<weight_run> list_weight_runs() const {
+  call_vector<weight_run> list_weight_runs() const {
     const bool copies_panels = conv_.has_weight_panels && block_conv_.has_weight_panels;
     const size_t channels_at_once = copies_panels ? conv_.output_channels : 1;
-    std::vector<weight_run> runs;
+    call_vector<weight_run> runs;
     runs.reserve(conv_.output_channels / channels_at_once * conv_.tap_count());
     for (size_t first_output = 0; first_output < conv_.output_channels; first_output += channels_at_once)
       for (size_t row = 0; row < conv_.kernel_height(); ++row)
@@ -414,7 +413,7 @@ class phase_channel_convolution {
   // The weights of several output channels are only contiguous in a panel. So list_weight_runs passes a single channel,
   // or all channels if both layouts have panels. Those are fewer than 32, and so in a single panel of the source. But
   // they can be in two panels of block_conv_, and then become two runs.
-  void append_weight_runs(size_t row, size_t column, range output_channels, std::vector<weight_run>& runs) const {
+  void append_weight_runs(size_t row, size_t column, range output_channels, call_vector<weight_run>& runs) const {
     const size_t block_height = row_blocks_.block_size, block_width = column_blocks_.block_size;
     // With a dilation of n, the last output of a block (phase n - 1) uses the taps 0, n, 2n, ..., the output before it
     // the taps 1, n + 1, 2n + 1, ..., and so on. So tap i of the kernel is tap i / n of its phase.
@@ -442,7 +441,7 @@ class phase_channel_convolution {
   // more taps than the original one, which stay 0.
   void pack_block_weights(float* weights) {
     block_conv_.weights = weights;
-    const std::vector<weight_run> runs = list_weight_runs();
+    const call_vector<weight_run> runs = list_weight_runs();
     const auto input_channel_offset = [](const convolution& conv, size_t group, size_t input_channel) {
       return &weight_at(conv, group, 0, input_channel) - &weight_at(conv, 0, 0);
     };

@@ -2,11 +2,11 @@
 // such a convolution.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "kernels/convolution/convolution.h"
 
 #include <algorithm>
 #include <bit>
-#include <vector>
 
 namespace velt {
 
@@ -50,11 +50,11 @@ struct output_subset {
 
 // Splits the outputs of an axis with dilated input into phases: with a dilation of n, each phase has every n-th output.
 // Omits phases whose windows contain no input elements.
-std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation);
+call_vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation);
 // Splits the outputs of an axis without input dilation into ranges whose windows have the same taps inside the input.
-std::vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis);
+call_vector<output_subset> group_outputs_by_valid_taps(const window_axis& axis);
 // Returns a range of outputs for each tap of an axis without input dilation: those for which the tap is inside the
 // input.
-std::vector<output_subset> group_outputs_for_each_tap(const window_axis& axis);
+call_vector<output_subset> group_outputs_for_each_tap(const window_axis& axis);
 
 }  // namespace velt

@@ -10,7 +10,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -176,8 +175,8 @@ class interleaved_convolution {
   const interleaved_kernels& kernels_ = select_kernels_for_cpu(interleaved_table);
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
-  std::vector<int32_t> element_offsets_;
-  std::vector<staged_window> windows_;
+  call_vector<int32_t> element_offsets_;
+  call_vector<staged_window> windows_;
 };
 
 bool has_small_contiguous_planes(const convolution& conv) {

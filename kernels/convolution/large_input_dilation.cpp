@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -72,7 +71,7 @@ class dilated_row_convolution {
   }
 
  private:
-  struct phase_group { range phases; std::vector<mac_offsets> mac_list; };
+  struct phase_group { range phases; call_vector<mac_offsets> mac_list; };
 
   // Adds a group of phases (results of a block) that have the same number of taps. Lists the multiply-accumulates of a
   // result: each multiplies an input element (the scalar) by the adjacent weights of adjacent phases (the vector). The
@@ -211,7 +210,7 @@ class dilated_row_convolution {
   const size_t window_width_, dilation_;
   const int64_t first_block_;            // index of the first block: 0 or negative
   const size_t block_count_, staged_elements_per_channel_;
-  std::vector<phase_group> phase_groups_;
+  call_vector<phase_group> phase_groups_;
 };
 
 // Whether the results between two input elements fill the SIMD lanes. If some of these results have one more tap than

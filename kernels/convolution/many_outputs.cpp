@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -169,9 +168,9 @@ struct position_subset {
   output_subset row_subset, column_subset;
   size_t mac_count;                      // products that are added for a result
 };
-std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& row_subsets,
-                                             const std::vector<output_subset>& column_subsets) {
-  std::vector<position_subset> subsets;
+call_vector<position_subset> combine_subsets(const convolution& conv, const call_vector<output_subset>& row_subsets,
+                                             const call_vector<output_subset>& column_subsets) {
+  call_vector<position_subset> subsets;
   for (const output_subset& rows : row_subsets)
     for (const output_subset& columns : column_subsets) {
       const auto taps = static_cast<size_t>(rows.axis.window_size * columns.axis.window_size);
@@ -183,8 +182,8 @@ std::vector<position_subset> combine_subsets(const convolution& conv, const std:
 // The output positions, grouped by the weights that they use if products with padding are skipped. `subsets` is empty
 // if skipping these products isn't faster.
 struct unpadded_subsets {
-  std::vector<position_subset> subsets;
-  std::vector<size_t> unused_taps;       // taps that are in the padding for all positions
+  call_vector<position_subset> subsets;
+  call_vector<size_t> unused_taps;       // taps that are in the padding for all positions
 };
 
 // Whether skipping padding can be faster. With few input channels, listing the MACs takes longer than skipping padding
@@ -195,8 +194,8 @@ bool can_skip_padding(const convolution& conv) {
 
 // Returns the taps that no subset of the output positions uses, because they are in the padding for all positions. Tap
 // i is in row i / width and column i % width of the kernel.
-std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<position_subset>& subsets) {
-  std::vector<bool> used_taps(conv.tap_count());
+call_vector<size_t> find_unused_taps(const convolution& conv, const call_vector<position_subset>& subsets) {
+  call_vector<bool> used_taps(conv.tap_count());
   for (const position_subset& subset : subsets) {
     const output_subset &rows = subset.row_subset, &columns = subset.column_subset;
     for (int64_t k = 0; k < rows.axis.window_size; ++k) {
@@ -205,7 +204,7 @@ std::vector<size_t> find_unused_taps(const convolution& conv, const std::vector<
       std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(first_tap), columns.axis.window_size, true);
     }
   }
-  std::vector<size_t> unused_taps;
+  call_vector<size_t> unused_taps;
   for (size_t tap = 0; tap < used_taps.size(); ++tap)
     if (!used_taps[tap]) unused_taps.push_back(tap);
   return unused_taps;
@@ -245,7 +244,7 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   // belongs to several subsets, each of which adds the products of one kernel row to its sum. Such subsets are larger.
   // The subsets have to stay in the order of the kernel rows, since their products are added in this order.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
-  const std::vector<output_subset> row_subsets =
+  const call_vector<output_subset> row_subsets =
       adds_row_by_row ? group_outputs_for_each_tap(conv.y_axis) : group_outputs_by_valid_taps(conv.y_axis);
   unpadded_subsets unpadded;
   unpadded.subsets = combine_subsets(conv, row_subsets, group_outputs_by_valid_taps(conv.x_axis));
@@ -543,8 +542,8 @@ class panel_convolution : tiled_convolution {
   }
 
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
-  const std::vector<position_subset> subsets_;
-  std::vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
+  const call_vector<position_subset> subsets_;
+  call_vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
   std::atomic<bool> are_results_finite_ = true;
 };
 

@@ -9,7 +9,6 @@
 #include "kernels/convolution/rows.h"
 #include "kernels/convolution/term_kernels.h"
 #include "kernels/sparse_weights/sparse_kernels.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -71,7 +70,7 @@ class sparse_convolution {
     const auto row_stride = static_cast<uint32_t>(conv_.y_axis.dilation) * static_cast<uint32_t>(staged_row_length_);
     const auto column_stride = static_cast<uint32_t>(conv_.x_axis.dilation);
     const auto channel_stride = static_cast<uint32_t>(plane_floats(chunk_height_));
-    tap_buffer_ = platform::allocate_floats(weight_count() * sizeof(tap) / sizeof(float));
+    tap_buffer_ = allocate_floats(weight_count() * sizeof(tap) / sizeof(float));
     taps_ = reinterpret_cast<tap*>(tap_buffer_.get());
     for (size_t i = 0; i < weight_count(); ++i) {
       const sparse_weight& weight = conv_.sparse->weights[i];
@@ -160,7 +159,7 @@ class sparse_convolution {
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   // staged_row_length_: length of a copied input row. chunk_height_: output rows that are computed together.
   size_t staged_row_length_ = 1, chunk_height_ = 1;
-  platform::float_buffer tap_buffer_;
+  float_buffer tap_buffer_;
   // The nonzero weights. Their offsets are relative to the start of a window in the copied input.
   tap* taps_ = nullptr;
 };

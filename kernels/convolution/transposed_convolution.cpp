@@ -1,12 +1,12 @@
 #include "kernels/convolution/transposed_convolution.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/gemm/gemm.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <memory>
 #include <new>
 
 namespace velt {
@@ -46,11 +46,11 @@ class gemm_col2im {
   explicit gemm_col2im(const convolution& conv)
       : conv_(conv), sum_planes_(conv.output), tap_count_(count_taps(conv)),
         plane_size_(static_cast<size_t>(conv.y_axis.in_size * conv.x_axis.in_size)),
-        products_(new float[checked_product({conv.output_channels, tap_count_, plane_size_})]) {
+        products_(allocate_floats(checked_product({conv.output_channels, tap_count_, plane_size_}))) {
     if (conv.output.type == VELTDataTypeFloat32) return;
     const ptrdiff_t row_stride = conv.x_axis.out_size, slice_stride = conv.y_axis.out_size * row_stride;
     const ptrdiff_t channel_stride = conv.z_axis.out_size * slice_stride;
-    sum_buffer_.reset(new float[conv.all_output_channels() * static_cast<size_t>(channel_stride)]);
+    sum_buffer_ = allocate_floats(conv.all_output_channels() * static_cast<size_t>(channel_stride));
     sum_planes_ = {.data = sum_buffer_.get(),
                    .type = VELTDataTypeFloat32,
                    .image_stride = 0,                    // all images use the same buffer, one after another
@@ -170,8 +170,8 @@ class gemm_col2im {
   const convolution& conv_;
   image_planes sum_planes_;
   const size_t tap_count_, plane_size_;
-  const std::unique_ptr<float[]> products_;
-  std::unique_ptr<float[]> sum_buffer_;               // sums for an output that isn't fp32
+  const float_buffer products_;
+  float_buffer sum_buffer_;                           // sums for an output that isn't fp32
 };
 
 }  // namespace

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 #include <numeric>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -22,7 +21,7 @@ constexpr size_t min_parallel_outputs = size_t{1} << 15;
 // The outputs of an axis, split into phases. With an input dilation of n, each phase has every n-th output, and its
 // outputs use the same taps.
 struct upsampled_axis {
-  std::vector<output_subset> phases;
+  call_vector<output_subset> phases;
   size_t input_length;
   // max_phase_outputs: number of outputs in the largest phase. For n outputs of a phase, padding_before + n +
   // padding_after input elements are copied.
@@ -77,7 +76,7 @@ class upsampling_convolution {
   // The multiply-accumulates for the results in one phase of the rows and one phase of the columns. These results use
   // the same taps.
   struct phase_macs {
-    std::vector<mac_offsets> mac_list;
+    call_vector<mac_offsets> mac_list;
     ptrdiff_t input_offset;              // floats from the start of the copied input to the first window
   };
 
@@ -195,7 +194,7 @@ class upsampling_convolution {
   const upsampled_axis y_axis_, x_axis_;
   const size_t row_stride_;              // floats from one copied input row to the next
   const size_t chunk_height_;            // rows of each phase that are computed together
-  std::vector<phase_macs> phases_;       // [row phase][column phase], with two column phases
+  call_vector<phase_macs> phases_;       // [row phase][column phase], with two column phases
 };
 
 // Whether each channel is upsampled to twice its width, and all windows contain an input element. The kernel

@@ -113,9 +113,9 @@ void pack_weight_panels(const convolution& conv, float* panels) {
   });
 }
 
-convolution with_packed_weights(const convolution& conv, platform::float_buffer& buffer) {
+convolution with_packed_weights(const convolution& conv, float_buffer& buffer) {
   const size_t panel_count = conv.groups * ceil_div(conv.output_channels, panel_width);
-  buffer = platform::allocate_floats(panel_count * panel_scratch_floats(conv));
+  buffer = allocate_floats(panel_count * panel_scratch_floats(conv));
   pack_weight_panels(conv, buffer.get());
   convolution packed_conv = conv;
   packed_conv.weights = buffer.get();

@@ -2,10 +2,10 @@
 // are contiguous.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/view.h"
 #include "kernels/convolution/convolution.h"
 #include "kernels/convolution/term_kernels.h"
-#include "platform/large_pages.h"
 
 namespace velt {
 
@@ -61,6 +61,6 @@ size_t packed_weight_floats(const convolution& conv);
 void pack_weight_panels(const convolution& conv, float* panels);
 // Packs the weights into a new `buffer`, and returns the convolution with these panels. Throws std::bad_alloc if memory
 // is exhausted.
-convolution with_packed_weights(const convolution& conv, platform::float_buffer& buffer);
+convolution with_packed_weights(const convolution& conv, float_buffer& buffer);
 
 }  // namespace velt

@@ -12,7 +12,6 @@
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -225,7 +224,7 @@ class winograd_convolution : tiled_convolution {
   const convolution_kernels& kernels_ = select_kernels_for_cpu(convolution_table);
   const winograd_kernels& winograd_ = select_kernels_for_cpu(winograd_table);
   const winograd_plan winograd_plan_;
-  std::vector<mac_offsets> mac_list_;
+  call_vector<mac_offsets> mac_list_;
 };
 
 }  // namespace

@@ -19,9 +19,9 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
 // the window is divided. The sum is divided by the numbers of all axes: if one column of a 3x3 window is in the padding
 // and doesn't count, by 3 for the rows and by 2 for the columns. The result has `floats_per_vector` more elements than
 // the axis, because kernels read whole vectors.
-template <class F> std::vector<float> make_axis_scales(const window_axis& axis, pool_divisor divisor, F&& to_scale) {
+template <class F> call_vector<float> make_axis_scales(const window_axis& axis, pool_divisor divisor, F&& to_scale) {
   const float scale_of_whole_window = divisor == pool_divisor::none ? 1 : to_scale(axis.window_size);
-  std::vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), scale_of_whole_window);
+  call_vector<float> scales(static_cast<size_t>(axis.out_size + floats_per_vector), scale_of_whole_window);
   if (divisor == pool_divisor::none || divisor == pool_divisor::window_size) return scales;
 
   // Windows with taps outside of the input are only at both ends of the axis. Returns false for other windows.
@@ -37,10 +37,10 @@ template <class F> std::vector<float> make_axis_scales(const window_axis& axis, 
   while (begin < end && set_scale_of_partial_window(end - 1)) --end;
   return scales;
 }
-std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor) {
+call_vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor) {
   return make_axis_scales(axis, divisor, [](int64_t n) { return static_cast<float>(n); });
 }
-std::vector<float> make_axis_reciprocals(const window_axis& axis, pool_divisor divisor) {
+call_vector<float> make_axis_reciprocals(const window_axis& axis, pool_divisor divisor) {
   return make_axis_scales(axis, divisor, [](int64_t n) { return 1.0f / static_cast<float>(n); });
 }
 
@@ -559,7 +559,7 @@ void pooling_plan::append_tap_offsets(int64_t row_count, int64_t column_count) {
 }
 
 // Adds the taps to the last range if that is for the same blocks, and else begins a new range.
-static void append_tap_range(std::vector<pool_sum_plan::tap_range>& ranges, const pool_sum_plan::tap_range& taps) {
+static void append_tap_range(call_vector<pool_sum_plan::tap_range>& ranges, const pool_sum_plan::tap_range& taps) {
   const bool has_same_blocks = !ranges.empty() && ranges.back().first_block == taps.first_block &&
                                ranges.back().end_block == taps.end_block;
   if (has_same_blocks) ranges.back().count += taps.count;

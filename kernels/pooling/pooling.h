@@ -29,12 +29,11 @@
 // returns a NaN if it is the last element of a window, unless `ignores_nans` is set.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/loop_nest.h"
 #include "kernels/pooling/pooling_kernels.h"
 
 #include <velt/types.h>
-
-#include <vector>
 
 namespace velt {
 
@@ -139,7 +138,7 @@ class pooling_plan {
   // Sums are multiplied by `sum_factor_`, and then divided by the scales of their depth, row and column. The algorithm
   // for small windows has reciprocals as scales, and multiplies by them.
   float sum_factor_ = 1;
-  std::vector<float> depth_scales_, row_scales_, column_scales_;
+  call_vector<float> depth_scales_, row_scales_, column_scales_;
   pool_axes tile_axes_;                                  // outputs whose windows are packed at a time
   packed_windows packed_;
   pool_sum_plan sum_plan_;

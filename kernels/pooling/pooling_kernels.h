@@ -2,12 +2,12 @@
 // the elements along the innermost dimension.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/kernel_builds.h"
 #include "foundation/window.h"
 
 #include <cstddef>
-#include <vector>
 
 namespace velt {
 
@@ -72,10 +72,10 @@ struct pool_scale {
 struct pool_sum_plan {
   // adds the next `count` elements to blocks first_block to end_block - 1
   struct tap_range { int32_t count; uint8_t first_block, end_block; };
-  std::vector<tap_range> tap_ranges;     // successive parts of tap_offsets, if blocks have elements in common
+  call_vector<tap_range> tap_ranges;     // successive parts of tap_offsets, if blocks have elements in common
   // Offsets of the elements from the start of the first window, in the order in which the elements are added. This
   // order determines the last bits of the sums.
-  std::vector<int32_t> tap_offsets;
+  call_vector<int32_t> tap_offsets;
   int64_t block_stride = 0;              // distance between blocks that have no elements in common; 0 if they have
   bool are_blocks_vertical = false;
   bool adds_pairs = false;               // sums of four elements are (0 + 1) + (2 + 3)

@@ -40,11 +40,11 @@ block_windows find_windows_of_block(const window_axis& x_axis, int64_t block_ind
 // Returns which window contains each element of a row, for each vector (block) of 16 elements. Windows mustn't overlap.
 // The pattern is periodic, except for `first_window`: with a step of 3, it repeats after 3 blocks, in which 16 windows
 // begin. So only the first period and the end of the row are computed.
-std::vector<block_windows> find_block_windows(const window_axis& x_axis) {
+call_vector<block_windows> find_block_windows(const window_axis& x_axis) {
   const int64_t block_count = (x_axis.in_size - 1) / floats_per_vector + 1;
   const int64_t blocks_per_period = x_axis.step / std::gcd(x_axis.step, int64_t{floats_per_vector});
   const int64_t windows_per_period = blocks_per_period * floats_per_vector / x_axis.step;
-  std::vector<block_windows> blocks;
+  call_vector<block_windows> blocks;
   blocks.reserve(static_cast<size_t>(block_count));
   for (int64_t i = 0; i < block_count; ++i) {
     // Like the windows, this position counts from the start of the padding.

@@ -5,9 +5,8 @@
 //   gradient.distribute_window_values(window_values, plane, row_stride, {.factor = 0.25f});
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "kernels/pooling/pooling_kernels.h"
-
-#include <vector>
 
 namespace velt {
 
@@ -37,7 +36,7 @@ class sum_gradient {
 
   const window_axis y_axis_, x_axis_;
   const float gap_value_;
-  std::vector<block_windows> blocks_;                    // only for windows that don't overlap, and else empty
+  call_vector<block_windows> blocks_;                    // only for windows that don't overlap, and else empty
 };
 
 }  // namespace velt

@@ -1,5 +1,6 @@
 #include "kernels/quantization/expand.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/codes.h"
@@ -7,7 +8,6 @@
 
 #include <bit>
 #include <cstring>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -202,7 +202,7 @@ void transpose_codes(const code_matrix& matrix, const void* codes, size_t result
   constexpr size_t rows_per_pass = 128;              // rows of the result that are computed per pass; a multiple of 8,
                                                      // so that each pass ends with a whole byte
   const code_kernels& kernels = select_kernels_for_cpu(code_kernel_table);
-  std::vector<uint8_t> unpacked(matrix.rows * rows_per_pass), transposed;
+  call_vector<uint8_t> unpacked(matrix.rows * rows_per_pass), transposed;
   for (size_t first_column = 0; first_column < matrix.columns; first_column += rows_per_pass) {
     const size_t column_count = std::min(rows_per_pass, matrix.columns - first_column);
     for (size_t row = 0; row < matrix.rows; ++row) {

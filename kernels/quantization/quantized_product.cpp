@@ -1,10 +1,10 @@
 #include "kernels/quantization/quantized_product.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/config.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
-#include <memory>
 #include <new>
 
 namespace velt {
@@ -33,8 +33,8 @@ void compute_quantized_product(const quantized_product& product, size_t threads)
   const bool reads_weights_once = product.rows == 1 || product.rows == rows_per_tile;
   const size_t scratch_size = reads_weights_once ? 0 : neurons_per_tile * product.inner_size;
   // If the allocation fails, the kernel dequantizes the weights each time it reads them, which is slower.
-  std::unique_ptr<float[]> scratch;
-  if (scratch_size != 0) scratch.reset(new (std::nothrow) float[threads_used * scratch_size]);
+  float_buffer scratch;
+  if (scratch_size != 0) scratch = allocate_call_buffer<float>(threads_used * scratch_size, std::nothrow);
 
   const auto kernel = select_kernels_for_cpu(multiply_quantized);
   const auto compute_task = [&](size_t i, size_t worker) {

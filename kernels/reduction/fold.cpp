@@ -1,5 +1,6 @@
 #include "kernels/reduction/fold.h"
 
+#include "foundation/call_memory.h"
 #include "kernels/arithmetic/arithmetic.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/data_movement/segment_copy.h"
@@ -8,7 +9,6 @@
 #include <bit>
 #include <cmath>
 #include <numeric>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -198,7 +198,7 @@ class group_samples {
 constexpr size_t max_interleaved_sums = 9;
 
 // Merges the partial results of a sum, a maximum or a minimum.
-float merge_partial_results(const std::vector<float>& partial_results, reduction_op op, float initial_value) {
+float merge_partial_results(const call_vector<float>& partial_results, reduction_op op, float initial_value) {
   if (is_sum(op)) return static_cast<float>(std::accumulate(partial_results.begin(), partial_results.end(), 0.0));
   float result = initial_value;
   for (const float x : partial_results) {
@@ -341,7 +341,7 @@ bool group_fold::is_single_large_group(const strided_groups& groups, reduction_o
 void group_fold::fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group,
                                                reduction_op op, const float* exp_shifts) const {
   constexpr size_t elements_per_chunk = 1 << 16;
-  std::vector<float> partial_results((group_size_ - 1) / elements_per_chunk + 1);
+  call_vector<float> partial_results((group_size_ - 1) / elements_per_chunk + 1);
   parallel_apply(partial_results.size(), args_.threads, [&](size_t chunk, size_t) {
     const size_t first_element = chunk * elements_per_chunk;
     const range chunk_elements{first_element, std::min(first_element + elements_per_chunk, group_size_)};

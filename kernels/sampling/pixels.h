@@ -1,11 +1,10 @@
 // Samples images at arbitrary positions, for the operators resample and affine, and for crops.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/view.h"
 #include "kernels/sampling/sampling_kernels.h"
-
-#include <vector>
 
 namespace velt {
 
@@ -51,7 +50,7 @@ struct sampled_image {
 // Computes and stores the positions of some pixels in an image, in blocks of eight for the kernels.
 class pixel_positions {
  public:
-  void locate(const sampled_plane& plane, const std::vector<float>& xs, const std::vector<float>& ys,
+  void locate(const sampled_plane& plane, const call_vector<float>& xs, const call_vector<float>& ys,
               const coordinate_transform& x_transform = {}, const coordinate_transform& y_transform = {}) {
     blocks_.resize((xs.size() + pixels_per_block - 1) / pixels_per_block);
     select_kernels_for_cpu(sampling_table)
@@ -60,7 +59,7 @@ class pixel_positions {
   const pixel_block* data() const { return blocks_.data(); }
 
  private:
-  std::vector<pixel_block> blocks_;
+  call_vector<pixel_block> blocks_;
 };
 
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
@@ -94,8 +93,8 @@ inline void sample_row(const sampled_image& out, size_t row, const sampled_image
 
 // Groups the interpolation parameters of columns into blocks of sixteen, as `sampled_grid` needs them. Each column is
 // interpolated between a left and a right element, of which `columns` has the offsets and weights.
-inline std::vector<column_tap_block> make_column_blocks(const std::vector<tap_pair>& columns) {
-  std::vector<column_tap_block> blocks((columns.size() + taps_per_block - 1) / taps_per_block);
+inline call_vector<column_tap_block> make_column_blocks(const call_vector<tap_pair>& columns) {
+  call_vector<column_tap_block> blocks((columns.size() + taps_per_block - 1) / taps_per_block);
   for (size_t i = 0; i < taps_per_block * blocks.size(); ++i) {
     const tap_pair& taps = columns[std::min(i, columns.size() - 1)];   // the last block repeats the last column
     column_tap_block& block = blocks[i / taps_per_block];

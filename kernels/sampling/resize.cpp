@@ -128,8 +128,8 @@ constexpr size_t cache_line_bytes = 64;
 // The maximum number of resized rows in the ring buffer.
 constexpr size_t max_ring_size = 16;
 
-std::vector<tap_block> make_tap_blocks(const axis_taps& taps) {
-  std::vector<tap_block> blocks((taps.out_size - 1) / taps_per_block + 1);
+call_vector<tap_block> make_tap_blocks(const axis_taps& taps) {
+  call_vector<tap_block> blocks((taps.out_size - 1) / taps_per_block + 1);
   for (size_t i = 0; i < taps_per_block * blocks.size(); ++i) {
     tap_block& block = blocks[i / taps_per_block];
     block.positions[i % taps_per_block] = taps.input_positions[i];

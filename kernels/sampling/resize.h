@@ -5,6 +5,7 @@
 //   resize.run(plane, {56, 1}, out, {112, 1}, scratch);   // scratch: resize.scratch_size() floats
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
 #include "kernels/sampling/sampling_kernels.h"
@@ -13,7 +14,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <vector>
 
 namespace velt {
 
@@ -24,8 +24,8 @@ enum class resize_alignment : uint32_t { unaligned, aligned, strictly_aligned, s
 // input[input_positions[i] + 1].
 struct axis_taps {
   int64_t in_size = 0;
-  std::vector<int32_t> input_positions;  // ascending; padded with the last value, because kernels read blocks of 16
-  std::vector<float> weights;
+  call_vector<int32_t> input_positions;  // ascending; padded with the last value, because kernels read blocks of 16
+  call_vector<float> weights;
   size_t out_size = 0;
 };
 
@@ -82,7 +82,7 @@ class image_resize {
   const float* read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
   axis_taps row_taps_, column_taps_;
-  std::vector<tap_block> column_blocks_;  // `column_taps_` in blocks for the kernels
+  call_vector<tap_block> column_blocks_;  // `column_taps_` in blocks for the kernels
   VELTDataType type_;
   bool copies_elements_;
 };

@@ -1,5 +1,6 @@
 #include "kernels/sorting/sort_indices.h"
 
+#include "foundation/call_memory.h"
 #include "kernels/sorting/order_key.h"
 
 #include <emmintrin.h>
@@ -7,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <memory>
 #include <new>
 #include <utility>
 
@@ -95,11 +95,11 @@ void sort_short_row(size_t n, const entry* entries, const index_row& out) {
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
   entry short_row_entries[max_short_row];
-  std::unique_ptr<entry[]> long_row_entries;     // n entries, and a buffer of the same size for the radix sort
+  call_buffer<entry> long_row_entries;           // n entries, and a buffer of the same size for the radix sort
   entry* entries = short_row_entries;
   const bool is_long_row = n > max_compared_row<T>();
   if (is_long_row) {
-    long_row_entries.reset(new (std::nothrow) entry[2 * n]);
+    long_row_entries = allocate_call_buffer<entry>(2 * n, std::nothrow);
     if (!long_row_entries) return false;
     entries = long_row_entries.get();
   }

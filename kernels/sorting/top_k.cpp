@@ -60,7 +60,7 @@ top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k
       k_(k), type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n <= max_sorted_length) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
-    buffer_.reset(new (std::nothrow) std::byte[*bytes]);
+    buffer_ = allocate_call_buffer<std::byte>(*bytes, std::nothrow);
 }
 
 top_k_column top_k_search::make_kernel_arguments(const void* first_element, ptrdiff_t stride) const {

@@ -1,6 +1,7 @@
 // Finds the k largest or smallest elements of columns ("top-k").
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/index_types.h"
 #include "foundation/view.h"
 
@@ -8,7 +9,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 
 namespace velt {
 
@@ -52,7 +52,7 @@ class top_k_search {
   const size_t n_, k_;
   const VELTDataType type_;
   const bool ascending_, can_sort_;
-  std::unique_ptr<std::byte[]> buffer_;
+  call_buffer<std::byte> buffer_;
 };
 
 // Writes the k best elements of each column of `input` along `axis` to `values`, and their positions to `indices`. k is

@@ -111,7 +111,7 @@ struct weight_list_writer {
 
 // Reads the sizes of the lists of all output channels, and stores the index after the last weight of each list. Returns
 // false if the buffer is invalid.
-bool read_list_ends(const buffer_reader& buffer, size_t output_channels, std::vector<size_t>& ends) {
+bool read_list_ends(const buffer_reader& buffer, size_t output_channels, call_vector<size_t>& ends) {
   const std::byte* const list_sizes =
       buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (output_channels + 1) * sizeof(uint16_t));
   if (!list_sizes) return false;

@@ -1,6 +1,7 @@
 // Encodes the nonzero weights of a convolution in a buffer, and decodes such buffers. There are eight encodings.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/window.h"
 #include "kernels/convolution/convolution.h"
 #include "kernels/sparse_weights/buffer.h"
@@ -9,7 +10,6 @@
 
 #include <optional>
 #include <span>
-#include <vector>
 
 namespace velt {
 
@@ -24,8 +24,8 @@ struct sparse_convolution_traits {
 };
 
 struct weight_lists {
-  std::vector<sparse_weight> entries;
-  std::vector<size_t> output_ends;                   // output_ends[i]: index after the last weight of output channel i
+  call_vector<sparse_weight> entries;
+  call_vector<size_t> output_ends;                   // output_ends[i]: index after the last weight of output channel i
 
   std::span<const sparse_weight> weights_of(size_t output_channel) const {
     const size_t begin = output_channel == 0 ? 0 : output_ends[output_channel - 1];

@@ -1,6 +1,7 @@
 // Computes fully connected layers with encoded weights. The weights are split into panels of adjacent outputs. One
 // thread first finds where each panel begins in the buffer, because in most encodings, this depends on all panels
 // before. Several threads then decode the panels and multiply them by the input.
+#include "foundation/call_memory.h"
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "foundation/thread_scratch.h"
@@ -41,7 +42,7 @@ struct layer_call {
   const weights_reader& reader;
   bool uses_fp16 = false;                            // whether inputs and sums are rounded to fp16
   bool has_fp16_bias = false;
-  std::vector<float> bias = {};                      // one value for each output; empty without a bias
+  call_vector<float> bias = {};                      // one value for each output; empty without a bias
 
   bool starts_from_bias() const { return !bias.empty() && encoding.accumulation >= accumulation_mode::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
@@ -74,7 +75,7 @@ class aligned_buffer {
   }
 
  private:
-  std::vector<float> memory_;
+  call_vector<float> memory_;
 };
 
 // Input rows, converted to fp32. The kernels for few rows and those for many rows need different layouts.
@@ -136,7 +137,7 @@ class input_rows {
   const layer_call& layer_;
   const range rows_;
   const size_t row_stride_;                          // inputs of a row, and space for windows that extend past them
-  std::vector<float> row_major_;
+  call_vector<float> row_major_;
   const size_t panel_rows_;                          // rows in a panel: 8, 16, 32 or 64
   aligned_buffer panel_memory_;
   float* panels_ = nullptr;
@@ -278,12 +279,12 @@ class panel_worker {
   const input_rows& inputs_;
   weight_panel panel_;
   aligned_buffer sums_;
-  std::vector<float> transposed_sums_;
+  call_vector<float> transposed_sums_;
 };
 
 // Finds the positions of all panels. Returns an empty vector if the buffer with the weights is invalid.
-std::vector<panel_position> find_panels(const weights_reader& reader, size_t output_count) {
-  std::vector<panel_position> positions;
+call_vector<panel_position> find_panels(const weights_reader& reader, size_t output_count) {
+  call_vector<panel_position> positions;
   panel_position position;
   while (position.outputs.end < output_count) {
     if (!reader.find_next_panel(position)) return {};
@@ -305,7 +306,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
   if (has_few_rows) inputs.pack_row_major();
   if (!has_few_rows || !layer.reader.has_few_rows_kernel) inputs.pack_panels(threads);
 
-  const std::vector<panel_position> positions = find_panels(layer.reader, layer.y.size[0]);
+  const call_vector<panel_position> positions = find_panels(layer.reader, layer.y.size[0]);
   if (positions.empty()) return false;
   // Each task computes several panels of outputs with the same `panel_worker`, so that its buffers are reused.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
@@ -325,7 +326,7 @@ bool compute_rows(const layer_call& layer, range rows, size_t threads) {
 // the softmax is applied to whole rows here. Returns false if the buffer with the weights is invalid.
 bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
   const size_t output_count = layer.y.size[0], count = rows.size();
-  std::vector<float> results(output_count * count);
+  call_vector<float> results(output_count * count);
   // `compute_rows` writes to the rows from `rows.begin` on, which is where `results` begins.
   const view y = matrix_view(results.data() - rows.begin * output_count, VELTDataTypeFloat32, output_count,
                              layer.y.size[1], 1, static_cast<ptrdiff_t>(output_count));

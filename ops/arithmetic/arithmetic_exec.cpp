@@ -1,12 +1,12 @@
 #include "ops/arithmetic/arithmetic_exec.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "ops/arithmetic/records.h"
 #include "ops/arithmetic/run_kernel.h"
 
 #include <cmath>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -24,9 +24,9 @@ template <size_t N> bool load_data_pointers(const OpCall& call, kernel_operands<
 // memory of an input with a dynamic size, and this input is broadcast. With static sizes, the compiler excludes this.
 // `operands` then refers to the returned copies, which must outlive the execution.
 template <size_t N>
-std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_element_count,
+std::array<call_vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call, size_t output_element_count,
                                                               kernel_operands<N>& operands) {
-  std::array<std::vector<std::byte>, N> copies;
+  std::array<call_vector<std::byte>, N> copies;
   for (size_t i = 1; i < N; ++i) {
     if (operands.data[i] != operands.data[0]) continue;
     const view input = make_tensor_view(call.context, call.input(i - 1));

@@ -317,7 +317,7 @@ struct head_matrices { size_t first, second; };
 // matrix products of an attention. The strides are the batch strides of the scores and of the two other operands.
 // Scores are packed, so a matrix of scores at offset i * `scores_per_head` belongs to head i. Returns an empty list if
 // the batch doesn't contain every head exactly once.
-std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& product,
+call_vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& product,
                                               const uint64_t (&score_strides)[8], const uint64_t (&first_strides)[8],
                                               const uint64_t (&second_strides)[8], size_t head_count,
                                               size_t scores_per_head) {
@@ -331,7 +331,7 @@ std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& pr
   if (batch.run_count() != head_count) return {};
 
   constexpr size_t unset_offset = ~size_t{0};
-  std::vector<head_matrices> heads(head_count, {unset_offset, unset_offset});
+  call_vector<head_matrices> heads(head_count, {unset_offset, unset_offset});
   bool covers_each_head_once = true;
   for_each_run(batch, all_runs(batch), [&](const auto& offsets, size_t) {
     const auto score_offset = static_cast<size_t>(offsets[0]);
@@ -341,7 +341,7 @@ std::vector<head_matrices> find_head_matrices(const velt_graph_matmul_params& pr
     if (is_new_head) heads[head] = {static_cast<size_t>(offsets[1]), static_cast<size_t>(offsets[2])};
     else covers_each_head_once = false;
   });
-  return covers_each_head_once ? heads : std::vector<head_matrices>();
+  return covers_each_head_once ? heads : call_vector<head_matrices>();
 }
 
 }  // namespace
@@ -364,7 +364,7 @@ bool match_attention(const GraphInternal& context, std::span<const IR::Serialize
 // second one, scores * values, reads them. The two products can describe the same heads with different batch
 // dimensions, so their matrices are listed separately, and then combined by the index of the head. Returns an empty
 // list if the scores have padded rows or different sizes in both products.
-std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
+call_vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention) {
   const velt_graph_matmul_params& score_matmul = attention.score_matmul;
   const velt_graph_matmul_params& output_matmul = attention.output_matmul;
   const bool has_packed_scores = score_matmul.out_row_stride == score_matmul.columns &&
@@ -375,14 +375,14 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_operati
 
   const size_t scores_per_head = score_matmul.rows * score_matmul.columns;
   const size_t head_count = element_count(attention.score_shape) / scores_per_head;
-  const std::vector<head_matrices> queries_and_keys =
+  const call_vector<head_matrices> queries_and_keys =
       find_head_matrices(score_matmul, score_matmul.out_batch_stride, score_matmul.left_batch_stride,
                          score_matmul.right_batch_stride, head_count, scores_per_head);
-  const std::vector<head_matrices> out_and_values =
+  const call_vector<head_matrices> out_and_values =
       find_head_matrices(output_matmul, output_matmul.left_batch_stride, output_matmul.out_batch_stride,
                          output_matmul.right_batch_stride, head_count, scores_per_head);
   if (queries_and_keys.empty() || out_and_values.empty()) return {};
-  std::vector<attention_head_offsets> heads(head_count);
+  call_vector<attention_head_offsets> heads(head_count);
   for (size_t i = 0; i < head_count; ++i)
     heads[i] = {.queries = queries_and_keys[i].first,
                 .keys = queries_and_keys[i].second,

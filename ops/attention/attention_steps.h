@@ -2,11 +2,11 @@
 // softmax, and the product with the values.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "graph/ir/access.h"
 #include "ops/matmul/records.h"
 
 #include <span>
-#include <vector>
 
 namespace velt {
 
@@ -40,6 +40,6 @@ struct attention_head_offsets { size_t queries, keys, values, out; };
 
 // Returns the offsets for every head of every batch item, in the order of the scores. Returns an empty list if the two
 // products don't have the same heads.
-std::vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention);
+call_vector<attention_head_offsets> compute_head_offsets(const attention_operations& attention);
 
 }  // namespace velt

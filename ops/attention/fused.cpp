@@ -92,9 +92,9 @@ struct packed_layout {
 
 // Replaces the offset of an operand in every head by an index in the returned list of offsets. Successive heads that
 // read the same matrix get the same index.
-std::vector<size_t> index_distinct_matrices(std::vector<attention_head_offsets>& heads,
+call_vector<size_t> index_distinct_matrices(call_vector<attention_head_offsets>& heads,
                                             size_t attention_head_offsets::* operand) {
-  std::vector<size_t> offsets;
+  call_vector<size_t> offsets;
   for (attention_head_offsets& head : heads) {
     const size_t offset = head.*operand;
     if (offsets.empty() || offsets.back() != offset) offsets.push_back(offset);
@@ -134,7 +134,7 @@ class fused_attention {
   // The scores are a matrix [queries, keys], the product of queries and transposed keys. So `score_matmul` has a row
   // for each query, a column for each key, and sums over the elements of a query (`inner`). Values are packed as the
   // matrix [value length, keys].
-  fused_attention(const attention_operations& attention, std::vector<attention_head_offsets> heads)
+  fused_attention(const attention_operations& attention, call_vector<attention_head_offsets> heads)
       : attention_(attention),
         heads_(std::move(heads)),
         key_offsets_(index_distinct_matrices(heads_, &attention_head_offsets::keys)),
@@ -554,8 +554,8 @@ class fused_attention {
   const attention_operations& attention_;
   const score_kernels& score_kernels_ =
       select_kernels_for_cpu(score_table)[type_list<float, half, bf16>::index_of(attention_.score_shape.data_type)];
-  std::vector<attention_head_offsets> heads_;            // `keys` and `values` are indices in the following lists
-  const std::vector<size_t> key_offsets_, value_offsets_;  // offsets of the distinct matrices, in elements
+  call_vector<attention_head_offsets> heads_;            // `keys` and `values` are indices in the following lists
+  const call_vector<size_t> key_offsets_, value_offsets_;  // offsets of the distinct matrices, in elements
   const size_t query_count_, key_count_;                 // of one head
   const size_t value_length_;                            // number of elements of a value, and of a row of the output
   const packed_layout key_layout_, value_layout_;
@@ -608,7 +608,7 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   const IR::TensorId scores = get_op_outputs(context, operations[0])[0];
   // Operations aren't fused if shapes are deduced during the execution, or if each result is inspected or timed.
   if (!allows_fusion(context, get_storage_root(context, scores).subgraph)) return {};
-  std::vector<attention_head_offsets> heads = compute_head_offsets(attention);
+  call_vector<attention_head_offsets> heads = compute_head_offsets(attention);
   if (heads.empty()) return {};
   return {attention.operation_count, fused_attention(attention, std::move(heads)).max_workspace_size()};
 }
@@ -623,7 +623,7 @@ size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOpe
   attention_operations attention;
   if (!match_attention(call.context, operations, attention)) return 0;
   if (!is_large_head(attention) && !has_enough_keys(attention)) return 0;
-  std::vector<attention_head_offsets> heads = compute_head_offsets(attention);
+  call_vector<attention_head_offsets> heads = compute_head_offsets(attention);
   if (heads.empty()) return 0;
   fused_attention computation(attention, std::move(heads));
   if (!computation.allocate_from_workspace()) return 0;

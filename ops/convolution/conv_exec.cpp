@@ -11,12 +11,10 @@
 #include "kernels/convolution/weights.h"
 #include "ops/convolution/engine.h"
 #include "ops/data_movement/packed_floats.h"
-#include "platform/large_pages.h"
 
 #include <velt/compile.h>
 
 #include <algorithm>
-#include <memory>
 
 namespace velt {
 
@@ -89,8 +87,7 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
 
 // Returns an input of the operation as fp32 values: its own data, or a copy that `converted_copy` owns. Returns null if
 // the input has no data, or another number of elements than `value_count`.
-const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
-                          platform::float_buffer& converted_copy) {
+const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count, float_buffer& converted_copy) {
   const IR::SerializedTensor& tensor = call.input(input_index);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
@@ -98,7 +95,7 @@ const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_c
   if (!data || bytes < 0) return nullptr;
   if (static_cast<uint64_t>(bytes) != value_count * element_bytes(type)) return nullptr;
   if (type == VELTDataTypeFloat32) return static_cast<const float*>(data);
-  converted_copy = platform::allocate_floats(value_count);
+  converted_copy = allocate_floats(value_count);
   convert_elements(value_count, type, data, VELTDataTypeFloat32, converted_copy.get());
   return converted_copy.get();
 }
@@ -145,7 +142,7 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
   const size_t weight_count = conv.has_weight_panels
                                   ? packed_panel_floats(total_output_channels, weights_per_output, panel_width)
                                   : total_output_channels * weights_per_output;
-  platform::float_buffer weights_copy, bias_copy;
+  float_buffer weights_copy, bias_copy;
   conv.weights = read_as_fp32(call, weights_input, weight_count, weights_copy);
   if (!conv.weights) return -1;
   // The zeros that a dilation inserts into the input are skipped. Products of 0 and infinite weights would be NaN.

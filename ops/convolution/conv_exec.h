@@ -1,12 +1,12 @@
 // Executes 1D and 2D convolutions of graphs, and infers the shapes of their outputs.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "graph/runtime/op_call.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/convolution/convolution.h"
 #include "ops/convolution/choice.h"
 #include "ops/convolution/records.h"
-#include "platform/large_pages.h"
 
 namespace velt {
 
@@ -109,8 +109,7 @@ inline int execute_convolution_op(const OpCall& call) {
 // Returns the operation's input number `input_index`, which must have `value_count` elements, as fp32. The result is
 // the input's own data, or a copy that `converted_copy` owns. Returns null if the input has another size. Throws
 // std::bad_alloc.
-const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
-                          platform::float_buffer& converted_copy);
+const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count, float_buffer& converted_copy);
 
 // Converts a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W] to the description of images that kernels use. Images
 // without H have a single row.

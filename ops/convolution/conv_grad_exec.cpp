@@ -8,7 +8,6 @@
 #include "ops/data_movement/packed_floats.h"
 
 #include <algorithm>
-#include <memory>
 
 namespace velt {
 namespace {
@@ -34,12 +33,12 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
   const size_t value_count = element_count(out);
   if (value_count == 0) return 0;
   if (is_packed(out)) return compute_contiguous(static_cast<float*>(out.data));
-  const auto buffer = std::make_unique<float[]>(value_count);
-  if (compute_contiguous(buffer.get())) return -1;
-  const view contiguous_row = matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1);
+  call_vector<float> buffer(value_count);
+  if (compute_contiguous(buffer.data())) return -1;
+  const view contiguous_row = matrix_view(buffer.data(), out.data_type, 1, value_count, 0, 1);
   const auto plan = plan_reshape(out, contiguous_row);
   if (!plan) return -1;
-  return run_copy(*plan, thread_limit(single_thread), out.data, out.data_type, buffer.get(), out.data_type);
+  return run_copy(*plan, thread_limit(single_thread), out.data, out.data_type, buffer.data(), out.data_type);
 }
 
 // Returns the sizes of the convolution whose gradients are computed. Returns nullopt if dy, the gradient of its output,

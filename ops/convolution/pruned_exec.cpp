@@ -48,7 +48,7 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
   const void* const encoded_weights = get_tensor_data(call.context, call.input(weights_input));
   const int64_t encoded_bytes = get_tensor_byte_size(call.context, call.input(weights_input));
   if (!encoded_weights || encoded_bytes < 0) return -1;
-  platform::float_buffer bias_copy;
+  float_buffer bias_copy;
   const float* const bias = params.has_bias ? read_as_fp32(call, bias_input, params.outputs, bias_copy) : nullptr;
   if (params.has_bias && !bias) return -1;
 

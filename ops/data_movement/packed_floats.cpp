@@ -27,7 +27,7 @@ packed_floats::packed_floats(const view& source, bool single_thread, VELTDataTyp
   const bool must_round = rounding_type != no_data_type && rounding_type != source.data_type;
   if (source.data_type == VELTDataTypeFloat32 && is_packed(source) && !must_round) return;
   const size_t value_count = element_count(source);
-  packed_copy_.reset(new float[value_count]);
+  packed_copy_ = allocate_floats(value_count);
   packed_view_.data = packed_copy_.get();
   packed_view_.data_type = VELTDataTypeFloat32;
   size_t stride = 1;

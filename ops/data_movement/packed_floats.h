@@ -1,11 +1,11 @@
 // Converts strided floating-point tensors to contiguous fp32 values, for kernels that only read these or add to them.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "ops/data_movement/arrange.h"
 
 #include <algorithm>
 #include <functional>
-#include <memory>
 #include <numeric>
 #include <vector>
 
@@ -23,7 +23,7 @@ class packed_floats {
 
  private:
   view packed_view_;
-  std::unique_ptr<float[]> packed_copy_;
+  float_buffer packed_copy_;
 };
 
 // Calls accumulate(fp32_view), which may add to the values of `tensor` in an fp32 view. The sums are then rounded to
@@ -33,7 +33,7 @@ class packed_floats {
 // sorted by stride for the copy, and get back their old order for `accumulate`.
 template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
   if (tensor.data_type == VELTDataTypeFloat32) return accumulate(tensor);
-  std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride
+  call_vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride
   std::iota(axis_order.begin(), axis_order.end(), uint64_t{0});
   std::ranges::sort(axis_order, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
   view sorted_view = tensor;

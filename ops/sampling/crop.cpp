@@ -56,11 +56,11 @@ uint64_t to_batch_item(float value) {
 
 // Converts boxes of any type and format to rows and columns of the image. Each row of `boxes` has four values, which
 // may follow the index of an image. `height` and `width` are the size of the images.
-std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
+call_vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width) {
   const size_t box_count = boxes.size[0], value_count = boxes.size[1];
   const bool has_batch_items = value_count == 5;
-  std::vector<crop_box> crop_boxes;
+  call_vector<crop_box> crop_boxes;
   crop_boxes.reserve(box_count);
   for (size_t i = 0; i < box_count; ++i) {
     float values[5];
@@ -84,7 +84,7 @@ namespace {
 // division, so that positions of whole pixels are exact. Otherwise, rounding errors could put the first position
 // outside of the image.
 void compute_sample_positions(crop_alignment alignment, crop_interval interval, size_t axis_size,
-                              std::vector<float>& positions) {
+                              call_vector<float>& positions) {
   const double start = interval.start, end = interval.end;
   const auto image_size = static_cast<double>(axis_size), crop_size = static_cast<double>(positions.size());
   const auto fill = [&](auto&& position_of) {
@@ -143,8 +143,8 @@ tap_pair make_tap_pair(float position, sampled_axis axis, VELTDataType type) {
 struct crop_axis {
   size_t size;                           // number of rows or columns of the crop
   size_t first_inside_index = 0;         // index of the first row or column that is inside the image
-  std::vector<tap_pair> taps = {};       // interpolation of the rows or columns inside the image
-  std::vector<float> positions = {};     // positions of all rows or columns in the image
+  call_vector<tap_pair> taps = {};       // interpolation of the rows or columns inside the image
+  call_vector<float> positions = {};     // positions of all rows or columns in the image
 
   bool are_all_inside() const { return taps.size() == size; }
 
@@ -193,7 +193,7 @@ int check_crops(const crop_resize_parameters& crop, size_t box_count, bool has_b
 // - crop: the result in `out`
 // - grid: the elements and weights (taps) from which the rows and columns of the crop are interpolated
 template <class F>
-void for_each_crop(crop_alignment alignment, const std::vector<crop_box>& boxes, range box_range, bool has_batch_items,
+void for_each_crop(crop_alignment alignment, const call_vector<crop_box>& boxes, range box_range, bool has_batch_items,
                    const view& in, const view& out, F&& process_crop) {
   const size_t image_count = in.size[image_axis::batch];
   const sampled_image first_image(in), first_crop(out);
@@ -237,7 +237,7 @@ ptrdiff_t choose_prefetch_offset(const sampled_image& image, const crop_grid& gr
 void sample_crop(const sampled_image& image, const sampled_image& crop, const crop_grid& grid, float padding_value) {
   const bool needs_padding = !grid.rows.are_all_inside() || !grid.columns.are_all_inside();
   if (needs_padding) fill_with_value(crop.to_view(), padding_value);
-  const std::vector<column_tap_block> column_blocks = make_column_blocks(grid.columns.taps);
+  const call_vector<column_tap_block> column_blocks = make_column_blocks(grid.columns.taps);
   const ptrdiff_t crop_offset = first_inside_offset(crop, grid);
   const ptrdiff_t prefetch_offset = choose_prefetch_offset(image, grid);
   const auto sample_grid = get_sampling_kernels(crop.type).sample_grid;
@@ -259,7 +259,7 @@ void sample_crop(const sampled_image& image, const sampled_image& crop, const cr
 
 // Crops all boxes from the images `in`, on several threads. With `has_batch_items`, each box is cropped from one image,
 // and otherwise from all images. Returns 0, or -1 if sizes don't match or the sampling mode is unknown.
-int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
+int crop_images(const crop_resize_parameters& crop, const call_vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread) {
   const size_t elements_per_box = boxes.empty() ? 0 : element_count(out) / boxes.size();
   if (elements_per_box == 0) return 0;
@@ -327,7 +327,7 @@ void add_crop_gradient(const sampled_image& in_delta, const sampled_image& out_d
 
 // Returns the smallest range of rows or columns of the image that contains all boxes. `interval` selects the rows or
 // the columns of a box.
-range find_covered_range(crop_alignment alignment, const std::vector<crop_box>& boxes, size_t image_size,
+range find_covered_range(crop_alignment alignment, const call_vector<crop_box>& boxes, size_t image_size,
                          size_t crop_size, crop_interval crop_box::*interval) {
   const sampled_axis image_axis{.size = image_size, .stride = 1};        // so offsets of taps are positions
   constexpr VELTDataType any_type = VELTDataTypeFloat32;                 // doesn't change the positions
@@ -371,7 +371,7 @@ view select_range(view tensor, size_t axis, range elements) {
 // Adds the gradient of the crops, `out_delta`, to the gradient of the images, `in_delta`. Processes some channels at a
 // time, for all boxes, so that their fp32 sums stay in the cache. With `has_batch_items`, each box was cropped from one
 // image, and otherwise from all images. Returns 0, or -1 if the arguments are invalid.
-int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
+int crop_images_backward(const crop_resize_parameters& crop, const call_vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta) {
   const range all_boxes{0, boxes.size()}, all_channels{0, in_delta.size[image_axis::channel]};
   if (all_boxes.end == 0 || all_channels.end == 0) return 0;

@@ -1,11 +1,10 @@
 // Crops boxes from images and resizes them, for the operator crop_resize and the C interface.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/view.h"
 
 #include <velt/sampling.h>
-
-#include <vector>
 
 namespace velt {
 
@@ -29,7 +28,7 @@ struct crop_box {
 // Converts boxes [N, 4] or [N, 5] to fp32. With five values, the first one is the index of the image, and is truncated
 // to an integer. The type of `boxes` is a floating-point type or uint16. The caller has to reject an unknown
 // `box_coordinate_mode` first.
-std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
+call_vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const view& boxes, int64_t height,
                                       int64_t width);
 
 // Crops all boxes from the images `in` [B, C, H, W].
@@ -38,12 +37,12 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
 // - Otherwise, each box crops all images, and `out` is [N, B, C, h, w].
 //
 // Returns 0, or -1 if sizes don't match or the sampling mode is unknown.
-int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
+int crop_images(const crop_resize_parameters& crop, const call_vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread);
 
 // Adds the gradient of the crops, `out_delta`, to the gradient of the images, `in_delta`. The other parameters and the
 // return value are those of `crop_images`.
-int crop_images_backward(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
+int crop_images_backward(const crop_resize_parameters& crop, const call_vector<crop_box>& boxes, bool has_batch_items,
                          const view& in_delta, const view& out_delta);
 
 }  // namespace velt

@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -163,7 +162,7 @@ void resize_rows(const image_resize& resize, const loop_nest<2>& planes, const v
   const plane_strides out_strides{.row = out.stride[out.rank - 2], .column = out.stride[out.rank - 1]};
   const plane_strides in_strides{.row = in.stride[in.rank - 2], .column = in.stride[in.rank - 1]};
   const range plane_range{row_range.begin / height, (row_range.end - 1) / height + 1};
-  std::vector<float> scratch(resize.scratch_size());
+  call_vector<float> scratch(resize.scratch_size());
   size_t first_row = plane_range.begin * height;   // number of the plane's first row
   for_each_run(planes, plane_range, [&](const auto& offset, size_t) {
     const range rows_of_plane{std::max(row_range.begin, first_row) - first_row,
@@ -271,7 +270,7 @@ void sample_rows(const view& out, const view& in, const sampling_rules& rules, r
   const size_t out_height = out.size[image_axis::row], out_width = out.size[image_axis::column];
   const sampled_image first_in_image(in), first_out_image(out);
   pixel_positions pixels;
-  std::vector<float> xs(out_width), ys(out_width);
+  call_vector<float> xs(out_width), ys(out_width);
   for (size_t i = row_range.begin; i < row_range.end; ++i) {
     const size_t image = i / out_height, row = i % out_height;
     const sampled_image in_image = first_in_image.image_at(offset_along(in, image_axis::batch, image));
@@ -377,7 +376,7 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   // matrix is applied to coordinates.
   const coordinate_transform y_transform = make_coordinate_transform(params.rules, out.size[image_axis::row]);
   const coordinate_transform x_transform = make_coordinate_transform(params.rules, out.size[image_axis::column]);
-  std::vector<float> column_coordinates(out.size[image_axis::column]);
+  call_vector<float> column_coordinates(out.size[image_axis::column]);
   for (size_t k = 0; k < column_coordinates.size(); ++k) column_coordinates[k] = to_coordinate(x_transform, k);
 
   sample_images(out, in, params.rules, [&](size_t image, size_t row, float* xs, float* ys) {
@@ -413,9 +412,9 @@ int deduce_affine_shape(const ShapeCall& call) {
 
 // Sets the image that each box is cropped from: the one in the third input, or if there is none, image i for box i.
 // Returns false if the input has too few elements.
-bool read_batch_items(const OpCall& call, std::vector<crop_box>& boxes) {
+bool read_batch_items(const OpCall& call, call_vector<crop_box>& boxes) {
   const bool has_box_indices = call.input_count() > box_indices_input;
-  std::vector<int64_t> batch_items(boxes.size());
+  call_vector<int64_t> batch_items(boxes.size());
   std::iota(batch_items.begin(), batch_items.end(), 0);
   if (has_box_indices && !read_ints(call.context, call.input(box_indices_input), batch_items)) return false;
   for (size_t i = 0; i < boxes.size(); ++i) boxes[i].batch_item = static_cast<uint64_t>(batch_items[i]);
@@ -444,7 +443,7 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
   const bool has_regions_of_images = has_regions && box_values.size[1] == 5;   // begin with the index of an image
   if (box_values.size[1] != 4 && !has_regions_of_images) return -1;
 
-  std::vector<crop_box> boxes =
+  call_vector<crop_box> boxes =
       read_crop_boxes(params.crop(), box_values, static_cast<int64_t>(in.size[image_axis::row]),
                       static_cast<int64_t>(in.size[image_axis::column]));
   if (!has_regions && !read_batch_items(call, boxes)) return -1;

@@ -1,4 +1,5 @@
 // Non-maximum suppression: selects the boxes with the best scores, but skips boxes that overlap a selected box.
+#include "foundation/call_memory.h"
 #include "graph/runtime/op_call.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/sorting/sort_indices.h"
@@ -6,7 +7,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -166,7 +166,7 @@ struct selected_box {
 // score, and skips those that overlap a selected box too much. With `per_class_suppression`, only boxes with the same
 // best class suppress each other. Returns false if an allocation fails.
 template <class T>
-bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<selected_box>& selected) {
+bool select_boxes(const nms_parameters& params, const batch_item<T>& item, call_vector<selected_box>& selected) {
   find_best_scores(params, item);
   constexpr ptrdiff_t packed_stride = 1;
   constexpr bool ascending = false;
@@ -197,7 +197,7 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
 // Writes the boxes, scores and indices of the selected boxes. The remaining results are 0, with the index -1.
 template <class T>
 void write_selected_boxes(const nms_parameters& params, const batch_item<T>& item,
-                          const std::vector<selected_box>& selected) {
+                          const call_vector<selected_box>& selected) {
   const auto write_index = [&](size_t result, int32_t box_index) {
     std::byte* const element =
         element_ptr(item.out_indices, params.index_type, static_cast<ptrdiff_t>(result) * item.index_stride);
@@ -223,7 +223,7 @@ void write_selected_boxes(const nms_parameters& params, const batch_item<T>& ite
 template <class T> int process_batch(const nms_parameters& params, const nms_tensors& tensors) {
   for (size_t item_index = 0; item_index < params.batch_size; ++item_index) {
     const batch_item<T> item = get_batch_item<T>(params, tensors, item_index);
-    std::vector<selected_box> selected;
+    call_vector<selected_box> selected;
     if (!select_boxes(params, item, selected)) return -1;
     write_selected_boxes(params, item, selected);
   }

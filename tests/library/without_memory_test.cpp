@@ -13,6 +13,7 @@
 #include <fstream>
 #include <functional>
 #include <numeric>
+#include <thread>
 #include <vector>
 
 // Sanitizers replace the allocator themselves.
@@ -58,20 +59,34 @@ VELTNDArrayDescriptor make_tensor(VELTDataLayout layout, const std::vector<size_
   return shaped(layout, sizes, VELTDataTypeFloat32, std::calloc(count, sizeof(float)));
 }
 
-void expect_no_exception(const char* name, const std::function<void()>& call) {
+// Lets the allocation after n others fail, or with `all_fail` all allocations after n others. Returns whether there was
+// such an allocation.
+bool call_without_allocation(const char* name, const std::function<void()>& call, long n, bool all_fail) {
+  failure_plan = {.is_active = true, .all_fail = all_fail, .successes_left = n};
+  try {
+    call();
+    failure_plan.is_active = false;
+  } catch (...) {
+    failure_plan.is_active = false;
+    ADD_FAILURE() << name << " throws without allocation " << n << (all_fail ? " and all that follow" : "");
+  }
+  return failure_plan.has_failed;
+}
+
+// Classic layers keep memory for later calls on the same thread, so that these allocate nothing.
+enum class call_on { this_thread, new_threads };
+
+void expect_no_exception(const char* name, const std::function<void()>& call, call_on thread = call_on::this_thread) {
   int failures = 0;
-  for (const bool all_fail : {false, true})
-    for (long n = 0; n == 0 || failure_plan.has_failed; ++n) {
-      failure_plan = {.is_active = true, .all_fail = all_fail, .successes_left = n};
-      try {
-        call();
-        failure_plan.is_active = false;
-      } catch (...) {
-        failure_plan.is_active = false;
-        ADD_FAILURE() << name << " throws without allocation " << n << (all_fail ? " and all that follow" : "");
-      }
-      failures += failure_plan.has_failed;
+  for (const bool all_fail : {false, true}) {
+    bool has_failed = true;
+    for (long n = 0; has_failed; ++n) {
+      const auto run = [&] { has_failed = call_without_allocation(name, call, n, all_fail); };
+      if (thread == call_on::new_threads) std::thread(run).join();
+      else run();
+      failures += has_failed;
     }
+  }
   EXPECT_GT(failures, 0) << name << " allocates nothing: this shows nothing";
 }
 
@@ -86,9 +101,10 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
   const reduction_layer_parameters reduction = {values, sum, {}, VELTReductionSum, 0};
   if (platform::physical_core_count() > 1)
     expect_no_exception("the first use of threads", [&] { VELTRandomFillNormalFloat(generator, &values, 0, 1); });
-  expect_no_exception("crop", [&] { VELTCropResize(&crop, &image, &boxes, &crops); });
-  expect_no_exception("crop backwards", [&] { VELTCropResizeBackward(&crop, &image, &boxes, &crops); });
-  expect_no_exception("sum", [&] { VELTDirectApplyReduction(&reduction, nullptr); });
+  expect_no_exception("crop", [&] { VELTCropResize(&crop, &image, &boxes, &crops); }, call_on::new_threads);
+  expect_no_exception("crop backwards", [&] { VELTCropResizeBackward(&crop, &image, &boxes, &crops); },
+                      call_on::new_threads);
+  expect_no_exception("sum", [&] { VELTDirectApplyReduction(&reduction, nullptr); }, call_on::new_threads);
   pooling_layer_parameters pooling = {};
   pooling.i_desc = make_tensor(VELTDataLayoutImageCHW, {8, 8, 2}),
   pooling.o_desc = make_tensor(VELTDataLayoutImageCHW, {4, 4, 2});
@@ -99,7 +115,7 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
     VELTPoolingFilterApplyBackwardBatch(pooling_filter, 1, image.data, 0, &pooling.i_desc, 0, nullptr, 0,
                                         &pooling.o_desc, 0, nullptr, nullptr, 0);
   };
-  expect_no_exception("pool", run_pooling);
+  expect_no_exception("pool", run_pooling, call_on::new_threads);
   VELTFilterDestroy(pooling_filter);
   const auto row = make_tensor(VELTDataLayoutVector, {300}), sorted = make_tensor(VELTDataLayoutVector, {300}),
              indices = shaped(VELTDataLayoutVector, {300}, VELTDataTypeInt32, std::calloc(300, 4)),
@@ -109,9 +125,10 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
     const int status = VELTDirectApplyTopK(300, 0, 1, &row, 0, &sorted, 0, &indices, 0, nullptr);
     failure_plan.is_active = false;
     EXPECT_TRUE(status != 0 || *static_cast<const int32_t*>(indices.data) == 200);
-  });
+  }, call_on::new_threads);
   const quantization_layer_parameters quantizer = {0, VELTQuantize, row, quantized, {}, {}};
-  expect_no_exception("quantizer", [&] { VELTDirectApplyQuantizer(&quantizer, nullptr, 1, 0, 0); });
+  expect_no_exception("quantizer", [&] { VELTDirectApplyQuantizer(&quantizer, nullptr, 1, 0, 0); },
+                      call_on::new_threads);
   conv_layer_parameters convolution = {};
   convolution.i_desc = convolution.o_desc = shaped(VELTDataLayoutImageCHW, {8, 8, 1}, VELTDataTypeInt8);
   convolution.w_desc = shaped(VELTDataLayoutConvolutionWeightsOIHW, {1, 1, 1, 1}, VELTDataTypeInt8, quantized.data);
@@ -140,7 +157,7 @@ TEST(WithoutMemory, NoExceptionLeavesClassicLayers) {
     const size_t strides[2] = {};
     VELTArithmeticFilterApplyBackwardBatch(arithmetic_filter, 1, 2, inputs, strides, deltas, strides, values.data, 0,
                                            &values, 0);
-  });
+  }, call_on::new_threads);
   VELTFilterDestroy(arithmetic_filter);
 }
 

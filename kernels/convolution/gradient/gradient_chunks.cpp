@@ -44,7 +44,7 @@ enum class lane_channels { input, output };
 
 class gradient_splitter {
  public:
-  gradient_splitter(const convolution_shape& shape, const std::vector<weight_subset>& subsets, lane_channels in_lanes)
+  gradient_splitter(const convolution_shape& shape, const call_vector<weight_subset>& subsets, lane_channels in_lanes)
       : shape_(shape), subsets_(subsets), are_outputs_in_lanes_(in_lanes == lane_channels::output),
         inputs_per_output_(packed_step(shape.y_axis) * packed_step(shape.x_axis)) {
     for (const weight_subset& subset : subsets) {
@@ -210,7 +210,7 @@ class gradient_splitter {
   }
 
   const convolution_shape& shape_;
-  const std::vector<weight_subset>& subsets_;
+  const call_vector<weight_subset>& subsets_;
   const bool are_outputs_in_lanes_;
   const size_t inputs_per_output_;       // input pixels to pack for each output pixel
   // Maximum partial sums of a weight that are kept from one strip of pixels to the next.
@@ -221,7 +221,7 @@ class gradient_splitter {
 }  // namespace
 
 gradient_chunks split_gradient_into_chunks(const convolution_shape& shape) {
-  const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
+  const call_vector<weight_subset> subsets = plan_gradient_orders(shape);
   const gradient_splitter inputs_in_lanes(shape, subsets, lane_channels::input);
   const gradient_splitter outputs_in_lanes(shape, subsets, lane_channels::output);
   const timed_chunk_size fastest_with_inputs = inputs_in_lanes.find_fastest_size();

@@ -2,9 +2,8 @@
 // chunk needs. This is faster than sharing packed pixels, which would have to be loaded from another core's caches.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
-
-#include <vector>
 
 namespace velt {
 
@@ -23,7 +22,7 @@ struct gradient_chunks {
   bool are_outputs_in_lanes = false;     // whether the lanes have output channels instead of input channels
   size_t scalar_channels_at_once = 0;    // maximum channels that a kernel call multiplies by the channels in the lanes
   size_t strip_pixels = 0;
-  std::vector<gradient_chunk> chunks;
+  call_vector<gradient_chunk> chunks;
 };
 gradient_chunks split_gradient_into_chunks(const convolution_shape& shape);
 

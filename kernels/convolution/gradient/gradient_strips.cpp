@@ -64,13 +64,13 @@ size_t rows_per_cached_strip(const convolution_shape& shape) {
 }
 
 // Returns the strips for orders that add one image after another.
-std::vector<pixel_strip> split_each_image(const convolution_shape& shape, range images, gradient_order order) {
+call_vector<pixel_strip> split_each_image(const convolution_shape& shape, range images, gradient_order order) {
   const size_t row_count = output_rows(shape).size();
   const size_t strip_rows = splits_images(shape, order) ? rows_per_cached_strip(shape) : row_count;
   // The rows after the last full group of eight have partial sums that start with the merged sums of all other rows. So
   // these rows have to be in the same strip.
   const size_t first_inseparable_row = outputs_after_full_groups(shape.y_axis).begin;
-  std::vector<pixel_strip> strips;
+  call_vector<pixel_strip> strips;
   for (size_t image = images.begin; image < images.end; ++image) {
     size_t first_row = 0;
     while (first_row < row_count) {
@@ -107,10 +107,10 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
 // full groups of 8, and the first pass adds all other columns. Which columns these are depends on the tap, since taps
 // that are in the padding for some outputs have fewer columns. So a strip has all columns that any tap adds in its
 // pass, and the columns of each tap are selected later.
-std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
+call_vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
   const range images{0, shape.images};
   const range rows = output_rows(shape), columns = output_columns(shape);
-  std::vector<pixel_strip> strips;
+  call_vector<pixel_strip> strips;
   const auto add_strip = [&](const pixel_area& outputs, size_t pass) {
     strips.push_back({.output_area = outputs,
                       .input_area = input_area_of(shape, outputs),
@@ -144,12 +144,12 @@ std::vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_or
 
 }  // namespace
 
-std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
+call_vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels) {
   return is_image_major(order) ? split_each_image(shape, images, order) : split_batch(shape, order, max_pixels);
 }
 
-size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
+size_t max_strip_pixels(const call_vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
                         size_t channels_per_pixel) {
   size_t max_count = 0;
   for (const pixel_strip& strip : strips) max_count = std::max(max_count, (strip.*area_member).pixel_count());

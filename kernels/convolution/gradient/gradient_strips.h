@@ -3,11 +3,11 @@
 // next.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "kernels/convolution/gradient/area_packer.h"
 #include "kernels/convolution/gradient/partial_sums.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 
@@ -41,7 +41,7 @@ struct pixel_strip {
 //   exceeds L2.
 // - Otherwise, a strip consists of some images, or of some rows of all images, with at most `max_pixels` pixels if a
 //   single image or row isn't larger. `images` is ignored, and all images are included.
-std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
+call_vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels);
 
 constexpr size_t cached_pixels = 1 << 12;              // approximate pixels of a strip if an image exceeds L2
@@ -52,7 +52,7 @@ inline bool splits_images(const convolution_shape& shape, gradient_order order) 
 // Returns the number of pixels in the largest strip. `area_member` selects whether the output area or the input area of
 // the strips is counted. Throws std::bad_alloc if these pixels, with `channels_per_pixel` floats each, exceed the
 // 32-bit offsets of MACs.
-size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
+size_t max_strip_pixels(const call_vector<pixel_strip>& strips, pixel_area pixel_strip::* area_member,
                         size_t channels_per_pixel);
 
 // The shape and the operands of a layer, in the form in which its gradient is summed. If the kernel is 1 x 1, images

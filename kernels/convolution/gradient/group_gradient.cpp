@@ -7,7 +7,6 @@
 #include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/pixel_kernels.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -54,7 +53,7 @@ class group_summation {
       outputs_of_rows_.push_back(valid_outputs_for_tap(planes.shape.y_axis, row));
     const size_t sum_floats = output_channel_count_ * (partial_sum_floats_ + column_count_ * tile_floats_);
     buffer_ =
-        platform::allocate_floats(sum_floats + input_packer_.required_floats() + dy_packer_.required_floats());
+        allocate_floats(sum_floats + input_packer_.required_floats() + dy_packer_.required_floats());
     std::fill_n(partial_sums(0), output_channel_count_ * partial_sum_floats_, 0.0f);
     float* const packed_pixels = buffer_.get() + sum_floats;
     input_packer_.set_buffer(packed_pixels);
@@ -391,7 +390,7 @@ class group_summation {
   const size_t window_height_ = static_cast<size_t>(planes_.shape.y_axis.window_size);
   const range input_channels_ = {task_.channel_columns.begin / window_width_,
                                  ceil_div(task_.channel_columns.end, window_width_)};
-  const std::vector<pixel_strip> strips_ =
+  const call_vector<pixel_strip> strips_ =
       split_into_strips(planes_.shape, {0, planes_.shape.images}, task_.subset.order,
                         max_cached_pixels / (output_channel_count_ + input_channels_.size()));
   // Partial sums that rows are distributed to.
@@ -400,7 +399,7 @@ class group_summation {
   // Floats for the partial sums of an output channel. The additional column sum is for products that don't belong to
   // the gradients: see list_column_taps.
   const size_t partial_sum_floats_ = (column_count_ * max_column_sum_count + 1) * row_sum_count_ * tile_floats_;
-  std::vector<range> outputs_of_rows_;   // for each window row, the output rows for which it is inside the input
+  call_vector<range> outputs_of_rows_;   // for each window row, the output rows for which it is inside the input
   area_packer input_packer_{
       group_planes_as_panels(planes_.input, input_channels_.begin, planes_.shape.input_channels), task_.groups,
       panel_width, max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * input_channels_.size()),
@@ -408,8 +407,8 @@ class group_summation {
   area_packer dy_packer_{
       group_planes_as_panels(planes_.dy, task_.output_channels.begin, planes_.shape.output_channels), task_.groups,
       panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width), output_channel_count_};
-  platform::float_buffer buffer_;
-  std::vector<window_tap> taps_;         // [output][channel column]
+  float_buffer buffer_;
+  call_vector<window_tap> taps_;         // [output][channel column]
   // used_outputs_: the output columns of a strip that contribute to the gradients. interleaved_outputs_: those of them
   // that are distributed to eight partial sums, for all channel columns. Both count from the strip's first column.
   range used_outputs_{}, interleaved_outputs_{};
@@ -450,10 +449,10 @@ group_split find_fastest_split(const convolution_shape& shape, size_t group_pane
 // Lists the tasks for all weights. A task has up to 32 groups (one in each SIMD lane), and some of their output
 // channels and channel columns. Channel columns are the columns of the window in all input channels: with 3 x 3
 // kernels, columns 0 to 2 belong to input channel 0, columns 3 to 5 to channel 1, and so on.
-std::vector<group_task> list_group_tasks(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
+call_vector<group_task> list_group_tasks(const convolution_shape& shape, const call_vector<weight_subset>& subsets,
                                          const group_split& split) {
   const size_t column_count = shape.input_channels * static_cast<size_t>(shape.x_axis.window_size);
-  std::vector<group_task> tasks;
+  call_vector<group_task> tasks;
   for (const weight_subset& subset : subsets)
     for (size_t group = 0; group < shape.groups; group += panel_width)
       for (size_t i = 0; i < split.outputs; ++i) {
@@ -491,14 +490,14 @@ bool is_group_gradient_fast(const convolution_shape& shape) {
 
 // Splits the weights into tasks. Each task sums the gradients of its weights over all images.
 void compute_group_gradient(const convolution_shape& original, const float* input, const float* dy, float* result) {
-  const std::vector<weight_subset> subsets = plan_gradient_orders(original);
+  const call_vector<weight_subset> subsets = plan_gradient_orders(original);
   // All subsets can use the same planes: either there is only one, or all of them have row-major orders.
   const layer_planes planes(original, subsets[0].order, input, dy);
   const convolution_shape& shape = planes.shape;       // differs from `original` in the sizes and steps of the axes
   const size_t threads = count_useful_threads(shape);
   const size_t group_panel_count = ceil_div(shape.groups, panel_width);  // a panel has a group in each SIMD lane
   const group_split split = find_fastest_split(shape, group_panel_count, threads);
-  const std::vector<group_task> tasks = list_group_tasks(shape, subsets, split);
+  const call_vector<group_task> tasks = list_group_tasks(shape, subsets, split);
   parallel_apply(tasks.size(), threads, [&](size_t i, size_t) {
     group_summation sums(planes, tasks[i]);
     sums.sum_strips();

@@ -15,8 +15,8 @@ namespace {
 //
 // No order may need more than max_unmerged_sums tiles: weight_summation only allocates that many if it merges the sums
 // of each strip.
-std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
-  std::vector<partial_sum> sums(partial_sum_count(order));
+call_vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
+  call_vector<partial_sum> sums(partial_sum_count(order));
   size_t next_free_tile = adds_to_total ? 1 : 0;
   for (size_t i = 0; i < sums.size(); ++i) {
     const bool continues_total = order == gradient_order::interleaved_8x8 && i == corner_sum_index;
@@ -41,8 +41,8 @@ std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_tot
 // another strip, have their own tiles until then: sum i has tile 1 + i, since tile 0 has the total of the previous
 // images. The strip that finishes the sums reads one after another from these tiles, and merges them. It stores sum i
 // in tile 1 + i or before, so it only overwrites tiles that it has read already.
-std::vector<partial_sum> plan_strip_sums(gradient_order order, const pixel_strip& strip) {
-  std::vector<partial_sum> sums = plan_merged_sums(order, strip.adds_to_total);
+call_vector<partial_sum> plan_strip_sums(gradient_order order, const pixel_strip& strip) {
+  call_vector<partial_sum> sums = plan_merged_sums(order, strip.adds_to_total);
   const size_t persistent_count = persistent_sum_count(order);
   if (!strip.finishes_sums) {
     sums.resize(persistent_count);                     // the other sums only have pixels in the last strip of an image
@@ -109,7 +109,7 @@ void mac_lists::build(const pixel_strip& strip) {
   patterns_.clear();
   partial_sums_.clear();
   tap_ends_.clear();
-  const std::vector<partial_sum> partial_sums = plan_strip_sums(subset_.order, strip);
+  const call_vector<partial_sum> partial_sums = plan_strip_sums(subset_.order, strip);
   partial_sums_.reserve(taps_.size() * partial_sums.size());
   tap_ends_.reserve(taps_.size());
   for (size_t tap = taps_.begin; tap < taps_.end; ++tap) {
@@ -121,7 +121,7 @@ void mac_lists::build(const pixel_strip& strip) {
 // Adds the partial sums of a tap (a position in the window), with the pixels of the strip at which the tap was used.
 // Each partial sum only adds some of these pixels: `grids` has their rows and columns. A partial sum has the offsets of
 // its first pixel, and a list of MACs relative to it, which other partial sums with the same pattern of pixels share.
-void mac_lists::add_tap(const std::vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip) {
+void mac_lists::add_tap(const call_vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip) {
   const auto window_width = static_cast<size_t>(shape_.x_axis.window_size);
   const size_t window_row = tap / window_width, window_column = tap % window_width;
   const range valid_rows = valid_outputs_for_tap(shape_.y_axis, window_row);

@@ -2,12 +2,12 @@
 // offsets of the input element and of the gradient of the result.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/pixel_kernels.h"
 
 #include <optional>
 #include <span>
-#include <vector>
 
 namespace velt {
 
@@ -46,7 +46,7 @@ class mac_lists {
   struct mac_pattern { pixel_grids grids; uint32_t first_mac, mac_count; };
 
   strip_key make_strip_key(const pixel_strip& strip) const;
-  void add_tap(const std::vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip);
+  void add_tap(const call_vector<partial_sum>& partial_sums, size_t tap, const pixel_strip& strip);
   const mac_pattern& find_or_add_pattern(pixel_grids grids, const pixel_strip& strip);
   void write_macs(const pixel_grids& grids, const pixel_strip& strip, std::span<mac_offsets> macs) const;
   mac_offsets make_mac_offsets(size_t output_pixel, size_t input_pixel) const;
@@ -56,10 +56,10 @@ class mac_lists {
   const range taps_;
   const pixel_strides strides_;
   std::optional<strip_key> strip_key_;   // of the current lists
-  std::vector<mac_offsets> macs_;        // shared by partial sums with the same pattern of pixels
-  std::vector<mac_pattern> patterns_;
-  std::vector<partial_sum> partial_sums_;
-  std::vector<size_t> tap_ends_;         // for each tap, the index after its last partial sum
+  call_vector<mac_offsets> macs_;        // shared by partial sums with the same pattern of pixels
+  call_vector<mac_pattern> patterns_;
+  call_vector<partial_sum> partial_sums_;
+  call_vector<size_t> tap_ends_;         // for each tap, the index after its last partial sum
 };
 
 }  // namespace velt

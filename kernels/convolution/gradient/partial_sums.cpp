@@ -204,7 +204,7 @@ constexpr group_summations pointwise_block_sums = {.fours = {gradient_order::blo
                                                    .single = {gradient_order::blocks_by_row, 4}};
 
 // Adds a subset, or extends the last one if the new subset continues it with other output channels.
-void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset) {
+void add_subset(call_vector<weight_subset>& subsets, const weight_subset& subset) {
   if (subset.output_channels.size() == 0) return;
   weight_subset* const last = subsets.empty() ? nullptr : &subsets.back();
   const bool continues_last = last && last->output_channels.end == subset.output_channels.begin &&
@@ -217,7 +217,7 @@ void add_subset(std::vector<weight_subset>& subsets, const weight_subset& subset
 // larger slices last. Each slice has its own groups. In a slice of 23 channels, for example, the first 20 channels are
 // summed like `fours`, the next two like `pair`, and the last one like `single`. The results depend bit for bit on this
 // division, so it mustn't change.
-void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, size_t output_count,
+void add_subsets_of_inputs(call_vector<weight_subset>& subsets, range inputs, size_t output_count,
                            const group_summations& sums) {
   if (inputs.size() == 0) return;
   const auto add_group = [&](range outputs, const summation& sum) {
@@ -245,7 +245,7 @@ void add_subsets_of_inputs(std::vector<weight_subset>& subsets, range inputs, si
 // Layers with strided weights, and those with large images and steps of 1, have a single order. In other layers, the
 // first input channels use the orders interleaved_2 to interleaved_8 if there are enough of them, and the others use
 // blocks. The results depend bit for bit on these orders, so they mustn't change.
-std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
+call_vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
   weight_subset all_weights{.output_channels = {0, shape.output_channels},
                             .input_channels = {0, shape.input_channels},
                             .order = gradient_order::sequential,
@@ -258,7 +258,7 @@ std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) 
   }
   const bool is_pointwise_layer = is_pointwise(shape);
   const size_t interleaved_inputs = count_interleaved_inputs(shape);
-  std::vector<weight_subset> subsets;
+  call_vector<weight_subset> subsets;
   add_subsets_of_inputs(subsets, {0, interleaved_inputs}, shape.output_channels,
                         is_pointwise_layer ? pointwise_interleaved_sums : interleaved_sums);
   add_subsets_of_inputs(subsets, {interleaved_inputs, shape.input_channels}, shape.output_channels,

@@ -6,13 +6,13 @@
 // function, but distribute the pixels in the same way. If you change the distribution, change these files, too.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/loop_nest.h"
 #include "foundation/small_vector.h"
 #include "kernels/convolution/gradient/weight_gradient.h"
 
 #include <algorithm>
 #include <bit>
-#include <vector>
 
 namespace velt {
 
@@ -173,7 +173,7 @@ struct weight_subset {
 };
 // Divides the weights of a layer into subsets, each with its own order of summation. The orders only depend on the
 // sizes of the layer, and on whether its weights are packed.
-std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
+call_vector<weight_subset> plan_gradient_orders(const convolution_shape& shape);
 
 // The outputs at which a weight is used, and those of them that are in a strip of pixels.
 struct weight_outputs {

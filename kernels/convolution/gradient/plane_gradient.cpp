@@ -5,7 +5,6 @@
 #include "kernels/convolution/gradient/gradient_algorithms.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
 #include "kernels/convolution/pixel_kernels.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <algorithm>
@@ -41,7 +40,7 @@ bool do_planes_share_cache_sets(const convolution_shape& shape) {
 class prepared_planes {
  public:
   convolution_shape shape;
-  const std::vector<weight_subset> subsets;
+  const call_vector<weight_subset> subsets;
   const bool is_interleaved_8x8;
   const float *dy, *input;
   float* const result;
@@ -113,7 +112,7 @@ class prepared_planes {
   // each plane into n arrays, each of which has every n-th element: with a step of 2, the even and the odd ones.
   void copy_input() {
     const size_t plane_size = shape.input_plane_size(), phase_length = plane_size / column_step;
-    input_buffer_ = platform::allocate_floats(shape.images * image_strides.input);
+    input_buffer_ = allocate_floats(shape.images * image_strides.input);
     float* const copy = input_buffer_.get();
     transpose_columns({.data = input,
                        .plane_stride = plane_size,
@@ -130,7 +129,7 @@ class prepared_planes {
 
   void copy_dy() {
     const size_t plane_size = shape.output_plane_size();
-    dy_buffer_ = platform::allocate_floats(shape.images * image_strides.dy);
+    dy_buffer_ = allocate_floats(shape.images * image_strides.dy);
     parallel_apply(output_plane_count_, shape.threads, [&](size_t i, size_t) {
       std::copy_n(dy + i * plane_size, plane_size, dy_buffer_.get() + i * plane_strides.dy);
     });
@@ -154,7 +153,7 @@ class prepared_planes {
                                   .input = last_inputs.size() * input_height};
     const size_t dy_floats = output_plane_count_ * last_columns_plane_strides.dy;
     const size_t input_floats = input_plane_count_ * last_columns_plane_strides.input;
-    last_columns_buffer_ = platform::allocate_floats(dy_floats + input_floats);
+    last_columns_buffer_ = allocate_floats(dy_floats + input_floats);
     float* const copied_dy = last_columns_buffer_.get();
     float* const copied_input = copied_dy + dy_floats;
     transpose_columns({.data = dy + last_outputs.begin,
@@ -176,7 +175,7 @@ class prepared_planes {
   // numbers of planes in all images
   const size_t input_plane_count_ = shape.images * shape.groups * shape.input_channels,
                output_plane_count_ = shape.images * shape.groups * shape.output_channels;
-  platform::float_buffer input_buffer_, dy_buffer_, last_columns_buffer_;
+  float_buffer input_buffer_, dy_buffer_, last_columns_buffer_;
 };
 
 // Selects the rows remainder, remainder + step, remainder + 2 * step, ...
@@ -497,7 +496,7 @@ class tap_summation {
   const weight_subset& subset_;
   const size_t output_channel_count_, sum_set_floats_;
   const size_t images_at_once_ = layer_.is_interleaved_8x8 ? 1 : layer_.shape.images;
-  std::vector<tap_data> taps_;
+  call_vector<tap_data> taps_;
 };
 
 // Splits the summation of a layer's gradient into tasks.
@@ -508,7 +507,7 @@ class plane_gradient_runner {
     const size_t macs = shape.groups * shape.output_channels * tap_count_ * shape.images * shape.output_plane_size();
     threads_ = std::min(resolve_thread_count(shape.threads), ceil_div(macs, min_thread_macs));
     images_at_once_ = std::clamp<size_t>(max_sums / sum_floats_ / subset_count_, 1, image_count_);
-    sum_buffer_ = platform::allocate_floats(subset_count_ * images_at_once_ * sum_floats_);
+    sum_buffer_ = allocate_floats(subset_count_ * images_at_once_ * sum_floats_);
   }
 
   void compute_gradient() const {
@@ -564,7 +563,7 @@ class plane_gradient_runner {
   const size_t image_count_ = layer_.is_interleaved_8x8 ? layer_.shape.images : 1;   // 1: sums all images together
   const size_t sum_floats_ = tap_count_ * layer_.sum_set_count() * layer_.sum_set_floats();  // for a subset
   size_t threads_ = 1, images_at_once_ = 1;
-  platform::float_buffer sum_buffer_;
+  float_buffer sum_buffer_;
 };
 
 }  // namespace
@@ -573,7 +572,7 @@ class plane_gradient_runner {
 // pixels. So compute_plane_gradient is faster if there are few pairs of an input and an output channel, compared to the
 // numbers of pixels and threads. All limits were found by measurements.
 bool is_plane_gradient_fast(const convolution_shape& shape) {
-  const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
+  const call_vector<weight_subset> subsets = plan_gradient_orders(shape);
   const bool is_interleaved_8x8 = subsets[0].order == gradient_order::interleaved_8x8;
   // sum_all_positions adds a row of all images before the next row, so all orders of summation have to do so, too.
   if (!is_interleaved_8x8 && !std::ranges::all_of(subsets, is_row_major, &weight_subset::order)) return false;

@@ -7,7 +7,6 @@
 #include "kernels/convolution/gradient/mac_lists.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/vector/vector.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <bit>
@@ -38,8 +37,8 @@ class weight_summation {
     const size_t sum_floats =
         vector_packer_.panel_count() * scalar_packer_.panel_count() * chunk.taps.size() * tap_floats_;
     const size_t strip_sum_floats = are_strips_merged_ ? max_unmerged_sums * scalar_width_ * panel_width : 0;
-    buffer_ = platform::allocate_floats(sum_floats + strip_sum_floats + vector_packer_.required_floats() +
-                                        scalar_packer_.required_floats());
+    buffer_ = allocate_floats(sum_floats + strip_sum_floats + vector_packer_.required_floats() +
+                              scalar_packer_.required_floats());
     sums_ = buffer_.get();
     strip_sums_ = sums_ + sum_floats;
     float* const vector_pixels = strip_sums_ + strip_sum_floats;
@@ -158,7 +157,7 @@ class weight_summation {
   const gradient_task& task_;
   const gradient_chunk& chunk_;
   const layer_planes planes_{task_.shape, chunk_.subset.order, task_.input, task_.dy};
-  const std::vector<pixel_strip> strips_ =
+  const call_vector<pixel_strip> strips_ =
       split_into_strips(planes_.shape, chunk_.images, chunk_.subset.order, task_.plan.strip_pixels);
   // Whether the partial sums are merged at the end of each strip of pixels, so that only their total is kept. If this
   // is so for the first strip, it is for all: each strip is then a whole image, or there is only one.
@@ -173,7 +172,7 @@ class weight_summation {
                                    ? make_input_packer(chunk_.scalar_channels, scalar_width_)
                                    : make_dy_packer(chunk_.scalar_channels, scalar_width_);
   size_t tap_floats_ = 0;                // see sums_of_tap
-  platform::float_buffer buffer_;
+  float_buffer buffer_;
   float* sums_ = nullptr;
   float* strip_sums_ = nullptr;          // buffer for the partial sums of a strip, until they are merged
 };
@@ -183,14 +182,14 @@ class weight_summation {
 // one.
 void compute_channel_gradient(const gradient_task& task, float* result) {
   const convolution_shape& shape = task.shape;
-  const std::vector<gradient_chunk>& chunks = task.plan.chunks;
+  const call_vector<gradient_chunk>& chunks = task.plan.chunks;
   const size_t group_weights = shape.output_channels * shape.input_channels * shape.tap_count();
   const size_t weight_count = shape.groups * group_weights;
   // If the images are summed separately, the gradient of the first image is written to `result`, and those of the
   // others to a buffer.
   const bool are_images_separate = chunks[0].images.size() < shape.images;
-  const platform::float_buffer image_gradients =
-      platform::allocate_floats(are_images_separate ? (shape.images - 1) * weight_count : 0);
+  const float_buffer image_gradients =
+      allocate_floats(are_images_separate ? (shape.images - 1) * weight_count : 0);
   const auto gradient_of_image = [&](size_t image) {
     return image == 0 ? result : image_gradients.get() + (image - 1) * weight_count;
   };
@@ -228,7 +227,7 @@ void compute_precise_gradient(const convolution_shape& shape, size_t images_at_o
   const size_t input_image_size = shape.groups * shape.input_channels * shape.input_plane_size();
   const size_t output_image_size = shape.groups * shape.output_channels * shape.output_plane_size();
   const size_t weight_count = shape.groups * shape.output_channels * shape.input_channels * shape.tap_count();
-  std::vector<double> totals(weight_count);
+  call_vector<double> totals(weight_count);
   precise_sums sums(result, weight_count, totals.data());
   sums.sum_in_parts({0, shape.images}, images_at_once, [&](range images) {
     convolution_shape part_shape = shape;

@@ -2,6 +2,7 @@
 // that reads the encoded weights.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/loop_nest.h"
 #include "foundation/view.h"
 #include "kernels/sparse_weights/buffer.h"
@@ -11,7 +12,6 @@
 #include <array>
 #include <memory>
 #include <span>
-#include <vector>
 
 namespace velt {
 
@@ -67,8 +67,8 @@ class tap_lists {
   std::span<const tap> operator[](size_t list) const { return {begins_[list], ends_[list]}; }
 
  private:
-  std::vector<tap> taps_;
-  std::vector<tap*> begins_, ends_;
+  call_vector<tap> taps_;
+  call_vector<tap*> begins_, ends_;
   size_t offset_scale_ = 1;
 };
 
@@ -84,7 +84,7 @@ struct weight_panel {
   range outputs;
   enum { as_taps, as_lanes, as_blocks } format = as_taps;
   interleaved_weights interleaved_matrix;            // for as_lanes and as_blocks; may have more lanes than outputs
-  std::vector<uint32_t> window_starts;               // storage for interleaved_matrix.window_starts
+  call_vector<uint32_t> window_starts;               // storage for interleaved_matrix.window_starts
   tap_lists taps;
   size_t partial_sums_per_output = 1;                // 1, 2 or 4; in interleaved weights, the lanes of the second
                                                      // partial sums follow those of the first
@@ -101,7 +101,7 @@ void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 // calls `find_next_panel` for all panels first. After that, several threads can call `read_panel` for any panel.
 // `read_panel` only gets positions for which `find_next_panel` has returned true, so it needn't repeat the checks of
 // `find_next_panel`.
-class weights_reader {
+class weights_reader : public call_allocated {
  public:
   virtual ~weights_reader() = default;
   // Moves `position` to the next panel. Start with a default-constructed position. Returns false if the buffer is

@@ -5,6 +5,7 @@
 // - A 64-bit index word has a 4-bit index for each of 16 channels, which selects the channel's weight from the row.
 // - Even and odd positions have separate streams of rows.
 // - For each position, a row advance tells how many values after the previous row of the stream its row begins.
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -316,7 +317,7 @@ class row_decoder {
   // is a combination of input channel, row and column. rows_[position] points to a row of 16 values, which contains the
   // weights that the group has at this position. `indices` has a 4-bit index for each position and channel, which
   // selects the channel's weight from the row. Channels without a weight have index 15, which selects a 0.
-  void decode_channel(size_t channel, const std::byte* indices, std::vector<sparse_weight>& weights) const {
+  void decode_channel(size_t channel, const std::byte* indices, call_vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window_size),
                height = static_cast<size_t>(layer_.rows.window_size);
     const size_t words_per_position = format_.index_words_per_position(), word = channel / row_size,
@@ -340,7 +341,7 @@ class row_decoder {
   const size_t value_size_, position_count_;         // bytes per value; number of kernel positions
   // The start of the next group: values in both streams, index words and row advances.
   uint64_t value_offsets_[2] = {}, index_word_offset_ = 0, row_advance_offset_ = 0;
-  std::vector<const std::byte*> rows_;               // rows_[i]: the row that has the weights of kernel position i
+  call_vector<const std::byte*> rows_;               // rows_[i]: the row that has the weights of kernel position i
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "kernels/sparse_weights/encodings/slices.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "kernels/quantization/codes.h"
 
@@ -31,7 +32,7 @@ struct single_weight_counter : ignoring_visitor {
     return true;
   }
 
-  std::vector<size_t> counts;
+  call_vector<size_t> counts;
 };
 
 // Adds the weights to lists of taps, one list for each output.
@@ -112,7 +113,7 @@ class reader : public weights_reader {
     // output. A dense or shared slice adds at most one weight to each output.
     const slice_group_header header = header_of(position);
     const size_t max_slices = header.dense_count + header.shared_count * format_.inputs_per_slot();
-    std::vector<size_t> max_taps = std::move(counter.counts);
+    call_vector<size_t> max_taps = std::move(counter.counts);
     for (size_t& count : max_taps) count += max_slices;
     panel.format = weight_panel::as_taps;
     panel.partial_sums_per_output = 1;

@@ -369,7 +369,7 @@ class reader : public weights_reader {
     // With 32 lanes, each step processes one slot of a group. With 8 lanes, a group always has two slots. A step
     // processes both of them, as if the second slots belonged to 8 more outputs.
     const bool has_step_per_slot = block.width == 32;
-    const std::vector<uint32_t>& window_starts = has_step_per_slot ? slot_starts_ : group_starts_;
+    const call_vector<uint32_t>& window_starts = has_step_per_slot ? slot_starts_ : group_starts_;
     panel.format = weight_panel::as_lanes;
     panel.partial_sums_per_output = has_step_per_slot ? 1 : format_.slots_per_group;
     const size_t lane_count = block.width * panel.partial_sums_per_output;
@@ -423,7 +423,7 @@ class reader : public weights_reader {
   const slot_format& format_;
   const size_t input_count_, output_count_;
   const group_layout groups_;
-  std::vector<uint32_t> group_starts_, slot_starts_;  // first input of each group; in `slot_starts_`, repeated for each
+  call_vector<uint32_t> group_starts_, slot_starts_;  // first input of each group; in `slot_starts_`, repeated for each
                                                       // slot
   const std::byte *codes_, *weights_;
   const size_t first_tile_width_;                    // number of outputs in the first tile, which is the first block; 0

@@ -231,7 +231,7 @@ class reader : public weights_reader {
   // without a weight in the row have the weight 0. `position.begin` describes the span: its first output, its number of
   // outputs, and where its rows begin.
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
-    std::vector<size_t> group_starts;                // first input of the group of each row
+    call_vector<size_t> group_starts;                // first input of the group of each row
     span_cursor cursor = position.begin;
     for_each_row(cursor, [&](size_t group_start) { group_starts.push_back(group_start); });
     panel.format = weight_panel::as_taps;

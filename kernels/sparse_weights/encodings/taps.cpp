@@ -5,7 +5,7 @@
 
 namespace velt {
 void tap_lists::reset(size_t list_count, size_t max_taps, size_t offset_scale) {
-  reset(std::vector<size_t>(list_count, max_taps), offset_scale);
+  reset(call_vector<size_t>(list_count, max_taps), offset_scale);
 }
 
 void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {

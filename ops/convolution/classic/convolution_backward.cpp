@@ -47,8 +47,7 @@ class gradient_writer {
     const float* const conv_input = is_transposed_ ? output_deltas_.data : images.data;
     const float* const conv_output_deltas = is_transposed_ ? images.data : output_deltas_.data;
     const bool has_kernel_layout = delta.data_type == VELTDataTypeFloat32 && has_kernel_weight_order(filter_, delta);
-    const platform::float_buffer packed_gradient =
-        has_kernel_layout ? nullptr : platform::allocate_floats(weight_count(filter_));
+    const float_buffer packed_gradient = has_kernel_layout ? nullptr : allocate_floats(weight_count(filter_));
     float* const gradient = has_kernel_layout ? static_cast<float*>(delta.data) : packed_gradient.get();
     if (compute_weight_gradient(conv_shape_, conv_input, conv_output_deltas, gradient) != 0)
       return report_failure_with_errno("VELT Convolution weight delta: malloc failed");
@@ -74,7 +73,7 @@ class gradient_writer {
     const contiguous_fp32 outputs =
         images_as_fp32(image, call_.out, output_batch_stride, call_.batch_size, conv_shape_.threads);
     if (!output_deltas_.owned_copy)
-      output_deltas_.owned_copy = platform::allocate_floats(call_.batch_size * output_channels_ * output_plane_size_);
+      output_deltas_.owned_copy = allocate_floats(call_.batch_size * output_channels_ * output_plane_size_);
     // A softmax normalizes each channel's plane. In a layer that is computed as a fully connected one, it normalizes
     // all output channels of an image.
     const bool activates_across_channels = filter_.engine.kind == convolution_engine::fully_connected;
@@ -110,7 +109,7 @@ class gradient_writer {
   int accumulate_input_gradient(const VELTNDArrayDescriptor& delta, const image_planes& delta_planes) const {
     const size_t width = delta.size[0], height = delta.size[1], channels = delta.size[2];
     // The buffer has elements of the same type as `delta`, which aren't larger than floats.
-    const platform::float_buffer buffer = platform::allocate_floats(call_.batch_size * channels * height * width);
+    const float_buffer buffer = allocate_floats(call_.batch_size * channels * height * width);
     image_planes gradient = make_contiguous_planes(buffer.get(), channels, static_cast<int64_t>(height),
                                                    static_cast<int64_t>(width));
     gradient.type = delta.data_type;

@@ -241,7 +241,7 @@ contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* d
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,
                                    {.source_quantization = {image.data_scale, image.data_bias}});
   const image_planes planes = make_image_planes(image, data, batch_stride);
-  platform::float_buffer copy = platform::allocate_floats(images * channels * plane_size);
+  float_buffer copy = allocate_floats(images * channels * plane_size);
   for_each_channel_chunk(image, images, threads, [&](size_t image_index, range chunk_channels) {
     float* const out = copy.get() + (image_index * channels + chunk_channels.begin) * plane_size;
     convert_channels(to_fp32, image, planes, image_index, chunk_channels, out);

@@ -2,12 +2,12 @@
 // channel, and transposed ones.
 #pragma once
 
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/filter.h"
 #include "foundation/loop_nest.h"
 #include "foundation/memory.h"
 #include "ops/convolution/engine.h"
-#include "platform/large_pages.h"
 #include "platform/parallel.h"
 
 #include <velt/convolution.h>
@@ -88,7 +88,7 @@ bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArray
 // Contiguous fp32 elements: the caller's own data if that is contiguous fp32, or else a converted copy.
 struct contiguous_fp32 {
   const float* data = nullptr;
-  platform::float_buffer owned_copy{};
+  float_buffer owned_copy{};
 };
 // Returns the caller's weights as fp32 values in the order [group][output channel][input channel][row][column].
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter);

@@ -42,7 +42,7 @@ class output_writer {
     std::ranges::fill(staged_image_.stride, size_t{0});
     ndarray_fill_default_strides(staged_image_);
     batch_stride_ = element_count_if_packed(staged_image_);
-    staging_buffer_ = platform::allocate_floats(call.batch_size * batch_stride_);
+    staging_buffer_ = allocate_floats(call.batch_size * batch_stride_);
     image_data_ = staging_buffer_.get();
   }
   image_planes planes() const { return make_image_planes(staged_image_, image_data_, batch_stride_); }
@@ -105,7 +105,7 @@ class output_writer {
   VELTNDArrayDescriptor staged_image_;
   void* image_data_;
   size_t batch_stride_;
-  platform::float_buffer staging_buffer_;
+  float_buffer staging_buffer_;
 };
 
 // Computes a layer whose window covers the whole input, as one matrix product for all images. A PReLU is computed as a

@@ -103,7 +103,7 @@ class int8_convolution {
     rows_per_chunk_ = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height_);
     images_per_chunk_ = std::clamp<size_t>(max_buffered_sums / (sums_per_row * height_), 1, call.batch_size);
     const size_t sums_per_chunk = images_per_chunk_ * sums_per_row * rows_per_chunk_;
-    partial_sums_ = platform::allocate_floats(sums_per_chunk);
+    partial_sums_ = allocate_floats(sums_per_chunk);
     totals_ = std::make_unique_for_overwrite<int32_t[]>(sums_per_chunk);
 
     requantization_ = get_requantization_params(layer.activation);
@@ -174,7 +174,7 @@ class int8_convolution {
   std::vector<float> weights_of_part_;
   // The sums of a chunk, [image][output channel][row][column]: those of the current part of the weights, and the totals
   // of earlier parts
-  platform::float_buffer partial_sums_;
+  float_buffer partial_sums_;
   std::unique_ptr<int32_t[]> totals_;
   requantization_params requantization_;
   void (*requantize_)(void* out, const float* in, const int32_t* addends, size_t n, const requantization_params&);

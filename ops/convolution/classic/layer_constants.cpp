@@ -41,7 +41,7 @@ void convert_in_parallel(const element_conversion& conversion, size_t count, con
 
 contiguous_fp32 convert_to_fp32(const VELTNDArrayDescriptor& source, size_t count, size_t threads) {
   if (source.data_type == VELTDataTypeFloat32) return {static_cast<const float*>(source.data)};
-  platform::float_buffer copy = platform::allocate_floats(count);
+  float_buffer copy = allocate_floats(count);
   convert_in_parallel(to_fp32_conversion(source), count, source.data, copy.get(), threads);
   return {copy.get(), std::move(copy)};
 }
@@ -51,7 +51,7 @@ contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
   const size_t stride = bias.stride[0];
   constexpr size_t single_thread = 1;
   if (stride < 2) return convert_to_fp32(bias, count, single_thread);
-  platform::float_buffer copy = platform::allocate_floats(count);
+  float_buffer copy = allocate_floats(count);
   for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * stride);
   return {copy.get(), std::move(copy)};
 }
@@ -171,7 +171,7 @@ contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const size_t count = weight_count(filter);
   if (has_kernel_weight_order(filter, w)) return convert_to_fp32(w, count, layer_thread_count(filter.parameters));
-  platform::float_buffer copy = platform::allocate_floats(count);
+  float_buffer copy = allocate_floats(count);
   copy_weights(filter, w, copy_direction::to_kernel_order, w.data, copy.get(), to_fp32_conversion(w));
   return {copy.get(), std::move(copy)};
 }

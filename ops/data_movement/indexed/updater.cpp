@@ -1,5 +1,6 @@
 #include "ops/data_movement/indexed/updater.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/precise_sums.h"
 #include "ops/data_movement/arrange.h"
@@ -10,7 +11,6 @@
 #include <bit>
 #include <cmath>
 #include <limits>
-#include <memory>
 #include <new>
 
 namespace velt {
@@ -298,10 +298,7 @@ int add_to_fp32_copy(const access_plan& plan, const indexed_tensors& tensors, co
       std::max(element_count(tensors.gathered) / min_terms_per_element, always_copied_elements);
   if (!out_nest || !copied_elements || *copied_elements > max_copied_elements) return add_chunk(plan, tensors);
 
-  constexpr size_t floats_per_line = 16;
-  // Aligned, since rows that cross cache lines are slower.
-  struct alignas(64) cache_line { float x[floats_per_line]; };
-  const std::unique_ptr<cache_line[]> buffer(new (std::nothrow) cache_line[*copied_elements / floats_per_line + 1]);
+  const float_buffer buffer = allocate_call_buffer<float>(*copied_elements, std::nothrow);
   if (!buffer) return add_chunk(plan, tensors);
   constexpr size_t single_thread = 1;
   view fp32_out = out;
@@ -326,7 +323,7 @@ int add_with_double_totals(const access_plan& plan, const indexed_tensors& tenso
   const bool is_contiguous_output = out_nest && out_nest->rank == 0;
   if (!is_contiguous_output) return add_chunk(plan, tensors);
   const size_t out_elements = element_count(out);
-  const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
+  const call_buffer<double> totals = allocate_call_buffer<double>(out_elements, std::nothrow);
   if (!totals) return add_chunk(plan, tensors);
   const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
   const auto add_chunk_to_totals = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {

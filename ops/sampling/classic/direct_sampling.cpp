@@ -1,4 +1,5 @@
 // The functions of the C interface that crop and warp images without a layer object.
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "kernels/sampling/pixels.h"
@@ -7,7 +8,6 @@
 #include "ops/sampling/images.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -67,7 +67,7 @@ bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArra
   return true;
 }
 
-std::vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& views) {
+call_vector<crop_box> read_boxes(const crop_resize_parameters& crop, const crop_views& views) {
   const auto height = static_cast<int64_t>(views.in.size[image_axis::row]);
   const auto width = static_cast<int64_t>(views.in.size[image_axis::column]);
   return read_crop_boxes(crop, views.regions, height, width);
@@ -85,8 +85,8 @@ view make_contiguous_images(const VELTNDArrayDescriptor& descriptor) {
 }
 
 // Returns evenly spaced coordinates from -1 to 1, or 0 for a single element.
-std::vector<float> make_normalized_coordinates(size_t count) {
-  std::vector<float> coordinates(count, 0);
+call_vector<float> make_normalized_coordinates(size_t count) {
+  call_vector<float> coordinates(count, 0);
   if (count <= 1) return coordinates;
   const float step = 2 / (static_cast<float>(count) - 1);
   for (size_t i = 0; i < count; ++i) coordinates[i] = static_cast<float>(i) * step - 1;
@@ -104,8 +104,8 @@ float to_clamped_position(float coordinate, float max_position) {
 void sample_transformed_grid(const sampled_image& out, const sampled_image& in, const affine_transform& transform) {
   const float max_x = static_cast<float>(in.width - 1), max_y = static_cast<float>(in.height - 1);
   const size_t height = static_cast<size_t>(out.height), width = static_cast<size_t>(out.width);
-  const std::vector<float> xs = make_normalized_coordinates(width), ys = make_normalized_coordinates(height);
-  std::vector<float> x_positions(width), y_positions(width);
+  const call_vector<float> xs = make_normalized_coordinates(width), ys = make_normalized_coordinates(height);
+  call_vector<float> x_positions(width), y_positions(width);
   pixel_positions pixels;
   for (size_t row = 0; row < height; ++row) {
     for (size_t column = 0; column < width; ++column) {

@@ -1,5 +1,6 @@
 #include "ops/sampling/classic/resize_filter.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/element.h"
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
@@ -12,7 +13,6 @@
 #include <algorithm>
 #include <new>
 #include <utility>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -105,8 +105,8 @@ resize_plan make_resize_plan(const resize_filter& filter, const view& out, const
 }
 
 // Returns the dimensions whose sizes change, in ascending order.
-std::vector<size_t> find_resized_dimensions(const resize_filter& filter) {
-  std::vector<size_t> dimensions;
+call_vector<size_t> find_resized_dimensions(const resize_filter& filter) {
+  call_vector<size_t> dimensions;
   for (size_t k = 0; k < filter.input.rank; ++k)
     if (filter.input.size[k] != filter.output.size[k]) dimensions.push_back(k);
   return dimensions;
@@ -146,7 +146,7 @@ void advance_outer_index(const view& tensor, size_t* index) {
 // dimensions may be resized.
 template <class F>
 void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& process_pair) {
-  std::vector<axis_taps> taps;
+  call_vector<axis_taps> taps;
   for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_filter_taps(filter, k));
   const size_t row_count = element_count(out) / out.size[0];
   size_t out_index[max_rank] = {};
@@ -206,7 +206,7 @@ namespace {
 
 // Returns the dimensions that the forward pass processes as columns and rows.
 plane_dimensions choose_plane_dimensions(const resize_filter& filter) {
-  std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
+  call_vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   // The dimension with the smallest stride comes first and is processed as the columns, because this is the fastest
   // order.
   std::ranges::sort(resized_dimensions, {}, [&](size_t k) { return filter.output.stride[k]; });
@@ -234,7 +234,7 @@ int resize_filter_apply_batch(const resize_filter& filter, const filter_call& ca
   const plane_strides out_strides = strides_of_plane(filter.output, dimensions);
   const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, dimensions);
   const image_resize resize(plan.row_taps, plan.column_taps, type);
-  std::vector<float> scratch(resize.scratch_size());
+  call_vector<float> scratch(resize.scratch_size());
   const bool are_outer_dimensions_resized = find_resized_dimensions(filter).size() > 2;
   for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
     const std::byte* const in = element_ptr(call.in, type, batch_item * call.in_stride);
@@ -290,7 +290,7 @@ class gradient_taps {
       : element_count_(static_cast<size_t>(taps.in_size)),
         blocks_per_tap_((element_count_ - 1) / taps_per_block + 1) {
     const int64_t last_element = taps.in_size - 1;
-    std::vector<size_t> tap_counts(element_count_);
+    call_vector<size_t> tap_counts(element_count_);
     for (size_t i = 0; i < taps.out_size; ++i) {
       const int64_t left = taps.input_positions[i], right = std::min(left + 1, last_element);
       const float right_weight = round_to_type(type, taps.weights[i]);
@@ -310,7 +310,7 @@ class gradient_taps {
   // Kernels ignore taps with a negative weight.
   static constexpr float missing_weight = -1;
 
-  void add_tap(size_t element, size_t output, float weight, std::vector<size_t>& tap_counts) {
+  void add_tap(size_t element, size_t output, float weight, call_vector<size_t>& tap_counts) {
     const size_t tap = tap_counts[element]++;
     if (tap == taps_per_element()) {
       tap_block missing_taps{};
@@ -336,7 +336,7 @@ class gradient_taps {
   }
 
   size_t element_count_, blocks_per_tap_;
-  std::vector<tap_block> blocks_;
+  call_vector<tap_block> blocks_;
 };
 
 // A plane of the input's fp32 gradient.
@@ -409,13 +409,13 @@ class row_gradients {
   const plane_strides out_strides_;
   const gradient_taps taps_;
   const element_conversion to_fp32_;
-  std::vector<float> fp32_deltas_;
+  call_vector<float> fp32_deltas_;
 };
 
 // Adds the gradient of a whole output plane. The rows are split into ranges of `max_rows`, whose sums are added in
 // double precision. `sums` and `totals` are scratch memory for one plane.
 void add_plane_precisely(const resize_plan& plan, row_gradients& gradients, ptrdiff_t out_offset, size_t max_rows,
-                         const gradient_plane& in_delta, std::vector<float>& sums, std::vector<double>& totals) {
+                         const gradient_plane& in_delta, call_vector<float>& sums, call_vector<double>& totals) {
   const range all_rows{0, plan.row_taps.out_size};
   const gradient_plane contiguous_sums{.data = sums.data(), .row_stride = plan.column_taps.in_size};
   std::ranges::fill(sums, 0.0f);
@@ -450,8 +450,8 @@ void add_planes(const resize_plan& plan, row_gradients& gradients, const view& i
     });
     return;
   }
-  std::vector<float> sums(height * width);
-  std::vector<double> totals(sums.size());
+  call_vector<float> sums(height * width);
+  call_vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
     add_plane_precisely(plan, gradients, offset[0], max_rows, plane_at(offset[1]), sums, totals);
   });
@@ -503,7 +503,7 @@ class rearranged_copy {
     run_copy(*plan_copy(out, in), 1, out.data, out.data_type, in.data, in.data_type);
   }
   const view& tensor_;
-  std::vector<std::byte> memory_;
+  call_vector<std::byte> memory_;
   view copy_;
 };
 
@@ -512,7 +512,7 @@ class rearranged_copy {
 // dimensions are resized, the layer copies the nearest elements, so each gradient is added to the element that was
 // copied.
 void accumulate_input_gradient(const resize_filter& filter, const view& out_delta, const view& in_delta) {
-  const std::vector<size_t> resized_dimensions = find_resized_dimensions(filter);
+  const call_vector<size_t> resized_dimensions = find_resized_dimensions(filter);
   const size_t no_dimension = in_delta.rank;
   const size_t column = resized_dimensions.empty() ? 0 : resized_dimensions[0];
   const size_t row = resized_dimensions.size() > 1 ? resized_dimensions[1] : no_dimension;

@@ -116,11 +116,11 @@ template <class T> void expect_bilinear_crops(size_t type) {
     for (const double step : {0.3, 1.0, 2.7, 4.3, 14.9})
       for (const ptrdiff_t column : {1, 3, -1}) {
         if (static_cast<double>(n) * step * static_cast<double>(std::abs(column)) > 600) continue;
-        std::vector<tap_pair> row_pairs, column_pairs;
+        call_vector<tap_pair> row_pairs, column_pairs;
         for (size_t i = 0; i < rows; ++i) row_pairs.push_back(pair(1.3 * static_cast<double>(i), 9, 10));
         for (size_t i = 0; i < n; ++i)
           column_pairs.push_back(pair(step * static_cast<double>(i), step * static_cast<double>(n - 1), column));
-        const std::vector<column_tap_block> blocks = make_column_blocks(column_pairs);
+        const call_vector<column_tap_block> blocks = make_column_blocks(column_pairs);
         for (const sampling_kernels* build : get_runnable_tables(sampling_table))
           for (const ptrdiff_t column_stride : {1, 2}) {
             const auto gap = from_float<T>(9);
