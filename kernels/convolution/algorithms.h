@@ -282,7 +282,7 @@ template <class F> void for_each_weight(const convolution& conv, accumulation_or
 // Repeats the last MAC of a list mac_prefetch_distance times, since kernels prefetch the operands of later MACs.
 inline void pad_for_prefetching(call_vector<mac_offsets>& mac_list) {
   const mac_offsets last_mac = mac_list.back();
-  mac_list.insert(mac_list.end(), mac_prefetch_distance, last_mac);
+  for (size_t i = 0; i < mac_prefetch_distance; ++i) mac_list.push_back(last_mac);   // GCC 12 compiles `insert` badly
 }
 
 // Calls visit_sum(index of the first MAC, number of MACs) for each partial sum of a result: one for each input channel
