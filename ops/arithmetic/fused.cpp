@@ -6,6 +6,7 @@
 // functions, which compute short runs differently, fusion avoids short runs.
 #include "ops/fused.h"
 
+#include "foundation/call_memory.h"
 #include "kernels/conversion/conversion.h"
 #include "ops/activation/activation_exec.h"
 #include "ops/activation/records.h"
@@ -17,7 +18,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <vector>
+#include <variant>
 
 namespace velt {
 namespace {
@@ -78,7 +79,7 @@ class fused_step {
   // Computes n elements, starting at element `first_element` of the output. `in` has the n elements of the previous
   // step. If the other input has short runs, `packer` must have loaded them (`load_short_runs`).
   void compute_elements(void* out, const void* in, size_t first_element, size_t n, input_packer* packer) const {
-    if (!binary_kernel_) return unary_function_(out, in, n);
+    if (!binary_kernel_) return compute_unary(out, in, n);
     const bool reads_input_twice = !other_input_.data;
     if (reads_input_twice) return compute_binary(out, in, {in, operand_shape::elements}, n);
     const bool is_single_run = other_input_plan_.nest.rank == 0;
@@ -89,6 +90,8 @@ class fused_step {
   }
 
  private:
+  struct typed_activation { VELTDataType type; VELTActivation activation; };
+
   // The other input of a binary operation: one element for each element of the output, or a single one for all.
   enum class operand_shape : uint8_t { elements, scalar };
   struct other_operand { const void* data; operand_shape shape; };
@@ -98,6 +101,18 @@ class fused_step {
     const bool is_scalar = other_input_plan_.is_broadcast[1];
     if (is_scalar) return {element_ptr(other_input_, run_offset), operand_shape::scalar};
     return {element_ptr(other_input_, run_offset + static_cast<ptrdiff_t>(position)), operand_shape::elements};
+  }
+
+  void compute_unary(void* out, const void* in, size_t n) const {
+    if (const auto* const conversion = std::get_if<element_conversion>(&unary_operation_))
+      return conversion->convert(n, in, out);
+    if (const auto* const activation = std::get_if<typed_activation>(&unary_operation_)) {
+      constexpr float bias = 0;
+      return apply_bias_and_activation(activation->type, out, in, activation->activation, n, bias);
+    }
+    const unary_kernel& function = std::get<unary_kernel>(unary_operation_);
+    const void* const inputs[] = {in, &function.constants[0], &function.constants[1]};
+    function.kernel->compute_elements[0](out, inputs, n);
   }
 
   void compute_binary(void* out, const void* in, other_operand other, size_t n) const {
@@ -129,7 +144,7 @@ class fused_step {
   }
 
   // Prepares a cast of the fused chain. Like the functions for other operations, sets the output `out_`, the input
-  // `input_`, which the operation before it computes, and the function that computes the elements. Returns false if the
+  // `input_`, which the operation before it computes, and how the elements are computed. Returns false if the
   // operation can't be fused, for example if its operands aren't packed, or if fusion would change the results.
   bool init_cast(const OpCall& call) {
     std::array<view, 2> operands;
@@ -145,24 +160,18 @@ class fused_step {
     }
     const element_conversion conversion(input_.data_type, out_.data_type);
     if (!conversion) return false;
-    unary_function_ = [=](void* out, const void* in, size_t n) { conversion.convert(n, in, out); };
+    unary_operation_ = conversion;
     return is_packed(out_) && is_packed(input_) && element_count(out_) == element_count(input_);
   }
 
-  // Prepares an activation of the fused chain. `unary_function_` then computes n of its elements. Returns false if the
-  // activation can't be fused.
+  // Prepares an activation of the fused chain. Returns false if the activation can't be fused.
   bool init_activation(const OpCall& call) {
     const auto& params = op_params<velt_graph_activation_params>(call);
     if (params.function == VELTActivationFunctionPReLUPerChannel) return false;
     const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
     // With dynamic shapes, `runs` only has `use_dispatch`, which allows several threads.
     single_thread_ = is_dynamic ? !params.runs.use_dispatch : params.runs.single_thread != 0;
-    const VELTDataType type = params.data_type;
-    const VELTActivation activation = load_activation(call, params);
-    unary_function_ = [type, activation](void* out, const void* in, size_t n) {
-      constexpr float bias = 0;
-      apply_bias_and_activation(type, out, in, activation, n, bias);
-    };
+    unary_operation_ = typed_activation{.type = params.data_type, .activation = load_activation(call, params)};
     return load_packed_operands(call);
   }
 
@@ -172,10 +181,7 @@ class fused_step {
                                 : op_params<velt_graph_arithmetic_unary_params>(call).runs.single_thread;
     const unary_kernel function = find_unary_kernel(call);
     if (!function.kernel) return false;
-    unary_function_ = [=](void* out, const void* in, size_t n) {
-      const void* const inputs[] = {in, &function.constants[0], &function.constants[1]};
-      function.kernel->compute_elements[0](out, inputs, n);
-    };
+    unary_operation_ = function;
     return load_packed_operands(call) && has_long_runs(call);
   }
 
@@ -234,8 +240,8 @@ class fused_step {
 
   view input_, other_input_, out_;
   bool single_thread_ = false;
-  // The function that computes this operation, unless `binary_kernel_` does.
-  std::function<void(void* out, const void* in, size_t n)> unary_function_;
+  // The operation, unless `binary_kernel_` computes it. (An std::function would allocate memory.)
+  std::variant<element_conversion, typed_activation, unary_kernel> unary_operation_;
   const arithmetic_kernel* binary_kernel_ = nullptr;
   size_t chained_input_index_ = 0;                     // index of the input that the previous step computes
   nest_plan<3> other_input_plan_;                       // operands are the output, and twice the other input
@@ -326,7 +332,7 @@ class fused_steps {
 
   // Executes all steps for `count` elements, from element `first_element` on.
   void compute_elements(size_t first_element, size_t count, bool uses_streaming_stores) const {
-    std::vector<input_packer> packers(step_count_);
+    call_vector<input_packer> packers(step_count_);
     for (size_t i = 0; i < step_count_; ++i)
       if (steps_[i].has_short_runs()) steps_[i].load_short_runs(packers[i]);
     const auto compute = [&](void* results, size_t begin, size_t length) {
@@ -338,7 +344,7 @@ class fused_steps {
     else compute(results, 0, count);
   }
 
-  void compute_blocks(void* out, size_t first_element, size_t length, std::vector<input_packer>& packers) const {
+  void compute_blocks(void* out, size_t first_element, size_t length, call_vector<input_packer>& packers) const {
     const size_t element_size = element_bytes(last_step().out().data_type);
     size_t done_count = 0;
     while (done_count < length) {
@@ -358,7 +364,7 @@ class fused_steps {
   }
 
   // Executes all steps for one block. The intermediate results alternate between two buffers, which stay in L1.
-  void compute_block(void* out, size_t first_element, size_t n, std::vector<input_packer>& packers) const {
+  void compute_block(void* out, size_t first_element, size_t n, call_vector<input_packer>& packers) const {
     alignas(64) std::byte buffers[2][max_block_length * sizeof(uint64_t)];
     const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first_element));
     for (size_t i = 0; i < step_count_; ++i) {
