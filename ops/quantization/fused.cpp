@@ -2,6 +2,7 @@
 // thread decompresses the weights of some columns, and multiplies them while they are in its caches. The workspace has
 // memory for all decompressed weights, but each thread only uses a small part of it, so that this part stays in the
 // caches. Sums are added in the same order as without fusion, so results are bit-identical.
+#include "foundation/call_memory.h"
 #include "foundation/config.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
@@ -23,7 +24,6 @@
 #include <atomic>
 #include <functional>
 #include <numeric>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -280,7 +280,7 @@ struct row_collector final : slice_visitor {
   // Number of elements in a row of the table. The stride can't be used instead, because it is arbitrary if the table
   // has a single row.
   ptrdiff_t row_length = 1;
-  mutable std::vector<row_destination> destinations;
+  mutable call_vector<row_destination> destinations;
 
   void visit_slices(const resolved_indices& indices) const override {
     indices.for_each_slice([&](const slice_offsets& offsets) {
@@ -357,37 +357,45 @@ view slice_rows(view weights, range rows) {
   return weights;
 }
 
-// Writes `row_count` rows of palettized weights to each destination. Each palette applies to `rows_per_palette` rows.
-// Returns 0 on success.
-int depalettize_rows(const view& out, const view& indices, const view& table, size_t rows_per_palette, size_t row_count,
+// Weights that are indices into palettes. `table` has the sizes [palettes along each dimension of `indices`...,
+// entries, elements of an entry].
+struct palettized_weights {
+  view out, indices, table;
+  size_t rows_per_palette() const { return indices.size[0] / table.size[0]; }
+};
+
+// Writes `row_count` rows of palettized weights to each destination. Returns 0 on success.
+int depalettize_rows(const palettized_weights& weights, size_t row_count,
                      std::span<const row_destination> destinations) {
+  const size_t rows_per_palette = weights.rows_per_palette();
   for (const row_destination& destination : destinations) {
     const range rows{destination.first_row, destination.first_row + row_count};
     const range palettes{rows.begin / rows_per_palette, (rows.end - 1) / rows_per_palette + 1};
-    view out_rows = slice_rows(out, rows);
+    view out_rows = slice_rows(weights.out, rows);
     out_rows.data = destination.out;
-    if (depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, palettes)) != 0) return -1;
+    if (depalettize(out_rows, slice_rows(weights.indices, rows), slice_rows(weights.table, palettes)) != 0) return -1;
   }
   return 0;
 }
 
-// Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
-// rows. The result refers to the views, which must outlive it. `table` has the sizes [palettes along each dimension of
-// `indices`..., entries, elements of an entry].
-std::optional<compressed_weights> make_palettized_weights(const view& out, const view& indices, const view& table) {
+// Returns how to decompress palettized weights, or nullopt if their layout isn't supported. All palettes must apply to
+// the same number of rows. The result refers to `weights`, which must outlive it.
+std::optional<compressed_weights> make_compressed_weights(const palettized_weights& weights) {
+  const auto& [out, indices, table] = weights;
   if (!out.data || element_count(out) == 0 || !indices.data || !table.data) return {};
   if (!is_packed(out) || !is_packed(indices)) return {};
   if (indices.rank != out.rank || indices.size[0] != out.size[0] || table.rank != indices.rank + 2) return {};
   if (table.size[0] == 0 || indices.size[0] % table.size[0] != 0) return {};
   const size_t row_bits = static_cast<size_t>(indices.stride[0]) * element_bits(indices.data_type);
   if (row_bits % 8 != 0) return {};
-  const size_t rows_per_palette = indices.size[0] / table.size[0];
-  const auto decompress = [&, rows_per_palette](size_t row_count, std::span<const row_destination> destinations) {
-    return depalettize_rows(out, indices, table, rows_per_palette, row_count, destinations);
-  };
   const bool has_single_palette = table.size[0] == 1;          // decompression can then begin at any row
   return compressed_weights{
-      .decompressed = out, .rows_per_block = has_single_palette ? 1 : rows_per_palette, .decompress = decompress};
+      .decompressed = out,
+      .rows_per_block = has_single_palette ? 1 : weights.rows_per_palette(),
+      // A single reference fits into an std::function without an allocation.
+      .decompress = [&weights](size_t row_count, std::span<const row_destination> destinations) {
+        return depalettize_rows(weights, row_count, destinations);
+      }};
 }
 
 // --- Operations ------------------------------------------------------------------------------------------------------
@@ -431,19 +439,20 @@ bool run_consumer(weight_consumer kind, const OpCall& consumer, const compressed
 // share a palette, they may be a packed stream of bits. `view_as_palettized` then describes them as a tensor with the
 // shape of the weights.
 bool run_with_palettized_weights(const OpCall& decompression, weight_consumer kind, const OpCall& consumer) {
-  const view out = make_tensor_view(decompression.context, decompression.output());
-  view indices = make_tensor_view(decompression.context, decompression.input(0));
-  view table = make_tensor_view(decompression.context, decompression.input(1));
-  if (table.rank == 1) {
-    if (const auto palettized = view_as_palettized(out, indices, table)) {
-      indices = palettized->indices;
-      table = palettized->table;
+  palettized_weights palettized = {.out = make_tensor_view(decompression.context, decompression.output()),
+                                   .indices = make_tensor_view(decompression.context, decompression.input(0)),
+                                   .table = make_tensor_view(decompression.context, decompression.input(1))};
+  if (palettized.table.rank == 1) {
+    if (const auto tensor = view_as_palettized(palettized.out, palettized.indices, palettized.table)) {
+      palettized.indices = tensor->indices;
+      palettized.table = tensor->table;
     }
   }
-  const auto weights = make_palettized_weights(out, indices, table);
+  const auto weights = make_compressed_weights(palettized);
   if (!weights) return false;
   const view consumer_output = make_tensor_view(consumer.context, consumer.output());
-  return are_disjoint(consumer_output, {indices, table}) && run_consumer(kind, consumer, *weights);
+  return are_disjoint(consumer_output, {palettized.indices, palettized.table}) &&
+         run_consumer(kind, consumer, *weights);
 }
 
 // Executes the consumer of weights that have scales and zero points, without decompressing all weights first. `kind`
