@@ -22,7 +22,8 @@ namespace {
 small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
   small_vector<size_t, max_rank> axes(tensor.rank);
   std::iota(axes.begin(), axes.end(), size_t{0});
-  std::ranges::stable_sort(axes, {}, [&](size_t k) { return std::abs(tensor.stride[k]); });
+  // Equal strides keep the order of their dimensions. (`std::stable_sort` would allocate memory.)
+  std::ranges::sort(axes, {}, [&](size_t k) { return std::pair(std::abs(tensor.stride[k]), k); });
   return axes;
 }
 
