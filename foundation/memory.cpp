@@ -1,5 +1,6 @@
 #include "foundation/memory.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/message.h"
 #include "platform/mapping.h"
@@ -88,10 +89,23 @@ void filter_free(const filter_parameters* parameters, void* memory) {
   else std::free(memory);
 }
 
+static bool has_memory_functions(const filter_parameters& parameters) {
+  return parameters.allocate || parameters.release;
+}
+static void* allocate_scratch(const filter_parameters& parameters, size_t size) {
+  if (size == 0 || has_memory_functions(parameters)) return filter_alloc(&parameters, size);
+  if (void* memory = allocate_call_memory(size)) return memory;
+  return report_failure<nullptr>("allocation failed, size=%zu", size);
+}
 call_scratch::call_scratch(const filter_parameters& layer_parameters, std::optional<size_t> element_count,
                            size_t element_size)
-    : parameters(layer_parameters),
-      data(filter_alloc(&layer_parameters, checked_mul(element_count, element_size).value_or(0))) {}
+    : call_scratch(layer_parameters, checked_mul(element_count, element_size).value_or(0)) {}
+call_scratch::call_scratch(const filter_parameters& layer_parameters, size_t size)
+    : parameters(layer_parameters), data(allocate_scratch(layer_parameters, size)), size_(size) {}
+call_scratch::~call_scratch() {
+  if (has_memory_functions(parameters)) filter_free(&parameters, data);
+  else if (data) release_call_memory(data, size_);
+}
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;

@@ -31,8 +31,12 @@ struct call_scratch {
   const filter_parameters& parameters;
   void* const data;
   call_scratch(const filter_parameters& layer_parameters, std::optional<size_t> element_count, size_t element_size);
-  ~call_scratch() { filter_free(&parameters, data); }
+  ~call_scratch();
   call_scratch(const call_scratch&) = delete;
+
+ private:
+  call_scratch(const filter_parameters& layer_parameters, size_t size);
+  const size_t size_;                          // in bytes
 };
 
 // The parameters of a layer whose memory can grow. They include a function that resizes memory.
