@@ -16,7 +16,13 @@ static thread_local int allocations_left = -1;       // successful allocations b
   if (void* const memory = operator new(size, std::nothrow)) return memory;
   throw std::bad_alloc();
 }
+[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment) {
+  const bool fails = allocations_left >= 0 && allocations_left-- == 0;
+  void* const memory = fails ? nullptr : std::aligned_alloc(static_cast<size_t>(alignment), size);
+  return memory ? memory : throw std::bad_alloc();
+}
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 
 namespace velt::test {
@@ -74,26 +80,52 @@ TEST(LackOfMemory, LeavesFunctionsInPlace) {
 }
 
 // A thread that must be in time, such as one for audio, can't wait for memory.
-TEST(LackOfMemory, DoesNotStopRecurrentLayers) {
-  text_model model(R"(
-    function main(h: fp32[1, 2], x: fp32[1, 1, 2]) opset tza18 {
-      y, a = rnn(x: x, initial_h: h, weight_ih: fp32[2, 2]{1}, weight_hh: fp32[2, 2]{1})
-      z, b = gru(x: y, initial_h: h, weight_ih: fp32[6, 2]{1}, weight_hh: fp32[6, 2]{1})
-      last, c, d = lstm(x: z, initial_h: h, initial_c: h, weight_ih: fp32[8, 2]{1}, weight_hh: fp32[8, 2]{1})
-      return last })",
-                   {.single_thread = true});
-  ASSERT_TRUE(model.ready()) << model.error;
-  VELTGraphContextSetArgumentType(model.context(), 0);
-  const auto run = [&] {
-    float h[2] = {}, x[2] = {}, last[2];
-    velt_graph_argument_t arguments[] = {{last, sizeof last}, {h, sizeof h}, {x, sizeof x}};
-    return VELTGraphContextExecute_v2(model.context(), "main", 3, arguments, 0, nullptr);
+TEST(LackOfMemory, DoesNotStopRepeatedExecutions) {
+  struct test_case { const char* name; size_t argument_count; std::string function; };
+  const test_case cases[] = {
+      {"recurrent layers", 3, R"((h: fp32[1, 2], x: fp32[1, 1, 2]) opset tza18 {
+         y, a = rnn(x: x, initial_h: h, weight_ih: fp32[2, 2]{1}, weight_hh: fp32[2, 2]{1})
+         z, b = gru(x: y, initial_h: h, weight_ih: fp32[6, 2]{1}, weight_hh: fp32[6, 2]{1})
+         last, c, d = lstm(x: z, initial_h: h, initial_c: h, weight_ih: fp32[8, 2]{1}, weight_hh: fp32[8, 2]{1})
+         return last })"},
+#ifndef __SANITIZE_ADDRESS__                 // `allocate_call_memory` keeps no memory then
+      {"convolutions", 2, R"((x: fp32[1, 3, 12, 20]) opset tza18 {
+         a = conv(x: x, weight: fp32[8, 3, 3, 3]{1}, pad_type: "same")
+         b = conv(x: a, weight: fp32[2, 8, 3, 3]{1}, dilations: [2, 2], pad_type: "same")
+         c = conv(x: b, weight: fp32[2, 1, 3, 3]{1}, groups: 2, pad_type: "same")
+         y = conv_transpose(x: c, weight: fp32[2, 4, 4, 4]{1}, strides: [2, 2], pad_type: "same") return y })"},
+      {"pools, borders and sizes", 2, R"((x: fp32[1, 2, 12, 20]) opset tza18 {
+         a = avg_pool(x: x, kernel_sizes: [3, 3], strides: [1, 1], pad_type: "same")
+         b = pad(x: a, pad: [2, 1, 1, 2], mode: "reflect")
+         y = resize_bilinear(x: b, target_size_height: 20, target_size_width: 30) return y })"},
+      {"orders", 4, R"((x: fp32[4, 1000], z: fp32[1, 20000]) opset tza18 {
+         a = argsort(x: x) y, b = topk(x: z, k: 50) return a, y })"},
+      {"attention", 4, R"((q: fp32[4, 260, 12], k: fp32[4, 260, 12], v: fp32[4, 260, 12]) opset tza18 {
+         y = scaled_dot_product_attention(query: q, key: k, value: v) return y })"},
+      {"fused arithmetic", 2, R"((x: fp32[262144]) opset tza18 {
+         a = exp(x: x) b = clip(x: a, alpha: 0.5, beta: 1.5) y = sqrt(x: b) return y })"},
+#endif
   };
-  ASSERT_EQ(run() + run(), 0) << model.error;      // the second execution packs the weights
-  allocations_left = 0;
-  const int result = run();
-  EXPECT_EQ(std::exchange(allocations_left, -1), 0);
-  EXPECT_EQ(result, 0) << model.error;
+  for (const auto& [name, argument_count, function] : cases) {
+    SCOPED_TRACE(name);
+    text_model model("function main" + function, {.single_thread = true});
+    ASSERT_TRUE(model.ready()) << model.error;
+    VELTGraphContextSetArgumentType(model.context(), 0);
+    std::vector<float> memory[4];
+    velt_graph_argument_t arguments[4];
+    for (size_t i = 0; i < 4; ++i) {
+      for (int k = 0; k < 1 << 18; ++k) memory[i].push_back(static_cast<float>(k * 37 % 101) / 101);
+      arguments[i] = {memory[i].data(), memory[i].size() * sizeof(float)};
+    }
+    const auto run = [&] {
+      return VELTGraphContextExecute_v2(model.context(), "main", argument_count, arguments, 0, nullptr);
+    };
+    ASSERT_EQ(run() + run(), 0) << model.error;    // the second execution packs the weights of recurrent layers
+    allocations_left = 0;
+    const int result = run();
+    EXPECT_EQ(std::exchange(allocations_left, -1), 0);
+    EXPECT_EQ(result, 0) << model.error;
+  }
 }
 
 }  // namespace
