@@ -1,6 +1,8 @@
-// A vector that stores up to N elements in the object itself, without an allocation. It is meant for lists that are
-// nearly always short, such as the sizes of a tensor.
+// A vector that stores up to N elements in the object itself. It is meant for lists that are nearly always short, such
+// as the sizes of a tensor. The memory of longer lists is kept for later calls.
 #pragma once
+
+#include "foundation/call_memory.h"
 
 #include <algorithm>
 #include <cstddef>
@@ -8,7 +10,6 @@
 #include <cstring>
 #include <initializer_list>
 #include <iterator>
-#include <memory>
 #include <ranges>
 #include <type_traits>
 #include <utility>
@@ -120,14 +121,14 @@ template <class T, uint32_t N> class small_vector {
   }
   void grow(size_t min_capacity) {
     const size_t capacity = std::max<size_t>(min_capacity, size_t{2} * capacity_);
-    T* new_elements = std::allocator<T>().allocate(capacity);
+    T* new_elements = call_allocator<T>().allocate(capacity);
     std::copy(begin(), end(), new_elements);
     release();
     heap_ = new_elements;
     capacity_ = static_cast<uint32_t>(capacity);
   }
   void release() {
-    if (capacity_ != N) std::allocator<T>().deallocate(heap_, capacity_);
+    if (capacity_ != N) call_allocator<T>().deallocate(heap_, capacity_);
   }
   void move_elements_from(small_vector& other) {
     if (other.capacity_ == N) return copy_inline(other);
