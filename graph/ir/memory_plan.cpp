@@ -1,6 +1,7 @@
 #include "graph/ir/memory_plan.h"
 
 #include "foundation/arena.h"
+#include "foundation/call_memory.h"
 #include "foundation/message.h"
 #include "graph/ir/access.h"
 #include "graph/ir/control_flow.h"
@@ -10,8 +11,6 @@
 #include <array>
 #include <map>
 #include <ranges>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -42,6 +41,9 @@ interval intersection(const interval& a, const interval& b) {
   return {.first = std::max(a.first, b.first), .last = std::min(a.last, b.last)};
 }
 
+// Lists that grow step by step get memory for this many elements at once, so that small subgraphs are planned faster.
+constexpr size_t small_list_length = 16;
+
 struct workspace_tensor {
   uint64_t index;              // index of the tensor in the graph
   interval lifetime;
@@ -62,6 +64,8 @@ class memory_packer {
   explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
     while (leaf_count_ < tensor_count) leaf_count_ *= 2;
     busy_interval_tree_.assign(2 * leaf_count_, never);
+    placements_.reserve(tensor_count);
+    groups_.reserve(std::min(tensor_count, small_list_length));
   }
 
   void add_tensor(const workspace_tensor& tensor) {
@@ -78,20 +82,11 @@ class memory_packer {
   // Calls visit_tensor(tensor, offset) for each tensor, with its offset in the workspace. Tensors are packed into
   // groups of chunks: a tensor begins at the start of a chunk, and tensors that aren't in use at the same time can
   // begin at the same one. Returns false if `visit_tensor` returns false, or if an offset overflows.
-  template <class F> bool for_each_offset(F&& visit_tensor) const {
-    uint64_t offset = 0;
-    for (const chunk_group& group : groups_) {
-      if (offset > ~uint64_t{0} - group.alignment) return false;
-      offset = align_up(offset, group.alignment);
-      for (const chunk& current_chunk : group.chunks) {
-        for (const workspace_tensor* tensor : current_chunk.tensors)
-          if (!visit_tensor(*tensor, offset)) return false;
-        const auto next_offset = checked_add(offset, current_chunk.size);
-        if (!next_offset) return false;
-        offset = *next_offset;
-      }
-    }
-    return true;
+  template <class F> bool for_each_offset(F&& visit_tensor) {
+    if (!assign_chunk_offsets()) return false;
+    return std::ranges::all_of(placements_, [&](const placement& placed) {
+      return visit_tensor(*placed.tensor, groups_[placed.group].chunks[placed.first_chunk].offset);
+    });
   }
 
  private:
@@ -162,8 +157,8 @@ class memory_packer {
   };
   struct chunk {
     uint64_t size = 0;
+    uint64_t offset = 0;                              // in the workspace; set when all tensors have been added
     reservation_list reservations;                    // reservations by tensors that are smaller than the group
-    std::vector<const workspace_tensor*> tensors;     // tensors that begin at this chunk
   };
   static constexpr size_t chunks_per_group = 4;
   struct chunk_group {
@@ -176,6 +171,28 @@ class memory_packer {
       return reservations.is_free_during(lifetime, starts_before_chunk) &&
              chunks[chunk_index].reservations.is_free_during(lifetime);
     }
+  };
+
+  // Returns false if an offset overflows.
+  bool assign_chunk_offsets() {
+    uint64_t offset = 0;
+    for (chunk_group& group : groups_) {
+      if (offset > ~uint64_t{0} - group.alignment) return false;
+      offset = align_up(offset, group.alignment);
+      for (chunk& current_chunk : group.chunks) {
+        current_chunk.offset = offset;
+        const auto next_offset = checked_add(offset, current_chunk.size);
+        if (!next_offset) return false;
+        offset = *next_offset;
+      }
+    }
+    return true;
+  }
+
+  // The chunk at which a tensor begins.
+  struct placement {
+    const workspace_tensor* tensor;
+    size_t group, first_chunk;
   };
 
   // Returns the first group from `start` on in which some memory may be free during `lifetime`, or the number of groups
@@ -238,7 +255,7 @@ class memory_packer {
   void place_tensor(size_t group_index, size_t first_chunk, const workspace_tensor& tensor) {
     chunk_group& group = groups_[group_index];
     group.alignment = std::max(group.alignment, tensor.alignment);
-    group.chunks[first_chunk].tensors.push_back(&tensor);
+    placements_.push_back({.tensor = &tensor, .group = group_index, .first_chunk = first_chunk});
     if (tensor.bytes == group.bytes) {
       group.reservations.add_reservation(tensor.lifetime, /*starts_in_earlier_chunk=*/false);
     } else {
@@ -274,8 +291,9 @@ class memory_packer {
 
   size_t leaf_count_;                          // a power of two
   // The root is element 1, the children of element k are 2k and 2k + 1, and the leaves begin at `leaf_count_`.
-  std::vector<interval> busy_interval_tree_;
-  std::vector<chunk_group> groups_;
+  call_vector<interval> busy_interval_tree_;
+  call_vector<chunk_group> groups_;
+  call_vector<placement> placements_;         // of all tensors
 };
 
 // --- One subgraph -----------------------------------------------------------------------------------
@@ -337,7 +355,7 @@ struct planned_subgraph {
   uint32_t index;
   // The tensor that holds the workspace of this subgraph. Null for the outermost subgraph.
   const IR::SerializedTensor* workspace_container;
-  std::vector<workspace_tensor> tensors;
+  call_vector<workspace_tensor> tensors;
   uint64_t bytes = 0, alignment = 1;
 };
 
@@ -346,6 +364,7 @@ class workspace_planner {
   workspace_planner(const WorkspacePlan& plan, uint32_t subgraph)
       : plan_(plan), graph_(plan.graph), first_tensor_(get_subgraph_function(plan.graph, subgraph).first_tensor) {
     subgraphs_.push_back({.index = subgraph, .workspace_container = nullptr, .tensors = {}});
+    lifetimes_.reserve(small_list_length);
   }
 
   // Plans the workspace of a subgraph, the memory for its intermediate tensors, including that of branches and loop
@@ -371,7 +390,7 @@ class workspace_planner {
   // Adds all subgraphs to `subgraphs_` whose workspace lies inside that of the outermost subgraph. Returns false if the
   // graph is invalid.
   bool collect_nested_subgraphs() {
-    std::unordered_set<uint32_t> collected_subgraphs{subgraphs_.front().index};
+    arena_set<uint32_t> collected_subgraphs;                   // without the outermost one
     for (size_t i = 0; i < subgraphs_.size(); ++i)             // the loop adds subgraphs
       for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph_, subgraphs_[i].index))
         if (!add_nested_subgraphs(op, collected_subgraphs)) return false;
@@ -382,14 +401,14 @@ class workspace_planner {
   // plan. Their workspace, the memory for their intermediate tensors, lies in a tensor of the operation, its container.
   // This is an output that comes after the actual results. The container has no size until the nested subgraphs are
   // planned. Returns false if the graph is invalid.
-  bool add_nested_subgraphs(const IR::SerializedOperationV3& op, std::unordered_set<uint32_t>& collected_subgraphs) {
+  bool add_nested_subgraphs(const IR::SerializedOperationV3& op, arena_set<uint32_t>& collected_subgraphs) {
     const auto nested_subgraphs = get_nested_subgraphs(graph_, op);
     if (!nested_subgraphs) return true;
     const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_non_scratch_outputs(graph_, op));
     if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
     workspace_container_size(plan_, container) = 0;
     for (const uint32_t subgraph : *nested_subgraphs) {
-      const bool is_new = collected_subgraphs.insert(subgraph).second;
+      const bool is_new = subgraph != subgraphs_.front().index && collected_subgraphs.insert(subgraph).second;
       if (!is_new) return false;                               // each subgraph has only one workspace
       subgraphs_.push_back({.index = subgraph, .workspace_container = &container, .tensors = {}});
     }
@@ -442,8 +461,9 @@ class workspace_planner {
   // use. Tensors that reuse the memory of an operation's input get no memory of their own. Returns false if a size
   // overflows.
   bool compute_lifetimes(planned_subgraph& subgraph) {
-    std::vector<uint64_t> used_tensors;
+    call_vector<uint64_t> used_tensors;
     const auto ops = get_subgraph_operations(graph_, subgraph.index);
+    used_tensors.reserve(ops.size());
     for (size_t i = 0; i < ops.size(); ++i) extend_operand_lifetimes(ops[i], i, subgraph.index, used_tensors);
     if (plan_.context) elide_results(subgraph.index);
     reuse_input_memory(subgraph.index);
@@ -467,7 +487,7 @@ class workspace_planner {
   // operation has two of them, its execution and the step after it, in which its results are in use. For a view, the
   // lifetime of the tensor that owns the memory is extended.
   void extend_operand_lifetimes(const IR::SerializedOperationV3& op, size_t op_index, uint32_t subgraph,
-                                std::vector<uint64_t>& used_tensors) {
+                                call_vector<uint64_t>& used_tensors) {
     const size_t operand_count = get_op_operands(graph_, op).size();
     for (size_t k = 0; k < operand_count; ++k) {
       const memory_owner_info memory = find_memory_owner(graph_, get_op_tensor(graph_, op, k));
@@ -661,17 +681,17 @@ class workspace_planner {
   const uint64_t first_tensor_;                // index of the function's first tensor
   // Shorter than any lifetime, so that the first use of a tensor sets both ends.
   static constexpr interval unused_lifetime = {.first = ~uint64_t{0}, .last = 0};
-  std::vector<planned_subgraph> subgraphs_;    // each subgraph comes after the one that executes it
+  call_vector<planned_subgraph> subgraphs_;   // each subgraph comes after the one that executes it
   // Lifetimes of the current subgraph's tensors, by their index in the function. `unused_lifetime` if no operation has
   // used the tensor yet.
-  std::vector<interval> lifetimes_;
+  call_vector<interval> lifetimes_;
   // The largest alignment of the tensors in each container of a nested workspace, by the index of the container.
-  std::unordered_map<uint64_t, uint64_t> container_alignments_;
+  arena_map<uint64_t, uint64_t> container_alignments_;
   // How many bytes each intermediate result still gets if fused operations don't write it to memory.
-  std::unordered_map<uint64_t, uint64_t> elided_result_bytes_;
+  arena_map<uint64_t, uint64_t> elided_result_bytes_;
   // The key is the index of a tensor that reuses the memory of another tensor. The value is the index of this other
   // tensor.
-  std::unordered_map<uint64_t, uint64_t> memory_owners_;
+  arena_map<uint64_t, uint64_t> memory_owners_;
 };
 
 }  // namespace
@@ -736,7 +756,7 @@ void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph
   const GraphView& graph = plan.graph;
   const uint32_t last_subgraph = graph.subgraphs[subgraph].last_nested;
   // For each subgraph from `subgraph` to `last_subgraph`, whether it shares the workspace.
-  std::vector<bool> shares_workspace(last_subgraph - subgraph + 1);
+  call_vector<bool> shares_workspace(last_subgraph - subgraph + 1);
   shares_workspace[0] = true;
   for (uint32_t i = subgraph + 1; i <= last_subgraph; ++i) {
     const auto parent = static_cast<uint32_t>(graph.subgraphs[i].parent);
