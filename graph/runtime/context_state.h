@@ -9,6 +9,7 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -116,6 +117,29 @@ struct SizeAssumptions {
   }
 };
 
+// Lists of nested scopes, one after another in a vector. It keeps its memory, so repeated scopes allocate nothing.
+struct NestedLists {
+  std::vector<uint64_t> elements;
+  size_t innermost_begin = 0;            // where the list of the innermost scope begins
+  std::span<const uint64_t> innermost_list() const { return std::span(elements).subspan(innermost_begin); }
+};
+
+// Gives a scope an empty list, and restores that of the enclosing scope at the end.
+class ScopedList {
+ public:
+  explicit ScopedList(NestedLists& lists)
+      : lists_(lists), previous_begin_(std::exchange(lists.innermost_begin, lists.elements.size())) {}
+  ScopedList(const ScopedList&) = delete;
+  ~ScopedList() {
+    lists_.elements.resize(lists_.innermost_begin);
+    lists_.innermost_begin = previous_begin_;
+  }
+
+ private:
+  NestedLists& lists_;
+  size_t previous_begin_;
+};
+
 // Counts how often any context has got new weights or replaced functions. This may change the output sizes of its
 // functions, which other contexts may call.
 inline std::atomic<uint64_t> context_change_count = 0;
@@ -151,10 +175,10 @@ struct ContextState {
   std::vector<uint64_t> tensor_capacities;
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
   // aren't known yet.
-  std::vector<uint64_t> tensors_without_values;
+  NestedLists tensors_without_values;
   // Indices of operations whose results need no memory, because the operation will be fused with the next one. If the
   // operations aren't fused after all, the sizes of these results are marked as unknown.
-  std::vector<uint64_t> elided_operations;
+  NestedLists elided_operations;
   // the last function whose sizes were queried, and `context_change_count` at that time
   std::pair<const IR::SerializedFunction*, uint64_t> last_size_query;
   bool elides_results = false;             // whether fusion saves the memory of large results: see `can_elide_results`

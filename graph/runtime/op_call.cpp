@@ -206,8 +206,9 @@ bool ShapeCall::are_input_values_known(size_t i) const {
   const IR::SerializedTensor& root = get_storage_root(context, tensor.id);
   // The plan of a function must be valid for all values of its inputs, so shape deduction must not use their current
   // values.
+  const std::span<const uint64_t> tensors_without_values = context.state->tensors_without_values.innermost_list();
   const bool is_computed = root.subgraph < context.first_unplanned_subgraph &&
-                           std::ranges::count(context.state->tensors_without_values, root.id.index()) == 0;
+                           std::ranges::count(tensors_without_values, root.id.index()) == 0;
   if (is_computed) context.state->shapes_depend_on_values = true;
   return is_computed;
 }

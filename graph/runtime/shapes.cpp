@@ -474,8 +474,8 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   // call has its own values of these members.
   ContextState& state = *context.state;
   const ScopedAssignment scoped_unplanned_subgraph(context.first_unplanned_subgraph, subgraph);
-  const ScopedAssignment scoped_tensors(state.tensors_without_values, {});
-  const ScopedAssignment scoped_operations(state.elided_operations, {});
+  const ScopedList scoped_tensors(state.tensors_without_values);
+  const ScopedList scoped_operations(state.elided_operations);
 
   // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
   // Subgraphs that are planned during the execution set their entries of `shape_deduction_needed` again. The entries
@@ -488,7 +488,7 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   if (!deduction.is_incomplete) return deduction;
   // With incomplete shapes, operations aren't fused, so results that fusion would have made unnecessary need memory
   // after all. It is allocated when the operations are executed.
-  for (const uint64_t op_index : state.elided_operations)
+  for (const uint64_t op_index : state.elided_operations.innermost_list())
     mark_output_sizes_unknown(
         {.context = context, .op = context.operations[op_index], .is_executing = false, .is_speculative = true});
   return deduction;
@@ -544,7 +544,7 @@ static void record_outer_outputs_without_values(GraphInternal& context, const IR
     const IR::SerializedTensor& root = get_storage_root(context, id);
     const bool is_outer_tensor = root.subgraph < context.first_unplanned_subgraph;
     if (is_outer_tensor && !has_values_before_execution(op))
-      context.state->tensors_without_values.push_back(root.id.index());
+      context.state->tensors_without_values.elements.push_back(root.id.index());
   }
 }
 
@@ -689,7 +689,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
     const int shape_result = deduce_shapes_unless_elided(context, remaining_operations, is_speculative, elided_count);
     if (shape_result < 0) return {.result = shape_result, .failed_op = i};
     if (elided_count != 0) {
-      context.state->elided_operations.push_back(i);
+      context.state->elided_operations.elements.push_back(i);
       --elided_count;
     }
 

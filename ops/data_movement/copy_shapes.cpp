@@ -1,5 +1,6 @@
 #include "ops/data_movement/copy_shapes.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -11,7 +12,6 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
 
 namespace velt {
 namespace {
@@ -232,7 +232,7 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
   if (!are_reshape_like_inputs_known(call)) return mark_sizes_unknown(call);
   const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
   const size_t reference_count = call.op.input_count - first_reference;
-  std::vector<int64_t> begins(reference_count), ends(reference_count), end_masks(reference_count);
+  call_vector<int64_t> begins(reference_count), ends(reference_count), end_masks(reference_count);
   if (reference_count != 0) {
     const bool has_read_lists = call.read_input_ints(begins_list, begins) && call.read_input_ints(ends_list, ends) &&
                                 call.read_input_ints(end_masks_list, end_masks);
@@ -262,8 +262,9 @@ int deduce_flatten2d_shape(const ShapeCall& call) {
 
 // --- Concatenations -------------------------------------------------------------------------------------------------
 
-static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
-  std::vector<shape> input_shapes;
+static call_vector<shape> collect_input_shapes(const ShapeCall& call) {
+  call_vector<shape> input_shapes;
+  input_shapes.reserve(call.op.input_count);
   for (size_t i = 0; i < call.op.input_count; ++i) input_shapes.push_back(input_sizes(call, i));
   return input_shapes;
 }
@@ -271,7 +272,7 @@ static std::vector<shape> collect_input_shapes(const ShapeCall& call) {
 // Makes some inputs of a concatenation views of the output, so that they needn't be copied. The parameters have a flag
 // for each of these inputs. Each input begins where the previous one ends along the axis. The shape of the output must
 // have been written before. Returns 0, or -1 if a view can't be placed there.
-static int place_inputs_in_output(const ShapeCall& call, const std::vector<shape>& input_shapes) {
+static int place_inputs_in_output(const ShapeCall& call, std::span<const shape> input_shapes) {
   const auto& params = op_params<concat_dynamic_params>(call);
   const view out_layout = make_tensor_shape_view(call.context, call.output());
   ptrdiff_t position = 0;                        // where the input begins along the axis
@@ -294,7 +295,7 @@ static constexpr bool not_interleaved = false;
 
 int deduce_concat_shape(const ShapeCall& call) {
   const auto& params = op_params<concat_dynamic_params>(call);
-  const std::vector<shape> input_shapes = collect_input_shapes(call);
+  const call_vector<shape> input_shapes = collect_input_shapes(call);
   shape result;
   const std::string error_text = shape_rules::concat(input_shapes, params.axis, not_interleaved, result);
   if (const int status = write_output_shape(call, error_text, result)) return status;
@@ -324,7 +325,8 @@ int execute_shape_deduce_reshape_op(const OpCall& call) {
 }
 
 int execute_shape_deduce_concat_op(const OpCall& call) {
-  std::vector<shape> input_shapes;
+  call_vector<shape> input_shapes;
+  input_shapes.reserve(call.input_count());
   for (size_t i = 0; i < call.input_count(); ++i) {
     const auto sizes = read_int_vector(call.context, call.input(i));
     if (!sizes) return -1;
