@@ -468,11 +468,7 @@ constexpr uint64_t output_alignment = 256;       // in bytes
 // during the execution allocate their outputs themselves, when their sizes are known.
 small_vector<uint8_t, 16> find_written_outputs(const GraphView& graph, uint32_t subgraph) {
   const IR::SerializedFunction& function = get_subgraph_function(graph, subgraph);
-  const bool has_nested_subgraphs = graph.subgraphs[subgraph].last_nested != subgraph;
-  const bool writes_all_outputs = subgraph == function.top_subgraph && !has_nested_subgraphs;
-  small_vector<uint8_t, 16> is_written(function.output_count, writes_all_outputs);
-  if (writes_all_outputs) return is_written;
-
+  small_vector<uint8_t, 16> is_written(function.output_count);
   const auto storage_root = [&](IR::TensorId id) { return get_storage_root(graph, id).id; };
   for (const IR::SerializedOperationV3& op : get_subgraph_operations(graph, subgraph)) {
     if (op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER) continue;            // only executes a nested subgraph
@@ -619,11 +615,15 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
       std::ranges::all_of(context.outputs_to_allocate, [](uint8_t needs_memory) { return needs_memory == 0; });
   if (all_outputs_have_memory) return 0;
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
-  const auto is_written = find_written_outputs(context, subgraph);
+  const bool has_nested_subgraphs = context.subgraphs[subgraph].last_nested != subgraph;
+  const bool writes_all_outputs = subgraph == function.top_subgraph && !has_nested_subgraphs;
+  std::optional<small_vector<uint8_t, 16>> is_written;       // only found if necessary
   const auto should_allocate = [&](const IR::SerializedTensor& tensor) {
     // An output that an earlier part of the function has written keeps its memory.
     const bool has_memory = !context.tensor_capacities.empty() && fits_capacity(context, tensor);
-    return is_written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
+    if (has_memory || writes_all_outputs) return !has_memory;
+    if (!is_written) is_written = find_written_outputs(context, subgraph);
+    return (*is_written)[tensor.id.index() - function.first_tensor] != 0;
   };
   return allocate_outputs(context, function, {.kind = OutputBlock::Purpose::subgraph, .index = subgraph},
                           should_allocate);

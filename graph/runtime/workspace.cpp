@@ -307,10 +307,16 @@ static bool matches_call_sizes(const GraphView& graph, const IR::SerializedOpera
   return std::ranges::equal(arguments, get_function_inputs(graph, callee), has_same_sizes);
 }
 
-// Whether the execution of a function may change its shapes.
+// Whether the execution of a function may change its shapes. It doesn't if all of them were known before, in branches
+// and loop bodies, too.
 static bool may_change_shapes(const GraphInternal& context, const IR::SerializedFunction& function) {
-  const bool has_nested_subgraphs = context.subgraphs[function.top_subgraph].last_nested != function.top_subgraph;
-  return has_nested_subgraphs || context.shape_deduction_needed[function.top_subgraph];
+  if (!function.has_dynamic_sizes()) return false;
+  const uint32_t top_subgraph = function.top_subgraph;
+  for (uint32_t i = top_subgraph; i <= context.subgraphs[top_subgraph].last_nested; ++i) {
+    const bool is_planned_during_execution = i != top_subgraph && !context.subgraphs[i].is_control_flow_body;
+    if (is_planned_during_execution || context.shape_deduction_needed[i]) return true;
+  }
+  return false;
 }
 
 // Whether a called function may need a workspace of another size than in the last plan of its caller.
@@ -326,8 +332,10 @@ static bool may_need_other_workspace(GraphInternal& context, const IR::Serialize
 
 bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!has_usable_plan(context, function)) return true;
+  const bool may_call_functions = context.functions.size() > 1;
+  const bool may_change_arguments = may_call_functions && may_change_shapes(context, function);
   const int needs_planning = for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
-    return may_change_shapes(context, function) || may_need_other_workspace(context, call);
+    return may_change_arguments || may_need_other_workspace(context, call);
   });
   return needs_planning != 0;
 }
@@ -435,6 +443,8 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
 }
 
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
+  const bool has_tensors = size != 0;          // each of them has at least one byte
+  if (!has_tensors) return 0;
   MemoryBlock& block = context.subgraph_workspaces[subgraph];
   if (reallocate_workspace(context, block, size) != 0)
     return report_error(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);

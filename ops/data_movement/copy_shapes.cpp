@@ -92,14 +92,20 @@ int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, c
   const WritableShape view_shape = writable_shape(call.context, tensor);
   // A tensor without stored strides is always packed.
   if (!view_shape.strides && !is_packed(layout)) return -1;
-  if (view_shape.strides) std::copy_n(layout.stride, tensor.rank, view_shape.strides);
-  invalidate_plans(call.context);
+  if (view_shape.strides && !std::equal(layout.stride, layout.stride + tensor.rank, view_shape.strides)) {
+    std::copy_n(layout.stride, tensor.rank, view_shape.strides);
+    invalidate_plans(call.context);
+  }
   if (has_unknown_size(call.context, tensor)) return 0;
   std::optional<ptrdiff_t> byte_offset = 0;
   const bool has_elements = get_tensor_byte_size(call.context, tensor) != 0;
   if (has_elements) byte_offset = checked_mul(offset, static_cast<ptrdiff_t>(element_bytes(layout.data_type)));
   if (!byte_offset || *byte_offset < 0) return -1;
-  call.context.writable_tensors[tensor.id.index()].data_offset = static_cast<uint64_t>(*byte_offset);
+  uint64_t& view_offset = call.context.writable_tensors[tensor.id.index()].data_offset;
+  if (view_offset != static_cast<uint64_t>(*byte_offset)) {
+    view_offset = static_cast<uint64_t>(*byte_offset);
+    invalidate_plans(call.context);
+  }
   return is_view_in_bounds(call.context, tensor) ? 0 : -1;
 }
 
