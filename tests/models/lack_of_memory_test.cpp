@@ -39,6 +39,8 @@ TEST(LackOfMemory, LeavesNothingHalfDone) {
       y: fp32[?] = call(x: x, s: size) with (function: "rest") return ones, y })");
   ASSERT_TRUE(model.ready()) << model.error;
   VELTGraphContextSetArgumentType(model.context(), 0);
+  // Without messages about the planned memory, repeated calls would allocate nothing.
+  VELTGraphContextSetMessageLogMask(model.context(), information | error);
   const auto set_size = [&](uint64_t size) {
     velt_graph_shape_t shapes[] = {{}, {}, {}, {1, &size}, {}};
     return VELTGraphContextSetDynamicShapes_v2(model.context(), "main", 5, shapes);
@@ -82,6 +84,11 @@ TEST(LackOfMemory, LeavesFunctionsInPlace) {
 // A thread that must be in time, such as one for audio, can't wait for memory.
 TEST(LackOfMemory, DoesNotStopRepeatedExecutions) {
   struct test_case { const char* name; size_t argument_count; std::string function; };
+  std::string parameters = "a0: fp32[4]", values = "a0: x";
+  for (int i = 1; i < 20; ++i) {
+    parameters += ", a" + std::to_string(i) + ": fp32[4]";
+    values += ", a" + std::to_string(i) + ": x";
+  }
   const test_case cases[] = {
       {"recurrent layers", 3, R"((h: fp32[1, 2], x: fp32[1, 1, 2]) opset tza18 {
          y, a = rnn(x: x, initial_h: h, weight_ih: fp32[2, 2]{1}, weight_hh: fp32[2, 2]{1})
@@ -104,6 +111,24 @@ TEST(LackOfMemory, DoesNotStopRepeatedExecutions) {
          y = scaled_dot_product_attention(query: q, key: k, value: v) return y })"},
       {"fused arithmetic", 2, R"((x: fp32[262144]) opset tza18 {
          a = exp(x: x) b = clip(x: a, alpha: 0.5, beta: 1.5) y = sqrt(x: b) return y })"},
+      {"sizes that depend on values, in a function, a branch and a call", 3, R"((x: fp32[4]) opset tza18 {
+         places = non_zero(x: x) found = gather_nd(x: x, indices: places)
+         largest = reduce_max(x: x, axes: [0], keep_dims: false) is_long = greater(x: largest, y: 0.5)
+         a = cond(pred: is_long) do { both = concat(values: (found, x), axis: 0) return both } do { return found }
+         b: fp32[?] = call(a: a) with (function: "begin") y = exp(x: b) return a, y }
+       function begin(a: fp32[?]) opset tza18 {
+         size = shape(x: a) end = sub(x: size, y: 1) b = slice_by_index(x: a, begin: [0], end: end) return b })"},
+      {"a loop that plans memory in each iteration, since a variable grows", 3, R"((x: fp32[4]) opset tza18 {
+         n, a, b, c, d, e = while_loop(loop_vars: (0, x, x, x, x, x))
+           do (k: int32, a: fp32[?], b: fp32[4], c: fp32[4], d: fp32[4], e: fp32[4]) {
+             goes_on = less(x: k, y: 3) return goes_on }
+           do (k: int32, a: fp32[?], b: fp32[4], c: fp32[4], d: fp32[4], e: fp32[4]) {
+             longer = concat(values: (a, e), axis: 0) next = exp(x: longer) k1 = add(x: k, y: 1)
+             return k1, next, c, d, e, b }
+         return a, b })"},
+      {"a call with many arguments", 2, "(x: fp32[4]) opset tza18 { y: fp32[4] = call(" + values +
+                                            ") with (function: \"sum\") return y } function sum(" + parameters +
+                                            ") opset tza18 { y = add(x: a0, y: a19) return y }"},
 #endif
   };
   for (const auto& [name, argument_count, function] : cases) {
