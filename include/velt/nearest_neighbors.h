@@ -21,7 +21,7 @@ VELT_API int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t coun
    equal distances by index. If there are fewer than k neighbours, the rest has index -1 and infinite distance.
    `indices` or `distances` may be null. Don't call functions on the same object from several threads at a time.
    The first call after VELTNearestNeighborsLoad compares the new samples with all others, even if you ask for a single
-   one. With 200,000 samples of 128 features, this takes minutes. */
+   one. With 200,000 samples of 128 features, this takes a minute or two. */
 VELT_API int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices,
                                          void* distances);
 VELT_API void VELTDestroyNearestNeighbors(VELTNearestNeighbors object);

@@ -132,21 +132,15 @@ bool neighbor_lists::may_get_distant_neighbors(range samples) const {
                      [](float max_distance) { return max_distance > 128; });
 }
 
-// Returns the part of the chunk whose samples aren't new: earlier updates have compared them with each other. They come
-// before all new samples, so this part begins where the chunk does.
-static range find_compared_samples(range chunk, size_t compared_sample_count) {
-  return {chunk.begin, std::clamp(compared_sample_count, chunk.begin, chunk.end)};
-}
-
 // Returns the number of distances that are computed for each query. It includes some invalid ones at the end.
-static size_t count_padded_distances(range chunk) { return align_up(chunk.size(), samples_per_block); }
+static size_t count_padded_distances(range samples) { return align_up(samples.size(), samples_per_block); }
 
-// Computes the distances between the samples of a chunk and the queries in `queries_`, in one row for each query.
-void neighbor_lists::compute_distances(range chunk, range queries, float* distances) const {
+// Computes the distances between some samples and the queries in `queries_`, in one row for each query.
+void neighbor_lists::compute_distances(range samples, range queries, float* distances) const {
   const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
-  const size_t padded_count = count_padded_distances(chunk);
+  const size_t padded_count = count_padded_distances(samples);
   const auto compute = [&](distance_kernels::function* kernel, float* out) {
-    kernel(samples_ + chunk.begin, feature_stride_, feature_count_, queries_, padded_count, out);
+    kernel(samples_ + samples.begin, feature_stride_, feature_count_, queries_, padded_count, out);
   };
   if (type_ == VELTDataTypeFloat32) return compute(kernels.fp32, distances);
   if (feature_count_ > max_fp16_sum_features) return compute(kernels.fp16_fp32_sums, distances);
@@ -154,8 +148,7 @@ void neighbor_lists::compute_distances(range chunk, range queries, float* distan
 
   // The fp16 sum of squares overflows at a distance of 256. Distances that are infinite because of this are computed
   // again with fp32 sums. This isn't necessary if all lists are full and only contain distances up to 128.
-  const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
-  if (!may_get_distant_neighbors(queries) && !may_get_distant_neighbors(compared_samples)) return;
+  if (!may_get_distant_neighbors(queries) && !may_get_distant_neighbors(samples)) return;
   constexpr float infinity = std::numeric_limits<float>::infinity();
   float* const end = distances + queries.size() * padded_count;
   if (std::find(distances, end, infinity) == end) return;
@@ -165,43 +158,45 @@ void neighbor_lists::compute_distances(range chunk, range queries, float* distan
     if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
 }
 
-// Compares a chunk of samples with the queries, which are new samples. Inserts the queries into the lists of the
-// chunk's samples, and the chunk's samples into the lists of the queries. Samples in the chunk that are new themselves
-// only get neighbors when they are queries. Each sample is a neighbor of itself.
+// Compares the queries, which are new samples, with the samples of a chunk up to the query itself. Inserts these
+// samples into the list of the query, and the query into the lists of the samples before it. Each sample is a neighbor
+// of itself.
 //
-// `distances` has a row for each query, with its distances to all samples of the chunk. Most of them are larger than
+// `distances` has a row for each query, with its distances to the samples of the chunk. Most of them are larger than
 // those in the full lists. So fast kernels first search for distances that are less than the largest one in a list
 // (`max_distances_`).
 void neighbor_lists::compare_chunk(range chunk, range queries) {
   load_queries(queries);
+  const range samples = {chunk.begin, std::min(chunk.end, queries.end)};
   float distances[queries_per_pass * chunk_size];
-  compute_distances(chunk, queries, distances);
+  compute_distances(samples, queries, distances);
 
   const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
-  // The samples that aren't new. They are at the start of the chunk.
-  const range compared_samples = find_compared_samples(chunk, compared_sample_count_);
   const float* query_distances = distances;
   uint32_t found_indices[chunk_size];            // relative to the start of the chunk
   for (size_t query = queries.begin; query < queries.end; ++query) {
+    const size_t previous_count = std::min(samples.end, query) - samples.begin;
     const size_t changed_count =
-        kernels.find_below_each(query_distances, max_distances_ + chunk.begin,
-                                compared_samples.size(), found_indices);
+        kernels.find_below_each(query_distances, max_distances_ + samples.begin, previous_count, found_indices);
     for (const uint32_t i : std::span(found_indices, changed_count))
-      insert_neighbor(chunk.begin + i, query_distances[i], query);
+      insert_neighbor(samples.begin + i, query_distances[i], query);
+    const size_t compared_count = std::min(samples.end, query + 1) - samples.begin;
     const size_t candidate_count =
-        kernels.find_below(query_distances, max_distances_[query], chunk.size(), found_indices);
+        kernels.find_below(query_distances, max_distances_[query], compared_count, found_indices);
     for (const uint32_t i : std::span(found_indices, candidate_count))
-      insert_neighbor(query, query_distances[i], chunk.begin + i);
-    query_distances += count_padded_distances(chunk);
+      insert_neighbor(query, query_distances[i], samples.begin + i);
+    query_distances += count_padded_distances(samples);
   }
 }
 
-// Compares all new samples with all samples. Each list gets its candidates in ascending order of their indices, so the
-// result doesn't depend on the number of updates.
+// Compares each new sample with all samples before it. A distance is the same in both directions, so each pair is only
+// compared once. Each list gets its candidates in ascending order of their indices, so the result doesn't depend on the
+// number of updates.
 void neighbor_lists::update_lists() {
   if (compared_sample_count_ == sample_count_) return;
   for_each_subrange({0, sample_count_}, chunk_size, [&](range chunk) {
-    for_each_subrange({compared_sample_count_, sample_count_}, queries_per_pass,
+    const size_t first_query = std::max(chunk.begin, compared_sample_count_);
+    for_each_subrange({first_query, sample_count_}, queries_per_pass,
                       [&](range queries) { compare_chunk(chunk, queries); });
   });
   compared_sample_count_ = sample_count_;

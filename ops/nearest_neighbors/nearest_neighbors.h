@@ -29,7 +29,7 @@ class neighbor_lists {
   // Arguments of these functions are ranges of sample indices. Queries are new samples, up to `queries_per_pass`.
   void compare_chunk(range chunk, range queries);
   void load_queries(range queries);
-  void compute_distances(range chunk, range queries, float* distances) const;
+  void compute_distances(range samples, range queries, float* distances) const;
   bool may_get_distant_neighbors(range samples) const;
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
