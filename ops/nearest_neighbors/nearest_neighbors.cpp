@@ -18,6 +18,9 @@ namespace {
 constexpr size_t chunk_size = 512;
 // Kernels write the distances of whole blocks of samples, but buffers only have space for those of a chunk.
 static_assert(chunk_size % samples_per_block == 0);
+// Number of distances that are searched at a time for neighbors of a query. Its first neighbors reduce the largest
+// distance in its list, so that far fewer samples are candidates in the next search.
+constexpr size_t samples_per_search = 64;
 // For samples with more features, squares are added in fp32, since a large fp16 sum would lose small squares.
 constexpr size_t max_fp16_sum_features = 256;
 
@@ -173,7 +176,7 @@ void neighbor_lists::compare_chunk(range chunk, range queries) {
 
   const distance_kernels& kernels = select_kernels_for_cpu(distance_table);
   const float* query_distances = distances;
-  uint32_t found_indices[chunk_size];            // relative to the start of the chunk
+  uint32_t found_indices[chunk_size];            // relative to the first distance that was searched
   for (size_t query = queries.begin; query < queries.end; ++query) {
     const size_t previous_count = std::min(samples.end, query) - samples.begin;
     const size_t changed_count =
@@ -181,10 +184,12 @@ void neighbor_lists::compare_chunk(range chunk, range queries) {
     for (const uint32_t i : std::span(found_indices, changed_count))
       insert_neighbor(samples.begin + i, query_distances[i], query);
     const size_t compared_count = std::min(samples.end, query + 1) - samples.begin;
-    const size_t candidate_count =
-        kernels.find_below(query_distances, max_distances_[query], compared_count, found_indices);
-    for (const uint32_t i : std::span(found_indices, candidate_count))
-      insert_neighbor(query, query_distances[i], samples.begin + i);
+    for_each_subrange({0, compared_count}, samples_per_search, [&](range part) {
+      const size_t candidate_count =
+          kernels.find_below(query_distances + part.begin, max_distances_[query], part.size(), found_indices);
+      for (const uint32_t i : std::span(found_indices, candidate_count))
+        insert_neighbor(query, query_distances[part.begin + i], samples.begin + part.begin + i);
+    });
     query_distances += count_padded_distances(samples);
   }
 }
