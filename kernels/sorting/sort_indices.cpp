@@ -18,6 +18,7 @@ namespace {
 // two entries are equal, and the sort needn't be stable.
 using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
+constexpr uint32_t key_of(entry e) { return static_cast<uint32_t>(e >> 32); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
 // `sort_short_row` supports at most 64 elements, because it has a mask with a bit for each.
@@ -36,86 +37,105 @@ constexpr size_t max_length_for_small_digits = 1024;
 struct index_row {
   int32_t* indices;
   ptrdiff_t stride;
-  void write_position(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
+  void write_position(size_t i, int32_t position) const { indices[static_cast<ptrdiff_t>(i) * stride] = position; }
 };
 
-// Radix sort: sorts the entries by each digit of the keys, from the lowest digit to the highest. A digit has `Bits`
-// bits, and a key has `Passes` digits. The key is in the upper 32 bits of an entry. `offsets` first counts how often
-// each digit occurs, and then has the position of the next entry with this digit. The last pass writes the positions to
-// `out`.
+// Radix sort: sorts the elements by each digit of their keys, from the lowest digit to the highest. A digit has `Bits`
+// bits, and a key has `Passes` digits. `offsets` first counts how often each digit occurs, and then has the position of
+// the next element with this digit. The first pass creates the entries, and the last one writes their positions to
+// `out`. Between them, `entries` and `buffer` take turns; both have space for n entries.
 //
 // The function is aligned to a cache line. Otherwise, its short loops may take up to 50 % longer while another thread
 // uses the same core.
 template <unsigned Bits, unsigned Passes>
-[[gnu::aligned(64)]] void radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
+[[gnu::aligned(64)]] void radix_sort(size_t n, const uint32_t* keys, entry* entries, entry* buffer,
+                                     const index_row& out) {
   constexpr size_t bucket_count = size_t{1} << Bits;
   std::array<std::array<uint32_t, bucket_count>, Passes> offsets{};
-  const auto digit_of = [](entry e, unsigned pass) { return e >> (32 + pass * Bits) & (bucket_count - 1); };
+  const auto digit_of = [](uint32_t key, unsigned pass) { return key >> pass * Bits & (bucket_count - 1); };
   for (size_t i = 0; i < n; ++i)
-    for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(entries[i], pass)];
-  for (unsigned pass = 0; pass < Passes; ++pass) {
-    auto& pass_offsets = offsets[pass];
-    uint32_t sum = 0;
-    for (uint32_t& offset : pass_offsets) sum += std::exchange(offset, sum);
-    if (pass + 1 == Passes) {
-      for (size_t i = 0; i < n; ++i) out.write_position(pass_offsets[digit_of(entries[i], pass)]++, entries[i]);
-    } else {
-      for (size_t i = 0; i < n; ++i) buffer[pass_offsets[digit_of(entries[i], pass)]++] = entries[i];
-      std::swap(entries, buffer);
+    for (unsigned pass = 0; pass < Passes; ++pass) ++offsets[pass][digit_of(keys[i], pass)];
+  // Each sum waits for the previous one, so the sums of all passes are interleaved.
+  uint32_t sums[Passes] = {};
+  for (size_t bucket = 0; bucket < bucket_count; ++bucket)
+    for (unsigned pass = 0; pass < Passes; ++pass) sums[pass] += std::exchange(offsets[pass][bucket], sums[pass]);
+
+  const auto distribute = [&](unsigned pass, auto load_entry, auto store_entry) {
+    uint32_t* const pass_offsets = offsets[pass].data();
+    for (size_t i = 0; i < n; ++i) {
+      const entry e = load_entry(i);
+      store_entry(pass_offsets[digit_of(key_of(e), pass)]++, e);
     }
+  };
+  const auto create_entry = [=](size_t i) { return make_entry(keys[i], i); };
+  const auto load_from = [](const entry* source) { return [=](size_t i) { return source[i]; }; };
+  const auto store_to = [](entry* destination) { return [=](size_t i, entry e) { destination[i] = e; }; };
+  const auto write_position = [=](size_t i, entry e) { out.write_position(i, position_of(e)); };
+  if constexpr (Passes == 1) return distribute(0, create_entry, write_position);
+  distribute(0, create_entry, store_to(entries));
+  for (unsigned pass = 1; pass + 1 < Passes; ++pass) {
+    distribute(pass, load_from(entries), store_to(buffer));
+    std::swap(entries, buffer);
   }
+  distribute(Passes - 1, load_from(entries), write_position);
 }
 
-// Writes the positions of up to `max_short_row` entries to `out`, in the order of their keys. The rank of an entry is
-// the number of smaller keys, which are counted for 16 entries at a time.
-void sort_short_row(size_t n, const entry* entries, const index_row& out) {
-  alignas(16) int32_t keys[max_short_row] = {}, ranks[max_short_row];
+// Writes the positions of up to `max_short_row` elements to `out`, in the order of their keys. The rank of an element
+// is the number of smaller keys, which are counted for 16 elements at a time.
+void sort_short_row(size_t n, const uint32_t* keys, const index_row& out) {
+  alignas(16) int32_t signed_keys[max_short_row] = {}, ranks[max_short_row];
   // The processor compares signed integers, so the highest bit of each key is flipped.
-  for (size_t i = 0; i < n; ++i) keys[i] = static_cast<int32_t>(static_cast<uint32_t>(entries[i] >> 32) ^ 1u << 31);
+  for (size_t i = 0; i < n; ++i) signed_keys[i] = static_cast<int32_t>(keys[i] ^ 1u << 31);
   for (size_t i = 0; i < n; i += 16) {
-    const __m128i* const group = reinterpret_cast<const __m128i*>(keys + i);
+    const __m128i* const group = reinterpret_cast<const __m128i*>(signed_keys + i);
     __m128i counts[4] = {};
     for (size_t j = 0; j < n; ++j) {
-      const __m128i key = _mm_set1_epi32(keys[j]);
+      const __m128i key = _mm_set1_epi32(signed_keys[j]);
       for (int k = 0; k < 4; ++k) counts[k] = _mm_sub_epi32(counts[k], _mm_cmplt_epi32(key, group[k]));
     }
     std::copy_n(counts, 4, reinterpret_cast<__m128i*>(ranks + i));
   }
-  // Equal keys have the same rank, so each entry gets the next free one.
+  // Equal keys have the same rank, so each element gets the next free one.
   uint64_t used_ranks = 0;
   for (size_t i = 0; i < n; ++i) {
     const int rank = ranks[i] + std::countr_one(used_ranks >> ranks[i]);
     used_ranks |= uint64_t{1} << rank;
-    out.write_position(static_cast<size_t>(rank), entries[i]);
+    out.write_position(static_cast<size_t>(rank), static_cast<int32_t>(i));
   }
 }
 
-// Writes the positions of n elements to `out`, in the order of the elements. Sorts entries that consist of a key and a
-// position. The key is an unsigned integer that sorts like the element. Returns false if an allocation fails.
+// Stores the keys of n elements. `Stride` is a number, or an integral_constant if the stride is known at compile time.
+template <class T, class Stride>
+void compute_keys(size_t n, const T* values, Stride stride, bool ascending, uint32_t* keys) {
+  for (size_t i = 0; i < n; ++i) keys[i] = order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending);
+}
+
+// Writes the positions of n elements to `out`, in the order of the elements. Sorts their keys, which are unsigned
+// integers in the same order. Returns false if an allocation fails.
 template <class T>
 bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
-  entry short_row_entries[max_short_row];
-  call_buffer<entry> long_row_entries;           // n entries, and a buffer of the same size for the radix sort
-  entry* entries = short_row_entries;
+  uint32_t short_row_keys[max_short_row];
+  call_buffer<entry> buffers;                    // for long rows: n entries twice, and n keys
+  uint32_t* keys = short_row_keys;
   const bool is_long_row = n > max_compared_row<T>();
   if (is_long_row) {
-    long_row_entries = allocate_call_buffer<entry>(2 * n, std::nothrow);
-    if (!long_row_entries) return false;
-    entries = long_row_entries.get();
+    buffers = allocate_call_buffer<entry>(2 * n + (n + 1) / 2, std::nothrow);
+    if (!buffers) return false;
+    keys = reinterpret_cast<uint32_t*>(buffers.get() + 2 * n);
   }
-  for (size_t i = 0; i < n; ++i)
-    entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
+  if (stride == 1) compute_keys(n, values, std::integral_constant<ptrdiff_t, 1>(), ascending, keys);
+  else compute_keys(n, values, stride, ascending, keys);
 
   // This check takes little time, because it stops at the first pair that isn't in order.
-  if (std::is_sorted(entries, entries + n)) {
-    for (size_t i = 0; i < n; ++i) out.write_position(i, entries[i]);
+  if (std::is_sorted(keys, keys + n)) {
+    for (size_t i = 0; i < n; ++i) out.write_position(i, static_cast<int32_t>(i));
   } else if (!is_long_row) {
-    sort_short_row(n, entries, out);
+    sort_short_row(n, keys, out);
   } else {
-    entry* const buffer = entries + n;
+    entry *const entries = buffers.get(), *const buffer = entries + n;
     // The template arguments are the number of bits of a digit, and the number of digits of a key.
-    if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, entries, buffer, out);
-    else radix_sort<8, sizeof(T)>(n, entries, buffer, out);
+    if (sizeof(T) == 4 && n > max_length_for_small_digits) radix_sort<11, 3>(n, keys, entries, buffer, out);
+    else radix_sort<8, sizeof(T)>(n, keys, entries, buffer, out);
   }
   return true;
 }
