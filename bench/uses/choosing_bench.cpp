@@ -45,6 +45,8 @@ static const use_case_list choices{
                top_k_loop(1, 10000, 64, 1000)),
     graph_case("all of 1024 in their order, 64 rows", "x: fp32[64, 1024]", "topk(x: x, k: 1024)",
                top_k_loop(64, 1024, 1, 1024)),
+    graph_case("all of 1024 in their order, 1024 columns", "x: fp32[1024, 1024]", "topk(x: x, k: 1024, axis: 0)",
+               top_k_loop(1, 1024, 1024, 1024)),
 };
 
 }  // namespace velt::bench

@@ -4,6 +4,7 @@
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
 #include "kernels/conversion/conversion.h"
+#include "kernels/sorting/column_sorter.h"
 #include "kernels/sorting/order_key.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k_kernels.h"
@@ -174,6 +175,7 @@ class column_searcher {
     return 1;
   }
   const uint32_t* positions() const { return search_.positions(); }
+  bool is_sort_faster() const { return search_.is_sort_faster(); }
 
  private:
   // Searches eight columns at once, from `first_column` on, or returns false if this isn't possible or not faster. The
@@ -233,11 +235,69 @@ struct result_columns {
     for (size_t c = 0; c < column_count; ++c) results.write(first_column + c, i, &zero, 0);
 }
 
+// In ascending order, searching eight columns at a time may exchange equal elements, and sorting doesn't. So columns
+// that could be searched this way are only sorted if their elements are distinct.
+bool must_be_distinct(const top_k_operands& operands) {
+  return operands.ascending && operands.column_length() <= max_transposed_length;
+}
+
+// Whether a `column_sorter` can find the results, and is faster than sorting the columns one by one or searching eight
+// at a time. It needs columns that are adjacent in all operands.
+bool can_sort_adjacent_columns(const top_k_operands& operands) {
+  const size_t n = operands.column_length(), k = operands.result_count();
+  // For fewer results or elements, searching eight columns at a time is faster.
+  constexpr size_t min_results = 50, min_distinct_elements = 128;
+  if (k < min_results || k > n || n > column_sorter::max_length) return false;
+  if (must_be_distinct(operands) && n < min_distinct_elements) return false;
+  const auto has_adjacent_columns = [&](const view& tensor, size_t operand) {
+    return operands.column_nest.stride[operand][0] == 1 && tensor.stride[operands.axis] > 0;
+  };
+  if (operands.column_nest.rank == 0) return false;
+  if (!has_adjacent_columns(operands.values, 0) || !has_adjacent_columns(operands.input, 2)) return false;
+  const view& indices = operands.indices;
+  return !indices.data || (indices.data_type == VELTDataTypeInt32 && has_adjacent_columns(indices, 1));
+}
+
+// Sorts the loaded columns. Returns false if their order could differ from that of a search, because of a NaN, which a
+// sort would always put last, or because of equal elements. Also returns false if an allocation fails.
+bool sort_loaded_columns(column_sorter& sorter, const top_k_operands& operands, size_t column_count) {
+  constexpr ptrdiff_t packed_stride = 1;
+  for (size_t c = 0; c < column_count; ++c) {
+    if (column_contains_nan(operands.input.data_type, sorter.column(c), packed_stride, operands.column_length()))
+      return false;
+    if (!sorter.sort_column(c)) return false;
+    if (must_be_distinct(operands) && sorter.has_equal_elements(c)) return false;
+  }
+  return true;
+}
+
+// Sorts adjacent columns, and writes the k best elements of each. Stops at columns for which `sort_loaded_columns`
+// returns false, and returns the number of columns before them.
+[[gnu::noinline]] size_t sort_first_columns(const top_k_operands& operands, const strided_columns& in,
+                                            const result_columns& results, size_t column_count) {
+  column_sorter sorter(operands.input.data_type, operands.column_length(), operands.ascending);
+  if (!sorter) return 0;
+  const strided_columns &values = results.values, &indices = results.indices;
+  for (size_t column = 0; column < column_count;) {
+    const size_t loaded_count = std::min(column_count - column, sorter.columns_per_load());
+    sorter.load_columns(in.first_element(column), static_cast<size_t>(in.element_stride), loaded_count);
+    if (!sort_loaded_columns(sorter, operands, loaded_count)) return column;
+    sorter.write_elements(results.result_count, values.first_element(column),
+                          static_cast<size_t>(values.element_stride));
+    if (indices.data)
+      sorter.write_positions(results.result_count, indices.first_element(column),
+                             static_cast<size_t>(indices.element_stride));
+    column += loaded_count;
+  }
+  return column_count;
+}
+
 // Searches the columns in `column_range`, and writes the k best elements of each column and their positions. If a
 // column has fewer than k elements, the remaining results are 0. Returns false if an allocation fails.
 bool search_columns(const top_k_operands& operands, range column_range) {
   column_searcher searcher(operands);
   if (!searcher) return false;
+  const bool sorts_columns = searcher.is_sort_faster() && can_sort_adjacent_columns(operands);
   const auto& [value_strides, index_strides, input_strides] = operands.column_nest.stride;
   for_each_inner_loop(operands.column_nest, column_range, [&](const auto& offsets, size_t column_count) {
     const auto [value_offset, index_offset, input_offset] = offsets;
@@ -247,7 +307,8 @@ bool search_columns(const top_k_operands& operands, range column_range) {
         .indices = strided_columns(operands.indices, index_offset, index_strides[0], operands.axis),
         .valid_count = operands.valid_count(),
         .result_count = operands.result_count()};
-    for (size_t column = 0; column < column_count;) {
+    size_t column = sorts_columns ? sort_first_columns(operands, in, results, column_count) : 0;
+    while (column < column_count) {
       const size_t searched_count = searcher.search_next_columns(in, column, column_count - column);
       write_columns(results, in, column, searched_count, searcher.positions());
       column += searched_count;

@@ -2,6 +2,7 @@
 // their results, and checks their parameters.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
+#include "kernels/sorting/column_sorter.h"
 #include "kernels/sorting/sort_indices.h"
 #include "kernels/sorting/top_k.h"
 #include "ops/one_thread.h"
@@ -78,28 +79,92 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   return find_top_k(input, values, indices, axis, params.ascending, single_thread) ? 0 : -1;
 }
 
+// The operands of a sort along an axis, and a loop nest over all columns. A column has the elements along the axis. The
+// nest has the strides between columns in `out` and `in`.
+struct argsort_operands {
+  const view &out, &in;
+  size_t axis;
+  bool ascending;
+  const loop_nest<2>& column_nest;
+
+  size_t column_length() const { return in.size[axis]; }
+  // Whether a `column_sorter` can sort the columns, and is faster than sorting them in place.
+  bool has_long_adjacent_columns() const {
+    constexpr size_t min_length = 65;            // shorter columns are sorted faster in place
+    const auto& [out_strides, in_strides] = column_nest.stride;
+    return column_nest.rank > 0 && out_strides[0] == 1 && in_strides[0] == 1 && out.stride[axis] > 0 &&
+           in.stride[axis] > 0 && column_length() >= min_length &&
+           column_length() <= column_sorter::max_length;
+  }
+};
+
+// Sort the columns in a range. Return false if an allocation fails.
+bool sort_adjacent_columns(const argsort_operands& operands, range columns) {
+  const auto& [out, in, axis, ascending, column_nest] = operands;
+  column_sorter sorter(in.data_type, operands.column_length(), ascending);
+  if (!sorter) return false;
+  bool succeeded = true;
+  for_each_inner_loop(column_nest, columns, [&](const auto& offsets, size_t column_count) {
+    for_each_subrange({0, column_count}, sorter.columns_per_load(), [&](range loaded) {
+      const auto first_column = static_cast<ptrdiff_t>(loaded.begin);
+      sorter.load_columns(element_ptr(in, offsets[1] + first_column), static_cast<size_t>(in.stride[axis]),
+                          loaded.size());
+      for (size_t c = 0; c < loaded.size(); ++c)
+        if (!sorter.sort_column(c)) succeeded = false;
+      if (!succeeded) return;
+      sorter.write_positions(operands.column_length(), element_ptr(out, offsets[0] + first_column),
+                             static_cast<size_t>(out.stride[axis]));
+    });
+  });
+  return succeeded;
+}
+bool sort_separate_columns(const argsort_operands& operands, range columns) {
+  const auto& [out, in, axis, ascending, column_nest] = operands;
+  bool succeeded = true;
+  for_each_run(column_nest, columns, [&](const auto& offsets, size_t) {
+    auto* const indices = static_cast<int32_t*>(out.data) + offsets[0];
+    if (!sort_indices(in.data_type, in.size[axis], element_ptr(in, offsets[1]), in.stride[axis], indices,
+                      out.stride[axis], ascending))
+      succeeded = false;
+  });
+  return succeeded;
+}
+
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(params.axis);
   if (!have_same_sizes(in, out)) return -1;
-  const size_t row_length = in.size[axis];
-  if (!can_hold_indices(out.data_type, row_length)) return call.fail(unsupported, index_type_too_small);
+  if (!can_hold_indices(out.data_type, in.size[axis])) return call.fail(unsupported, index_type_too_small);
 
-  nest_plan<2> row_plan;                         // each iteration sorts a row along the axis
+  loop_nest<2> column_nest;
   for (size_t k = 0; k < in.rank; ++k)
-    if (k != axis) row_plan.nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
+    if (k != axis) column_nest.add_dimension(in.size[k], {out.stride[k], in.stride[k]});
+  remove_unit_dimensions(column_nest);
+  sort_by_output_stride(column_nest);
+  merge_dimensions(column_nest);
+  const argsort_operands operands = {
+      .out = out, .in = in, .axis = axis, .ascending = params.ascending != 0, .column_nest = column_nest};
+
   // Estimated time for sorting an element, relative to the time for adding an element to a sum.
   constexpr size_t element_cost = 32;
-  row_plan.split = split_groups({.run_count = row_plan.nest.run_count(),
-                                 .group_size = element_cost * row_length,
-                                 .single_thread = params.single_thread != 0});
+  work_split split = split_groups({.run_count = column_nest.run_count(),
+                                   .run_length = column_nest.run_length,
+                                   .group_size = element_cost * operands.column_length(),
+                                   .single_thread = params.single_thread != 0});
+  bool sorts_adjacent_columns = operands.has_long_adjacent_columns();
+  if (sorts_adjacent_columns) {
+    // Larger chunks load fewer cache lines twice, but there should be enough chunks for all threads.
+    constexpr size_t min_chunk_count = 16;
+    const size_t columns_per_chunk = std::min(column_sorter::max_columns, split.run_count / min_chunk_count);
+    split.runs_per_chunk = std::max(split.runs_per_chunk, columns_per_chunk);
+    constexpr size_t min_adjacent_columns = 4;   // copying fewer takes longer than it saves
+    sorts_adjacent_columns = split.runs_per_chunk >= min_adjacent_columns;
+  }
   std::atomic<int> status = 0;
-  parallel_runs(row_plan, [&](const auto& offsets, size_t) {
-    const auto [out_offset, in_offset] = offsets;
-    const bool is_sorted = sort_indices(in.data_type, row_length, element_ptr(in, in_offset), in.stride[axis],
-                                        static_cast<int32_t*>(out.data) + out_offset, out.stride[axis],
-                                        params.ascending);
-    if (!is_sorted) status = -1;
+  for_each_chunk_of_runs(split, [&](range columns) {
+    const bool succeeded =
+        sorts_adjacent_columns ? sort_adjacent_columns(operands, columns) : sort_separate_columns(operands, columns);
+    if (!succeeded) status = -1;
   });
   return status;
 }

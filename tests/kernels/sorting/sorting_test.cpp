@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <numeric>
 #include <random>
 #include <vector>
@@ -150,6 +151,51 @@ TEST(TopK, ThreadsKeepColumnsTogether) {
     };
     EXPECT_EQ(find_indices(false), find_indices(true)) << planes;
   }
+}
+
+// Long columns that are adjacent in memory are sorted together, unless this would change the order: a NaN stays before
+// smaller elements, and in ascending order, columns of up to 256 elements exchange equal ones as the kernel does.
+template <class T> void check_adjacent_columns() {
+  constexpr size_t columns = 21;                 // two groups of eight, and five single columns
+  const struct {
+    size_t n, k;
+    bool ascending, has_nans;
+  } cases[] = {{50, 50, false, false},
+               {70, 60, false, false},
+               {70, 60, false, true},
+               {200, 200, true, false},
+               {300, 250, true, true},
+               {300, 250, false, false}};
+  for (const auto& [n, k, ascending, has_nans] : cases) {
+    std::vector<T> x = random_elements<T>(n * columns, static_cast<unsigned>(n), has_nans), values(k * columns);
+    std::vector<int32_t> indices(k * columns);
+    const auto make_view = [&](size_t rows, void* data, VELTDataType type) {
+      return view{0, 2, {rows, columns}, {static_cast<ptrdiff_t>(columns), 1}, data, type};
+    };
+    ASSERT_TRUE(find_top_k(make_view(n, x.data(), data_type_of<T>), make_view(k, values.data(), data_type_of<T>),
+                           make_view(k, indices.data(), VELTDataTypeInt32), 0, ascending));
+    top_k_search search(data_type_of<T>, ascending, n, k);
+    for (size_t first = 0; first < columns;) {
+      const bool searches_eight = n <= 256 || !search.is_sort_faster();
+      const size_t count = searches_eight && columns - first >= 8 ? 8 : 1;
+      if (count == 8) search.search_eight_columns(&x[first], columns);
+      else search.search_column(&x[first], columns);
+      for (size_t i = 0; i < k * count; ++i) {
+        const size_t column = first + i % count, result = i / count * columns + column;
+        ASSERT_EQ(static_cast<uint32_t>(indices[result]), search.positions()[i]) << n << " " << ascending << has_nans;
+        ASSERT_EQ(std::memcmp(&values[result], &x[size_t(indices[result]) * columns + column], sizeof(T)), 0);
+      }
+      first += count;
+    }
+  }
+}
+
+TEST(TopK, AdjacentColumnsOfEveryType) {
+  check_adjacent_columns<float>();
+  check_adjacent_columns<half>();
+  check_adjacent_columns<int8_t>();
+  check_adjacent_columns<int32_t>();
+  check_adjacent_columns<uint16_t>();
 }
 
 }  // namespace

@@ -1,0 +1,55 @@
+// Sorts adjacent columns of a matrix, several at a time.
+#pragma once
+
+#include "foundation/element.h"
+
+#include <algorithm>
+
+namespace velt {
+
+// Sorts adjacent columns of a row-major matrix, like `sort_indices`. The columns are copied first, so that each of them
+// is contiguous, and the results are transposed in the end. Otherwise, each cache line would be loaded again for each
+// column. If the row stride is a power of two, all elements of a column even belong to the same few cache sets, and
+// evict each other.
+//
+// The columns are in the scratch buffer of the calling thread: it must not be used for anything else meanwhile.
+class column_sorter {
+ public:
+  static constexpr size_t max_length = 16000;    // of longer columns, too few fit into the buffer
+  static constexpr size_t max_columns = 16;
+
+  // Prepares to sort columns of n elements, up to `max_length`. `can_sort_indices` must return true for the type. If an
+  // allocation fails, the object converts to false.
+  column_sorter(VELTDataType type, size_t n, bool ascending);
+  explicit operator bool() const { return buffers_ != nullptr; }
+
+  // Returns how many columns can be loaded at once.
+  size_t columns_per_load() const { return std::min(buffers::capacity / column_stride_, max_columns); }
+  // Copies some columns. The stride between rows is in elements.
+  void load_columns(const void* first_element, size_t row_stride, size_t column_count);
+  const void* column(size_t c) const { return buffers_->columns + c * column_stride_ * element_size_; }
+  // Sorts loaded column c. Returns false if an allocation fails.
+  bool sort_column(size_t c);
+  // Whether two elements of sorted column c are equal.
+  bool has_equal_elements(size_t c) const;
+  // Write the first `result_count` elements of each column, or their positions. All loaded columns must be sorted.
+  void write_elements(size_t result_count, void* out, size_t row_stride);
+  void write_positions(size_t result_count, void* out, size_t row_stride) const;
+
+ private:
+  struct buffers {
+    static constexpr size_t capacity = size_t{1} << 16;                // in elements
+    alignas(64) std::byte columns[capacity * 4], sorted_columns[capacity * 4];
+    int32_t positions[capacity];                 // of the sorted elements
+  };
+  int32_t* positions(size_t c) const { return buffers_->positions + c * column_stride_; }
+  template <class Word> void gather_elements(size_t result_count);
+
+  const VELTDataType type_;
+  const size_t n_, element_size_, column_stride_;
+  const bool ascending_;
+  size_t column_count_ = 0;
+  buffers* buffers_ = nullptr;
+};
+
+}  // namespace velt
