@@ -337,6 +337,12 @@ class tile_computation {
     }
     if (plan_.params.fp16_sums) return strategy::packed_panels;          // only its kernel rounds the sums to fp16
     if (tile_.height() < register_rows) return strategy::row_dot_products;
+    // The kernel for dot products is fastest if the terms are contiguous. But it splits longer sums at other terms than
+    // `packed_panels` does.
+    const bool has_contiguous_rows_of_terms = terms.a_stride == 1 && terms.b_stride == 1 &&
+                                              terms.count >= min_packed_terms &&
+                                              plan_.params.sum_nest.run_count() < max_sum_terms;
+    if (has_contiguous_rows_of_terms) return strategy::row_dot_products;
     // Packing is fast if it reads contiguous memory: the elements of all rows for a term, or the terms of a row if
     // there are at least `max_l1_rows` rows. Otherwise, it takes longer than it saves for sums of less than
     // `min_packed_terms` terms.
@@ -397,13 +403,39 @@ class tile_computation {
   void add_row_dot_products(const term_range& terms) {
     const dimension& row_dim = plan_.row_dim;
     const auto add_products = kernels_.for_types[a_.type_index][b_.type_index].add_row_dot_products;
-    for (size_t first_term = 0; first_term < terms.count; first_term += max_sum_terms) {
+    const bool are_sums_empty = term_count_ == 0;
+    const size_t added_terms = tile_.height() == 1 && are_sums_empty ? add_long_dot_product(terms) : 0;
+    for (size_t first_term = added_terms; first_term < terms.count; first_term += max_sum_terms) {
       const term_range part = terms.subrange(first_term, std::min(terms.count - first_term, max_sum_terms));
       add_products(buffers_.sums, tile_.height(), tile_rows(a_, part.a_offset, row_dim.a_stride, part.a_stride),
                    tile_rows(b_, part.b_offset, row_dim.b_stride, part.b_stride), part.count);
       move_long_sums_to_totals(part.count);
     }
   }
+
+  // Adds the terms of a single result in parts of `max_sum_terms`. Each part has its own sum, so up to eight parts are
+  // computed at a time, as if they were rows. Returns the number of added terms, since less than a part may remain.
+  size_t add_long_dot_product(const term_range& terms) {
+    const auto add_products = kernels_.for_types[a_.type_index][b_.type_index].add_row_dot_products;
+    constexpr auto part_length = static_cast<ptrdiff_t>(max_sum_terms);
+    const size_t part_count = terms.count / max_sum_terms;
+    for (size_t first_part = 0; first_part < part_count; first_part += 8) {
+      const size_t n = std::min<size_t>(part_count - first_part, 8);
+      const term_range parts = terms.subrange(first_part * max_sum_terms, n * max_sum_terms);
+      strided_operand a = tile_rows(a_, parts.a_offset, plan_.row_dim.a_stride, parts.a_stride);
+      strided_operand b = tile_rows(b_, parts.b_offset, plan_.row_dim.b_stride, parts.b_stride);
+      a.row_stride = part_length * parts.a_stride;
+      b.row_stride = part_length * parts.b_stride;
+      float part_sums[8] = {};
+      add_products(part_sums, n, a, b, max_sum_terms);
+      for (size_t i = 0; i < n; ++i) {
+        buffers_.sums[0] = part_sums[i];
+        move_long_sums_to_totals(max_sum_terms);
+      }
+    }
+    return part_count * max_sum_terms;
+  }
+
   strided_operand tile_rows(const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride) const {
     const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
     return {.data = element_ptr(source, offset + first_row * row_stride),

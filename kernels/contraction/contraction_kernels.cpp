@@ -1,6 +1,9 @@
 #include "kernels/contraction/contraction_kernels.h"
 
 #include "kernels/simd/elementwise.h"
+#include "kernels/simd/shuffle.h"
+
+#include <algorithm>
 
 namespace velt::VELT_ISA {
 namespace {
@@ -26,18 +29,62 @@ void multiply_accumulate(float* sums, const float* x, const float* y, size_t ter
   for (; i < sum_count; i += 8) multiply_accumulate<Accumulator, 1>(sums + i, x + i, y + i, term_count, term_stride);
 }
 
+// Adds the products of corresponding elements to a single sum, in order.
+template <class X, class Y>
+float add_products(float sum, const typename X::type* x, ptrdiff_t x_stride, const typename Y::type* y,
+                   ptrdiff_t y_stride, size_t term_count) {
+  for (size_t term = 0; term < term_count; ++term, x += x_stride, y += y_stride) sum += to_float(*x) * to_float(*y);
+  return sum;
+}
+
+// Adds up to eight dot products of contiguous terms to the sums. Multiplies eight terms of each row at a time, and
+// transposes the products, so that each row is a lane, and its products are added in order. Lanes without a row compute
+// the last one again. More rows at a time would need so many cache lines that rows of 4096 bytes evict each other. Not
+// inlined, because saving registers would slow down calls for a single short row.
+template <class X, class Y>
+[[gnu::noinline]] void add_contiguous_dot_products(float* sums, size_t row_count, strided_operand a, strided_operand b,
+                                                   size_t term_count) {
+  const typename X::type* x_rows[8];
+  const typename Y::type* y_rows[8];
+  alignas(32) float row_sums[8];
+  for (size_t r = 0; r < 8; ++r) {
+    const size_t row = std::min(r, row_count - 1);
+    x_rows[r] = static_cast<const typename X::type*>(a.data) + static_cast<ptrdiff_t>(row) * a.row_stride;
+    y_rows[r] = static_cast<const typename Y::type*>(b.data) + static_cast<ptrdiff_t>(row) * b.row_stride;
+    row_sums[r] = sums[row];
+  }
+  lanes lane_sums = lanes::load(row_sums);
+  size_t term = 0;
+  for (; term + 8 <= term_count; term += 8) {
+    lanes products[8];
+    for (size_t r = 0; r < 8; ++r) products[r] = X::load(x_rows[r] + term) * Y::load(y_rows[r] + term);
+    transpose(products);
+    for (const lanes& product : products) lane_sums = lane_sums + product;
+  }
+  lane_sums.store(row_sums);
+  for (size_t r = 0; r < row_count; ++r)
+    sums[r] = add_products<X, Y>(row_sums[r], x_rows[r] + term, 1, y_rows[r] + term, 1, term_count - term);
+}
+
 template <class X, class Y>
 void add_row_dot_products(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
+  // Converting 16-bit elements one by one takes so long that eight lanes are faster even for a single row.
+  constexpr bool converts_elements = sizeof(typename X::type) == 2 || sizeof(typename Y::type) == 2;
+  constexpr size_t min_rows = converts_elements ? 1 : 2;
+  const bool has_contiguous_terms = a.term_stride == 1 && b.term_stride == 1 && term_count >= 8;
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
-  for (size_t i = 0; i < sum_count; ++i, x_row += a.row_stride, y_row += b.row_stride) {
-    const auto* x = x_row;
-    const auto* y = y_row;
-    float sum = sums[i];
-    for (size_t term = 0; term < term_count; ++term, x += a.term_stride, y += b.term_stride)
-      sum += to_float(*x) * to_float(*y);
-    sums[i] = sum;
+  size_t i = 0;
+  while (has_contiguous_terms && sum_count - i >= min_rows) {
+    const size_t row_count = std::min<size_t>(sum_count - i, 8);
+    add_contiguous_dot_products<X, Y>(sums + i, row_count, {x_row, a.row_stride, 1}, {y_row, b.row_stride, 1},
+                                      term_count);
+    i += row_count;
+    x_row += static_cast<ptrdiff_t>(row_count) * a.row_stride;
+    y_row += static_cast<ptrdiff_t>(row_count) * b.row_stride;
   }
+  for (; i < sum_count; ++i, x_row += a.row_stride, y_row += b.row_stride)
+    sums[i] = add_products<X, Y>(sums[i], x_row, a.term_stride, y_row, b.term_stride, term_count);
 }
 
 // Returns the dot product of two contiguous vectors with n elements. The element policies X and Y convert the elements

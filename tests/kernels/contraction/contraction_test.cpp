@@ -197,6 +197,28 @@ TEST(Contraction, LongSumsGoOnGrowing) {
   EXPECT_EQ(dot_product(depth, VELTDataTypeFloat32, a.data(), VELTDataTypeFloat32, b.data()), 0x1p24f + 2);
 }
 
+// The partial sums of a single result are computed several at a time, but added in order.
+TEST(Contraction, LongSumHasPartialSums) {
+  constexpr size_t part_length = 1 << 16, part_count = 11, rest = 100, depth = part_length * part_count + rest;
+  std::mt19937 random(4);
+  typed_array a(VELTDataTypeFloat32, depth), b(VELTDataTypeFloat32, depth);
+  a.fill(random);
+  b.fill(random);
+  float total = 0;
+  for (size_t first = 0; first < depth; first += part_length) {
+    float sum = 0;
+    for (size_t i = first; i < std::min(depth, first + part_length); ++i)
+      sum += a.get(static_cast<ptrdiff_t>(i)) * b.get(static_cast<ptrdiff_t>(i));
+    total += sum;
+  }
+  contraction_params terms;
+  terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+  terms.sum_nest.add_dimension(depth, {1, 1});
+  float out = 0;
+  ASSERT_EQ(contract(terms, &out, a.bytes.data(), b.bytes.data()), 0);
+  EXPECT_EQ(out, total);
+}
+
 TEST(Contraction, NothingToSum) {
   contraction_params terms;
   terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
