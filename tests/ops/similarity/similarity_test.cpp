@@ -13,7 +13,7 @@ namespace {
 
 TEST(Similarity, EqualsItsFormulas) {
   for (const size_t x_count : {1, 5})
-    for (const size_t y_count : {1, 7, 8, 40})
+    for (const size_t y_count : {1, 7, 8, 40, 3001})
       for (const size_t length : {1, 8, 45}) {
         const float offset = x_count == 5 ? 1000.5f : 0;      // makes all vectors nearly equal, to test for
                                                               // cancellation
