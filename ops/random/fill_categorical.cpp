@@ -51,41 +51,51 @@ class categorical_sampler {
 
   // Returns the class for a random word of 32 bits. The word is scaled to a position in the cumulative sum of all
   // weights. The class is found in two steps: first the block of classes that contains this position, by a binary
-  // search, and then the class in this block. When the block changes, `accumulate_class_weights`
-  // computes the cumulative sums in it, and sets `padded_size_` and `max_target_weight_`.
+  // search, and then the class in this block.
   float sample(uint32_t random_word) {
     const double* const last_block_sum = cumulative_block_weights_ + count_blocks(class_count_) - 1;
     const double target_weight = random_word * 0x1p-32 * *last_block_sum;
     const double* const target_block = std::upper_bound(cumulative_block_weights_, last_block_sum, target_weight);
     const auto block = static_cast<size_t>(target_block - cumulative_block_weights_);
-    if (block != loaded_block_) accumulate_class_weights(block);
     const double weight_of_previous_blocks = block == 0 ? 0 : cumulative_block_weights_[block - 1];
-    // rounding errors could make the target exceed the weight of the block
-    const double target_weight_in_block = std::min(target_weight - weight_of_previous_blocks, max_target_weight_);
-    // The class in the block is the number of classes whose cumulative weight doesn't exceed the target. The loop has
-    // no branch, so that the compiler can vectorize it. The padding is infinite, so it isn't counted.
-    int64_t class_in_block = 0;
-    for (size_t i = 0; i < padded_size_; ++i)
-      class_in_block += cumulative_weights_[i] <= target_weight_in_block ? 1 : 0;
-    return static_cast<float>(block * block_size + static_cast<size_t>(class_in_block));
+    const double target_weight_in_block = target_weight - weight_of_previous_blocks;
+    const size_t class_in_block = block == loaded_block_ ? find_class(target_weight_in_block)
+                                                         : load_block(block, target_weight_in_block);
+    return static_cast<float>(block * block_size + class_in_block);
   }
 
  private:
-  // Computes the cumulative weights of the classes in a block. They are padded to a multiple of 4 with infinity, which
-  // no target weight reaches.
-  void accumulate_class_weights(size_t block) {
+  // Returns the class at a position in the cumulative sum of the loaded block.
+  size_t find_class(double target_weight) const {
+    // rounding errors could make the target exceed the weight of the block
+    target_weight = std::min(target_weight, max_target_weight_);
+    // The class is the number of classes whose cumulative weight doesn't exceed the target. The loop has no branch, so
+    // that the compiler can vectorize it. The padding is infinite, so it isn't counted.
+    int64_t class_in_block = 0;
+    for (size_t i = 0; i < padded_size_; ++i) class_in_block += cumulative_weights_[i] <= target_weight ? 1 : 0;
+    return static_cast<size_t>(class_in_block);
+  }
+
+  // Computes the cumulative weights of the classes in a block, and returns the same as `find_class`. Each sum waits for
+  // the previous one, so counting the classes in the same loop takes no longer. The weights are padded to a multiple of
+  // 4 with infinity, which no target weight reaches. Not inlined, because this would slow down samples from a loaded
+  // block by 7 %.
+  [[gnu::noinline]] size_t load_block(size_t block, double target_weight) {
     loaded_block_ = block;
     const size_t first = block * block_size, n = std::min(block_size, class_count_ - first);
     double sum = 0;
+    size_t class_in_block = 0;
     for (size_t i = 0; i < n; ++i) {
       sum += weights_[first + i];
       cumulative_weights_[i] = sum;
+      class_in_block += sum <= target_weight ? 1 : 0;
     }
     padded_size_ = align_up(n, size_t{4});
     std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
-    // Because of rounding, `target_weight_in_block` can exceed the sum of the block's weights. It is limited to this
-    // maximum, so that the last class whose weight isn't 0 is selected.
+    // Because of rounding, a target weight can exceed the sum of the block's weights. It is limited to this maximum, so
+    // that the last class whose weight isn't 0 is selected.
     max_target_weight_ = std::nextafter(sum, -1.0);
+    return target_weight > max_target_weight_ ? find_class(target_weight) : class_in_block;
   }
 
   const float* weights_;
