@@ -9,6 +9,18 @@
 
 namespace velt {
 
+template <class Word>
+static void gather_words(size_t n, const void* elements, const uint32_t* positions, void* out) {
+  const auto* const words = static_cast<const Word*>(elements);
+  for (size_t i = 0; i < n; ++i) static_cast<Word*>(out)[i] = words[positions[i]];
+}
+
+void gather_elements(size_t element_size, size_t n, const void* elements, const uint32_t* positions, void* out) {
+  if (element_size == 4) gather_words<uint32_t>(n, elements, positions, out);
+  else if (element_size == 2) gather_words<uint16_t>(n, elements, positions, out);
+  else gather_words<uint8_t>(n, elements, positions, out);
+}
+
 // The stride of the copied columns is longer than they are. With a power of two, all columns would begin in the same
 // cache set.
 column_sorter::column_sorter(VELTDataType type, size_t n, bool ascending)
@@ -44,20 +56,10 @@ bool column_sorter::has_equal_elements(size_t c) const {
   return is_found != 0;
 }
 
-// Copies the elements of each column to `sorted_columns`, in their order. `Word` has the size of an element.
-template <class Word> void column_sorter::gather_elements(size_t result_count) {
-  for (size_t c = 0; c < column_count_; ++c) {
-    const auto* const elements = static_cast<const Word*>(column(c));
-    const int32_t* const sorted_positions = positions(c);
-    Word* const sorted_elements = reinterpret_cast<Word*>(buffers_->sorted_columns) + c * column_stride_;
-    for (size_t i = 0; i < result_count; ++i) sorted_elements[i] = elements[sorted_positions[i]];
-  }
-}
-
 void column_sorter::write_elements(size_t result_count, void* out, size_t row_stride) {
-  if (element_size_ == 4) gather_elements<uint32_t>(result_count);
-  else if (element_size_ == 2) gather_elements<uint16_t>(result_count);
-  else gather_elements<uint8_t>(result_count);
+  for (size_t c = 0; c < column_count_; ++c)
+    gather_elements(element_size_, result_count, column(c), reinterpret_cast<const uint32_t*>(positions(c)),
+                    buffers_->sorted_columns + c * column_stride_ * element_size_);
   transpose_2d(element_size_, {.width = result_count, .height = column_count_},
                {buffers_->sorted_columns, column_stride_}, {out, row_stride});
 }

@@ -7,6 +7,9 @@
 
 namespace velt {
 
+// Copies the elements at n positions to `out`. Elements have 1, 2 or 4 bytes.
+void gather_elements(size_t element_size, size_t n, const void* elements, const uint32_t* positions, void* out);
+
 // Sorts adjacent columns of a row-major matrix, like `sort_indices`. The columns are copied first, so that each of them
 // is contiguous, and the results are transposed in the end. Otherwise, each cache line would be loaded again for each
 // column. If the row stride is a power of two, all elements of a column even belong to the same few cache sets, and
@@ -43,7 +46,6 @@ class column_sorter {
     int32_t positions[capacity];                 // of the sorted elements
   };
   int32_t* positions(size_t c) const { return buffers_->positions + c * column_stride_; }
-  template <class Word> void gather_elements(size_t result_count);
 
   const VELTDataType type_;
   const size_t n_, element_size_, column_stride_;

@@ -235,6 +235,23 @@ struct result_columns {
     for (size_t c = 0; c < column_count; ++c) results.write(first_column + c, i, &zero, 0);
 }
 
+// Whether each column is contiguous in all operands, and no results remain 0. Then `write_contiguous_column` is faster
+// than `write_columns`.
+bool has_contiguous_columns(const top_k_operands& operands) {
+  const size_t axis = operands.axis;
+  const view& indices = operands.indices;
+  const bool has_contiguous_indices =
+      !indices.data || (indices.data_type == VELTDataTypeInt32 && indices.stride[axis] == 1);
+  return operands.input.stride[axis] == 1 && operands.values.stride[axis] == 1 && has_contiguous_indices &&
+         operands.valid_count() == operands.result_count();
+}
+void write_contiguous_column(const result_columns& results, const strided_columns& in, size_t column,
+                             const uint32_t* positions) {
+  const size_t n = results.result_count;
+  gather_elements(in.element_size, n, in.first_element(column), positions, results.values.first_element(column));
+  if (results.indices.data) std::memcpy(results.indices.first_element(column), positions, n * sizeof(uint32_t));
+}
+
 // In ascending order, searching eight columns at a time may exchange equal elements, and sorting doesn't. So columns
 // that could be searched this way are only sorted if their elements are distinct.
 bool must_be_distinct(const top_k_operands& operands) {
@@ -297,6 +314,7 @@ bool sort_loaded_columns(column_sorter& sorter, const top_k_operands& operands, 
 bool search_columns(const top_k_operands& operands, range column_range) {
   column_searcher searcher(operands);
   if (!searcher) return false;
+  const bool are_contiguous = has_contiguous_columns(operands);
   const bool sorts_columns = searcher.is_sort_faster() && can_sort_adjacent_columns(operands);
   const auto& [value_strides, index_strides, input_strides] = operands.column_nest.stride;
   for_each_inner_loop(operands.column_nest, column_range, [&](const auto& offsets, size_t column_count) {
@@ -310,7 +328,8 @@ bool search_columns(const top_k_operands& operands, range column_range) {
     size_t column = sorts_columns ? sort_first_columns(operands, in, results, column_count) : 0;
     while (column < column_count) {
       const size_t searched_count = searcher.search_next_columns(in, column, column_count - column);
-      write_columns(results, in, column, searched_count, searcher.positions());
+      if (are_contiguous && searched_count == 1) write_contiguous_column(results, in, column, searcher.positions());
+      else write_columns(results, in, column, searched_count, searcher.positions());
       column += searched_count;
     }
   });
