@@ -5,8 +5,6 @@
 #include "kernels/sorting/order_key.h"
 #include "kernels/sorting/sort_indices.h"
 
-#include <new>
-
 namespace velt {
 
 template <class Word>
@@ -25,17 +23,12 @@ void gather_elements(size_t element_size, size_t n, const void* elements, const 
 // cache set.
 column_sorter::column_sorter(VELTDataType type, size_t n, bool ascending)
     : type_(type), n_(n), element_size_(element_bytes(type)), column_stride_(round_up(n, 16) + 16),
-      ascending_(ascending) {
-  try {
-    buffers_ = &thread_scratch<buffers>();
-  } catch (const std::bad_alloc&) {              // the object converts to false
-  }
-}
+      ascending_(ascending), buffers_(thread_scratch<buffers>()) {}
 
 void column_sorter::load_columns(const void* first_element, size_t row_stride, size_t column_count) {
   column_count_ = column_count;
   transpose_2d(element_size_, {.width = column_count, .height = n_}, {first_element, row_stride},
-               {buffers_->columns, column_stride_});
+               {buffers_.columns, column_stride_});
 }
 
 bool column_sorter::sort_column(size_t c) {
@@ -59,9 +52,9 @@ bool column_sorter::has_equal_elements(size_t c) const {
 void column_sorter::write_elements(size_t result_count, void* out, size_t row_stride) {
   for (size_t c = 0; c < column_count_; ++c)
     gather_elements(element_size_, result_count, column(c), reinterpret_cast<const uint32_t*>(positions(c)),
-                    buffers_->sorted_columns + c * column_stride_ * element_size_);
+                    buffers_.sorted_columns + c * column_stride_ * element_size_);
   transpose_2d(element_size_, {.width = result_count, .height = column_count_},
-               {buffers_->sorted_columns, column_stride_}, {out, row_stride});
+               {buffers_.sorted_columns, column_stride_}, {out, row_stride});
 }
 
 void column_sorter::write_positions(size_t result_count, void* out, size_t row_stride) const {

@@ -21,16 +21,15 @@ class column_sorter {
   static constexpr size_t max_length = 16000;    // of longer columns, too few fit into the buffer
   static constexpr size_t max_columns = 16;
 
-  // Prepares to sort columns of n elements, up to `max_length`. `can_sort_indices` must return true for the type. If an
-  // allocation fails, the object converts to false.
+  // Prepares to sort columns of n elements, up to `max_length`. `can_sort_indices` must return true for the type.
+  // Throws std::bad_alloc.
   column_sorter(VELTDataType type, size_t n, bool ascending);
-  explicit operator bool() const { return buffers_ != nullptr; }
 
   // Returns how many columns can be loaded at once.
   size_t columns_per_load() const { return std::min(buffers::capacity / column_stride_, max_columns); }
   // Copies some columns. The stride between rows is in elements.
   void load_columns(const void* first_element, size_t row_stride, size_t column_count);
-  const void* column(size_t c) const { return buffers_->columns + c * column_stride_ * element_size_; }
+  const void* column(size_t c) const { return buffers_.columns + c * column_stride_ * element_size_; }
   // Sorts loaded column c. Returns false if an allocation fails.
   bool sort_column(size_t c);
   // Whether two elements of sorted column c are equal.
@@ -45,13 +44,13 @@ class column_sorter {
     alignas(64) std::byte columns[capacity * 4], sorted_columns[capacity * 4];
     int32_t positions[capacity];                 // of the sorted elements
   };
-  int32_t* positions(size_t c) const { return buffers_->positions + c * column_stride_; }
+  int32_t* positions(size_t c) const { return buffers_.positions + c * column_stride_; }
 
   const VELTDataType type_;
   const size_t n_, element_size_, column_stride_;
   const bool ascending_;
   size_t column_count_ = 0;
-  buffers* buffers_ = nullptr;
+  buffers& buffers_;
 };
 
 }  // namespace velt

@@ -293,7 +293,6 @@ bool sort_loaded_columns(column_sorter& sorter, const top_k_operands& operands, 
 [[gnu::noinline]] size_t sort_first_columns(const top_k_operands& operands, const strided_columns& in,
                                             const result_columns& results, size_t column_count) {
   column_sorter sorter(operands.input.data_type, operands.column_length(), operands.ascending);
-  if (!sorter) return 0;
   const strided_columns &values = results.values, &indices = results.indices;
   for (size_t column = 0; column < column_count;) {
     const size_t loaded_count = std::min(column_count - column, sorter.columns_per_load());

@@ -102,7 +102,6 @@ struct argsort_operands {
 bool sort_adjacent_columns(const argsort_operands& operands, range columns) {
   const auto& [out, in, axis, ascending, column_nest] = operands;
   column_sorter sorter(in.data_type, operands.column_length(), ascending);
-  if (!sorter) return false;
   bool succeeded = true;
   for_each_inner_loop(column_nest, columns, [&](const auto& offsets, size_t column_count) {
     for_each_subrange({0, column_count}, sorter.columns_per_load(), [&](range loaded) {
