@@ -222,9 +222,11 @@ struct result_columns {
 
 // Writes the results of `column_count` columns from `first_column` on. Result i of column `first_column + c` is the
 // element of `in` at positions[i * column_count + c]. If fewer than `result_count` elements were found, the remaining
-// results are 0. Gets copies of the structures, and isn't inlined, so that strides stay in registers between stores.
-[[gnu::noinline]] void write_columns(result_columns results, strided_columns in, size_t first_column,
-                                     size_t column_count, const uint32_t* positions) {
+// results are 0. Copies the structures, and isn't inlined, so that strides stay in registers between stores.
+[[gnu::noinline]] void write_columns(const result_columns& result_arguments, const strided_columns& input,
+                                     size_t first_column, size_t column_count, const uint32_t* positions) {
+  const result_columns results = result_arguments;
+  const strided_columns in = input;
   constexpr uint32_t zero = 0;
   for (size_t i = 0; i < results.valid_count; ++i)
     for (size_t c = 0; c < column_count; ++c) {
