@@ -2,7 +2,6 @@
 
 #include "foundation/thread_scratch.h"
 #include "kernels/conversion/conversion.h"
-#include "kernels/sorting/order_key.h"
 #include "kernels/sorting/sort_indices.h"
 
 namespace velt {
@@ -34,19 +33,6 @@ void column_sorter::load_columns(const void* first_element, size_t row_stride, s
 bool column_sorter::sort_column(size_t c) {
   constexpr ptrdiff_t packed_stride = 1;
   return sort_indices(type_, n_, column(c), packed_stride, positions(c), packed_stride, ascending_);
-}
-
-bool column_sorter::has_equal_elements(size_t c) const {
-  int is_found = 0;
-  dispatch_by_type(type_, [&]<class T>(std::type_identity<T>) {
-    if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>) {
-      const auto* const elements = static_cast<const T*>(column(c));
-      const int32_t* const sorted_positions = positions(c);
-      const auto sorted_key = [&](size_t i) { return order_key(elements[sorted_positions[i]], ascending_); };
-      for (size_t i = 1; i < n_; ++i) is_found |= sorted_key(i) == sorted_key(i - 1);
-    }
-  });
-  return is_found != 0;
 }
 
 void column_sorter::write_elements(size_t result_count, void* out, size_t row_stride) {

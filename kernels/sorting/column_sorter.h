@@ -32,8 +32,6 @@ class column_sorter {
   const void* column(size_t c) const { return buffers_.columns + c * column_stride_ * element_size_; }
   // Sorts loaded column c. Returns false if an allocation fails.
   bool sort_column(size_t c);
-  // Whether two elements of sorted column c are equal.
-  bool has_equal_elements(size_t c) const;
   // Write the first `result_count` elements of each column, or their positions. All loaded columns must be sorted.
   void write_elements(size_t result_count, void* out, size_t row_stride);
   void write_positions(size_t result_count, void* out, size_t row_stride) const;

@@ -254,20 +254,14 @@ void write_contiguous_column(const result_columns& results, const strided_column
   if (results.indices.data) std::memcpy(results.indices.first_element(column), positions, n * sizeof(uint32_t));
 }
 
-// In ascending order, searching eight columns at a time may exchange equal elements, and sorting doesn't. So columns
-// that could be searched this way are only sorted if their elements are distinct.
-bool must_be_distinct(const top_k_operands& operands) {
-  return operands.ascending && operands.column_length() <= max_transposed_length;
-}
-
 // Whether a `column_sorter` can find the results, and is faster than sorting the columns one by one or searching eight
 // at a time. It needs columns that are adjacent in all operands.
 bool can_sort_adjacent_columns(const top_k_operands& operands) {
   const size_t n = operands.column_length(), k = operands.result_count();
-  // For fewer results or elements, searching eight columns at a time is faster.
-  constexpr size_t min_results = 50, min_distinct_elements = 128;
+  constexpr size_t min_results = 50;             // for fewer, searching eight columns at a time is faster
   if (k < min_results || k > n || n > column_sorter::max_length) return false;
-  if (must_be_distinct(operands) && n < min_distinct_elements) return false;
+  // In ascending order, searching eight columns at a time may exchange equal elements, which sorting doesn't.
+  if (operands.ascending && n <= max_transposed_length) return false;
   const auto has_adjacent_columns = [&](const view& tensor, size_t operand) {
     return operands.column_nest.stride[operand][0] == 1 && tensor.stride[operands.axis] > 0;
   };
@@ -277,15 +271,14 @@ bool can_sort_adjacent_columns(const top_k_operands& operands) {
   return !indices.data || (indices.data_type == VELTDataTypeInt32 && has_adjacent_columns(indices, 1));
 }
 
-// Sorts the loaded columns. Returns false if their order could differ from that of a search, because of a NaN, which a
-// sort would always put last, or because of equal elements. Also returns false if an allocation fails.
+// Sorts the loaded columns. Returns false if one of them has a NaN, which a sort would always put last, or if an
+// allocation fails.
 bool sort_loaded_columns(column_sorter& sorter, const top_k_operands& operands, size_t column_count) {
   constexpr ptrdiff_t packed_stride = 1;
   for (size_t c = 0; c < column_count; ++c) {
     if (column_contains_nan(operands.input.data_type, sorter.column(c), packed_stride, operands.column_length()))
       return false;
     if (!sorter.sort_column(c)) return false;
-    if (must_be_distinct(operands) && sorter.has_equal_elements(c)) return false;
   }
   return true;
 }
