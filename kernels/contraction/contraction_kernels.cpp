@@ -68,9 +68,14 @@ template <class X, class Y>
 
 template <class X, class Y>
 void add_row_dot_products(float* sums, size_t sum_count, strided_operand a, strided_operand b, size_t term_count) {
+  // From this number of rows on, eight lanes are faster than adding the products one by one.
+#ifdef __AVX__
   // Converting 16-bit elements one by one takes so long that eight lanes are faster even for a single row.
   constexpr bool converts_elements = sizeof(typename X::type) == 2 || sizeof(typename Y::type) == 2;
   constexpr size_t min_rows = converts_elements ? 1 : 2;
+#else
+  constexpr size_t min_rows = 4;                 // a row has two registers, and converting fp16 takes many instructions
+#endif
   const bool has_contiguous_terms = a.term_stride == 1 && b.term_stride == 1 && term_count >= 8;
   const auto* x_row = static_cast<const typename X::type*>(a.data);
   const auto* y_row = static_cast<const typename Y::type*>(b.data);
