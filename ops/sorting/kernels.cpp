@@ -129,6 +129,23 @@ bool sort_separate_columns(const argsort_operands& operands, range columns) {
   return succeeded;
 }
 
+// Splits the columns into chunks for threads.
+work_split split_columns(const argsort_operands& operands, bool single_thread) {
+  const loop_nest<2>& column_nest = operands.column_nest;
+  // Estimated time for sorting an element, relative to the time for adding an element to a sum.
+  constexpr size_t element_cost = 32;
+  work_split split = split_groups({.run_count = column_nest.run_count(),
+                                   .run_length = column_nest.run_length,
+                                   .group_size = element_cost * operands.column_length(),
+                                   .single_thread = single_thread});
+  if (!operands.has_long_adjacent_columns()) return split;
+  // Larger chunks load fewer cache lines twice, but there should be enough chunks for all threads.
+  constexpr size_t min_chunk_count = 16;
+  const size_t columns_per_chunk = std::min(column_sorter::max_columns, split.run_count / min_chunk_count);
+  split.runs_per_chunk = std::max(split.runs_per_chunk, columns_per_chunk);
+  return split;
+}
+
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   const auto& params = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(params.axis);
@@ -144,23 +161,10 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   const argsort_operands operands = {
       .out = out, .in = in, .axis = axis, .ascending = params.ascending != 0, .column_nest = column_nest};
 
-  // Estimated time for sorting an element, relative to the time for adding an element to a sum.
-  constexpr size_t element_cost = 32;
-  work_split split = split_groups({.run_count = column_nest.run_count(),
-                                   .run_length = column_nest.run_length,
-                                   .group_size = element_cost * operands.column_length(),
-                                   .single_thread = params.single_thread != 0});
-  bool sorts_adjacent_columns = operands.has_long_adjacent_columns();
-  if (sorts_adjacent_columns) {
-    // Larger chunks load fewer cache lines twice, but there should be enough chunks for all threads.
-    constexpr size_t min_chunk_count = 16;
-    const size_t columns_per_chunk = std::min(column_sorter::max_columns, split.run_count / min_chunk_count);
-    split.runs_per_chunk = std::max(split.runs_per_chunk, columns_per_chunk);
-    constexpr size_t min_adjacent_columns = 4;   // copying fewer takes longer than it saves
-    sorts_adjacent_columns = split.runs_per_chunk >= min_adjacent_columns;
-  }
+  const work_split split = split_columns(operands, params.single_thread != 0);
   std::atomic<int> status = 0;
   for_each_chunk_of_runs(split, [&](range columns) {
+    const bool sorts_adjacent_columns = columns.size() > 1 && operands.has_long_adjacent_columns();
     const bool succeeded =
         sorts_adjacent_columns ? sort_adjacent_columns(operands, columns) : sort_separate_columns(operands, columns);
     if (!succeeded) status = -1;
