@@ -59,7 +59,8 @@ class top_k_search {
 // the size of `values` along the axis. If a column has fewer elements, the remaining results are 0.
 //
 // `input` and `values` must have the same type, and the same sizes except along the axis. `indices` must be int32 or
-// uint16, or a view without data. Results don't depend on the number of threads. Returns false if an allocation fails.
+// uint16, or a view without data. Results don't depend on the number of threads. Returns false or throws
+// std::bad_alloc if an allocation fails.
 bool find_top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
                 bool single_thread = true);
 
