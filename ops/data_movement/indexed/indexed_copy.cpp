@@ -49,14 +49,15 @@ template <std::integral Index, class Stride> struct index_sequence {
 
 template <std::integral Index, class Stride>
 bool are_all_in_range(index_sequence<Index, Stride> indices, size_t dimension_size) {
-  // Converted to unsigned, negative indices are larger than any size, so one comparison checks both limits.
+  if (dimension_size == 0) return false;
+  // Converted to unsigned, negative indices are larger than any position, so one comparison checks both limits.
   using unsigned_index = std::make_unsigned_t<Index>;
-  const auto size_limit =
-      static_cast<unsigned_index>(std::min<uint64_t>(dimension_size, std::numeric_limits<Index>::max()));
+  const auto last_position =
+      static_cast<unsigned_index>(std::min<uint64_t>(dimension_size - 1, std::numeric_limits<Index>::max()));
   // An early return would keep the compiler from vectorizing this loop.
   unsigned_index has_invalid_index = 0;
   for (size_t i = 0; i < indices.size; ++i)
-    has_invalid_index |= static_cast<unsigned_index>(indices[i]) >= size_limit;
+    has_invalid_index |= static_cast<unsigned_index>(indices[i]) > last_position;
   return has_invalid_index == 0;
 }
 
