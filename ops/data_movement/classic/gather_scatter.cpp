@@ -90,6 +90,20 @@ bool have_equal_representation(const view& a, const view& b, value_conversion co
                                         (a.data_scale == b.data_scale && a.data_bias == b.data_bias));
 }
 
+// Whether integers can be added without dequantizing them: both tensors have the same quantization, without a bias.
+bool can_add_integers(const view& in, const view& out) {
+  return is_index_type(out.data_type) && have_equal_representation(in, out, value_conversion::rounded) &&
+         out.data_bias == 0;
+}
+
+// Whether `scatter` adds elements of the same type as this interface does. Its sums of integers wrap around, and it
+// doesn't support integers of more than 32 bits or uint32.
+bool can_add_without_conversion(const view& in, const view& out, value_conversion conversion) {
+  if (is_floating(out.data_type)) return true;
+  const bool sums_wrap_around = conversion == value_conversion::truncated;
+  return sums_wrap_around && can_add_integers(in, out) && get_vector_updater(out.data_type, VELTScatterModeAdd);
+}
+
 // Returns a + b. If the result overflows, it wraps around, or becomes the closest value of the type if `saturate`.
 template <std::integral T> T add_integers(T a, T b, bool saturate) {
   T sum;
@@ -172,10 +186,7 @@ class converting_slice_visitor final : public slice_visitor {
   // Whether values are truncated when they are converted to integers (see `value_conversion`).
   const bool truncates_ = conversion_ == value_conversion::truncated &&
                           (!accumulates_ || (out_.data_scale == 1 && out_.data_bias == 0));
-  // Whether integers can be added without dequantizing them: input and output must have the same quantization, without
-  // a bias.
-  const bool can_add_integers_ = is_index_type(out_.data_type) &&
-                                 have_equal_representation(in_, out_, value_conversion::rounded) && out_.data_bias == 0;
+  const bool can_add_integers_ = can_add_integers(in_, out_);
 };
 
 // Executes a gather or scatter. `plan` tells which slices the indices select, and is nullopt if the tensors don't fit
@@ -183,16 +194,16 @@ class converting_slice_visitor final : public slice_visitor {
 // an error code.
 //
 // - Slices whose elements have the same representation in both tensors are copied bit by bit.
-// - If they are floating-point values that are added to the output, `scatter` adds them.
-// - All other slices are converted or added by `converting_slice_visitor`, also sums of integers, which may have to be
-//   saturated or dequantized.
+// - If such slices are added to the output, `scatter` adds them, unless they are integers whose sums must be saturated
+//   or dequantized.
+// - All other slices are converted or added by `converting_slice_visitor`.
 int execute_gather_or_scatter(const gather_scatter_call& call, const std::optional<access_plan>& plan,
                               invalid_index_policy index_policy, value_conversion conversion) {
   if (!plan) return call.fail(mismatched_shapes, "%s: the sizes of the tensors don't fit each other", call.name);
   const bool needs_conversion = !have_equal_representation(call.in, call.out, conversion);
   if (!needs_conversion && !call.accumulates)
     return copy_selected_slices(*plan, call.tensors(), index_policy, call.out_side());
-  if (!needs_conversion && is_floating(call.out.data_type))
+  if (!needs_conversion && can_add_without_conversion(call.in, call.out, conversion))
     return scatter(*plan, call.tensors(), index_policy, VELTScatterModeAdd);
 
   const auto convert_chunk = [&](const access_plan& chunk_plan, const indexed_tensors& chunk_tensors) {
