@@ -1,6 +1,7 @@
 #include "kernels/quantization/scaling.h"
 
 #include "kernels/conversion/conversion.h"
+#include "kernels/data_movement/segment_copy.h"
 #include "kernels/quantization/codes.h"
 #include "kernels/quantization/quantization_kernels.h"
 #include "platform/parallel.h"
@@ -300,18 +301,26 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
   });
 }
 
-// Gathers n strided elements into a contiguous chunk, calls `process_chunk`, and scatters the results. There are at
-// most `chunk_size` elements of up to 4 bytes.
+// Calls `process_chunk` for n elements of which the input, the output or both are strided. Gathers a strided input into
+// a contiguous buffer before the call, and scatters the results to a strided output afterwards. There are at most
+// `chunk_size` elements of up to 4 bytes.
 template <class F>
 void process_strided_chunk(const scaled_operands& args, const chunk_loops& loops, void* out, const void* in, size_t n,
                            const block_scales& scales, F&& process_chunk) {
-  const auto out_stride = static_cast<size_t>(loops.chunk_strides[chunk_loops::out_elements]);
-  const auto in_stride = static_cast<size_t>(loops.chunk_strides[chunk_loops::in_elements]);
+  const auto [out_stride, in_stride] = loops.chunk_strides;
+  const size_t in_size = element_bytes(args.in.data_type), out_size = element_bytes(args.out.data_type);
+  const auto in_step = static_cast<ptrdiff_t>(in_size), out_step = static_cast<ptrdiff_t>(out_size);
   uint32_t gathered[chunk_size], results[chunk_size];
-  // The elements are a column, and the chunk is a row.
-  transpose_2d(element_bytes(args.in.data_type), {.width = 1, .height = n}, {in, in_stride}, {gathered, n});
-  process_chunk(results, gathered, 0, n, scales);
-  transpose_2d(element_bytes(args.out.data_type), {.width = n, .height = 1}, {results, n}, {out, out_stride});
+  const void* chunk = in;
+  if (in_stride != 1) {
+    copy_segments({.bytes = in_size, .count = n}, {static_cast<const std::byte*>(in), in_stride * in_step},
+                  {reinterpret_cast<std::byte*>(gathered), in_step});
+    chunk = gathered;
+  }
+  if (out_stride == 1) return process_chunk(out, chunk, 0, n, scales);
+  process_chunk(results, chunk, 0, n, scales);
+  copy_segments({.bytes = out_size, .count = n}, {reinterpret_cast<const std::byte*>(results), out_step},
+                {static_cast<std::byte*>(out), out_stride * out_step});
 }
 
 // Splits `rows` rows of each destination into chunks, and calls process_chunk(out, in, first, n, scales) for each chunk

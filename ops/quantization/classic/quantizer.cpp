@@ -198,11 +198,12 @@ view make_scale_view(const VELTNDArrayDescriptor& vector, const float& default_v
 // bits. `scaling_converter` supports all other types.
 void quantize_tensor(const quantization_layer_parameters& layer, const quantization_operands& operands) {
   const view &in = operands.in, &out = operands.out;
-  // Sort the dimensions: `for_each_scaled_chunk` needs the one with the largest stride first.
+  // Sort the dimensions: `for_each_scaled_chunk` needs the one with the largest stride first. If the tensors have
+  // different orders, as when interleaved channels become planes, the sum of both strides puts a long dimension last.
   size_t ascending_axes[max_rank + 1];
-  uint64_t input_strides[max_rank + 1];
-  std::copy_n(in.stride, in.rank, input_strides);
-  argsort_ascending_small(in.rank, ascending_axes, input_strides);
+  uint64_t stride_sums[max_rank + 1];
+  for (size_t k = 0; k < in.rank; ++k) stride_sums[k] = static_cast<uint64_t>(in.stride[k] + out.stride[k]);
+  argsort_ascending_small(in.rank, ascending_axes, stride_sums);
   view sorted_out = out, sorted_in = in;
   block_sizes blocks{};
   for (size_t i = 0; i < in.rank; ++i) {

@@ -67,6 +67,34 @@ TEST(Quantizer, TakesScaleAndBiasOfEachPlace) {
   }
 }
 
+// Planes of floats become interleaved pixels of bytes, and planes again. Rows are longer than a chunk.
+TEST(Quantizer, ConvertsBetweenPlanesAndPixels) {
+  constexpr size_t width = 1100, height = 2, channels = 3, n = width * height * channels;
+  const std::vector<float> scale{1, 2, 0.5f}, bias{0, 3, 100};
+  std::vector<float> planes(n), restored_planes(n);
+  for (size_t i = 0; i < n; ++i) planes[i] = static_cast<float>(i * 37 % 83);
+  std::vector<uint8_t> pixels(n);
+  quantization_layer_parameters layer{1u << 2,
+                                      VELTQuantize,
+                                      make_tensor(VELTDataTypeFloat32, {width, height, channels}, planes.data()),
+                                      make_tensor(VELTDataTypeUInt8, {width, height, channels}, pixels.data()),
+                                      make_vector(scale),
+                                      make_vector(bias)};
+  const size_t pixel_strides[] = {channels, channels * width, 1};
+  std::ranges::copy(pixel_strides, layer.o_desc.stride);
+  ASSERT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
+  layer.function = VELTDeQuantize;
+  std::swap(layer.i_desc, layer.o_desc);
+  layer.o_desc.data = restored_planes.data();
+  ASSERT_EQ(VELTDirectApplyQuantizer(&layer, nullptr, 1, 0, 0), 0);
+  for (size_t i = 0; i < n; ++i) {
+    const size_t channel = i / (width * height), pixel = i % (width * height);
+    const uint8_t quantized = pixels[pixel * channels + channel];
+    ASSERT_EQ(quantized, round_to<uint8_t>(planes[i] * scale[channel] + bias[channel])) << i;
+    ASSERT_EQ(restored_planes[i], (static_cast<float>(quantized) - bias[channel]) / scale[channel]) << i;
+  }
+}
+
 template <class To, class From>
 To convert(VELTQuantizerFunction function, From value, std::vector<float> scale_and_bias = {}) {
   To result{};
