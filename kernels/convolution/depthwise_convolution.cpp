@@ -22,6 +22,8 @@ constexpr size_t min_parallel_macs = size_t{1} << 16, max_task_macs = size_t{1} 
 // max_outputs_at_once limits the results of a kernel call. max_copied_floats limits the input of a channel that is
 // copied at a time.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
+// Input planes of up to 2 MB are read by a single kernel call. Of larger ones, a call reads about 256 KB.
+constexpr size_t max_whole_plane_floats = size_t{1} << 19, max_part_floats = size_t{1} << 16;
 
 // A view of fp32 rows in adjacent channels. Strides are in floats.
 struct channel_rows {
@@ -114,13 +116,26 @@ class depthwise_convolution {
     }
   }
 
-  // Computes and normalizes a chunk. If the input has to be copied to a buffer, computes as many rows at a time as have
-  // at most max_copied_floats of input.
+  // Returns how many output rows are computed at a time. If the input has to be copied to a buffer, as many as have at
+  // most max_copied_floats of input.
+  //
+  // Kernels compute all rows of some columns before the next columns. In large planes, these rows don't stay in L2 and
+  // in the TLB, so that a call only gets a part of the rows. But successive calls multiply the same input rows where
+  // their windows overlap, so a call has many times as many rows as a window. This matters most for 7 x 7 kernels,
+  // whose time is mostly that of the products.
+  size_t count_rows_at_once() const {
+    const auto step = static_cast<size_t>(conv_.y_axis.step), input_height = static_cast<size_t>(conv_.y_axis.in_size),
+               input_width = static_cast<size_t>(conv_.x_axis.in_size);
+    if (stages_input_) return std::max<size_t>(1, max_copied_floats / (staged_row_stride_ * step));
+    if (input_height * input_width <= max_whole_plane_floats) return conv_.output_height();
+    const size_t min_windows = conv_.y_axis.window_size == 7 ? 24 : 8;
+    const size_t min_rows = min_windows * static_cast<size_t>(window_span(conv_.y_axis));
+    return std::max(min_rows, max_part_floats / (input_width * step));
+  }
+
+  // Computes and normalizes a chunk.
   void convolve_channels(const depthwise_chunk& chunk) const {
-    const size_t copied_floats_per_row = staged_row_stride_ * static_cast<size_t>(conv_.y_axis.step);
-    const size_t rows_at_once =
-        stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_floats_per_row, 1, chunk.height())
-                      : chunk.height();
+    const size_t rows_at_once = count_rows_at_once();
     for (size_t first_row = chunk.rows.begin; first_row < chunk.rows.end; first_row += rows_at_once) {
       depthwise_chunk part = chunk;
       part.rows = {first_row, std::min(chunk.rows.end, first_row + rows_at_once)};

@@ -624,6 +624,7 @@ TEST(Convolution, ChannelsOnTheirOwn) {
   for (const window_strides strides : depthwise_strides) {  // planes that are split into ranges of rows
     ASSERT_NO_FATAL_FAILURE(check_channels<float>(3, strides, 307, 211));
     ASSERT_NO_FATAL_FAILURE(check_channels<half>(5, strides, 211, 307));
+    ASSERT_NO_FATAL_FAILURE(check_channels<float>(3, strides, 1200, 450));   // several kernel calls for each range
   }
 }
 
