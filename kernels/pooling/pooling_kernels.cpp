@@ -418,7 +418,8 @@ void pool_tiles(const pool_arguments& arguments, const small_window_kernels& ker
   // Each output row needs `step` more rows of the input. Both axes have the same step, unless there is only one row.
   const auto elements_per_output_row = static_cast<size_t>(std::max<int64_t>(1, x_axis.in_size) * x_axis.step);
   const size_t row_bytes = elements_per_output_row * element_bytes;
-  constexpr size_t min_tile_rows = 4;                    // limits the number of kernel calls for wide images
+  // Limits the number of kernel calls for wide images. At a step of 1, a call only computes a single block of columns.
+  const size_t min_tile_rows = x_axis.step == 1 ? 8 : 4;
   const size_t tile_rows = std::min(height, std::max(min_tile_rows, prefetch_distance / row_bytes));
   const bool has_whole_planes = tile_rows == height;
   const size_t tile_planes = has_whole_planes ? std::max<size_t>(1, prefetch_distance / (row_bytes * height)) : 1;
