@@ -10,8 +10,12 @@
 extern "C" {
 #endif
 
-/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}; signals have height 1. Weights are
-   VELTDataLayoutConvolutionWeightsOIHW, with sizes {width, height, input channels per group, output channels}.
+/* Images are VELTDataLayoutImageCHW, with sizes {width, height, channels}; signals have height 1. To convert the
+   interleaved pixels of a photo, see velt/copy.h. Weights are VELTDataLayoutConvolutionWeightsOIHW, with sizes {width,
+   height, input channels per group, output channels}.
+   Images and weights are fp32, fp16, bf16, or integers of 8, 16 or 32 bits, and may differ in type. Integer results are
+   rounded and saturated. Exceptions: depthwise layers only take fp32, and transposed ones have no integer results
+   except int32.
    With `padding` as the sum of both sides, the output has this width, and a height by the same formula:
      convolution  at most (width + padding - (kernel width - 1) * dilation - 1) / stride + 1, rounded down
      transposed   at least (width - 1) * stride + (kernel width - 1) * dilation + 1 - padding */

@@ -11,6 +11,9 @@ extern "C" {
 /* Copies each element of `src` to the same index of `dest`, and converts it to the type of `dest`. Dimensions of size 1
    in `src` are broadcast. Along dimensions of size 1 in `dest`, the elements of `src` are summed. `parameters` may be
    null. `dest` may alias `src` only if every element keeps its address.
+   To convert the interleaved pixels of a photo to planes, or planes to pixels, describe the pixels as a
+   VELTDataLayoutImageCHW with the strides {3, 3 * width, 1}. VELTDirectApplyQuantizer does the same, and rounds floats
+   to bytes.
    Conversions exist between fp32, fp16, bf16 and int32, from integers to wider integers of the same signedness, from
    all types of whole bytes to fp32, and from fp32 to boolean. Integers become fp32 by their data_scale and data_bias,
    which all other conversions ignore.
