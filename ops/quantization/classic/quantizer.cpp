@@ -2,12 +2,14 @@
 
 #include "foundation/element.h"
 #include "foundation/layout.h"
+#include "foundation/loop_nest.h"
 #include "foundation/message.h"
 #include "kernels/conversion/conversion.h"
 #include "kernels/quantization/quantization_kernels.h"
 #include "kernels/quantization/scaling.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 namespace velt {
@@ -193,17 +195,46 @@ view make_scale_view(const VELTNDArrayDescriptor& vector, const float& default_v
   return scales;
 }
 
+// A distance for each dimension of a tensor. Loops are sorted by it: the dimension with the largest one is outermost.
+using loop_distances = std::array<uint64_t, max_rank + 1>;
+
+// Returns the length of the innermost loop over both tensors, after merging loops where both tensors allow it.
+size_t innermost_loop_length(const view& in, const view& out, const loop_distances& distances) {
+  loop_nest<3> nest;
+  for (size_t k = 0; k < in.rank; ++k) {
+    const auto distance = static_cast<ptrdiff_t>(distances[k]);
+    if (in.size[k] != 1) nest.add_dimension(in.size[k], {distance, in.stride[k], out.stride[k]});
+  }
+  sort_by_output_stride(nest);                           // operand 0 has the distances
+  merge_dimensions(nest);
+  return nest.rank == 0 ? 1 : nest.size[0];
+}
+
+// Chooses the order of the loops for tensors that may have different orders, as when interleaved channels become
+// planes. Dimensions whose elements are far apart in both tensors come first, so that the inner loops stay in the
+// cache. If this makes the innermost loop short, chooses the order of the input or the output instead.
+loop_distances choose_loop_order(const view& in, const view& out) {
+  constexpr size_t min_loop_length = 32;                 // measured
+  loop_distances in_strides, out_strides, total_bytes;
+  std::copy_n(in.stride, in.rank, in_strides.begin());
+  if (std::equal(in.stride, in.stride + in.rank, out.stride)) return in_strides;
+  std::copy_n(out.stride, out.rank, out_strides.begin());
+  const size_t in_bytes = element_bytes(in.data_type), out_bytes = element_bytes(out.data_type);
+  for (size_t k = 0; k < in.rank; ++k) total_bytes[k] = in_strides[k] * in_bytes + out_strides[k] * out_bytes;
+  if (innermost_loop_length(in, out, total_bytes) >= min_loop_length) return total_bytes;
+  const bool has_longer_input_loop =
+      innermost_loop_length(in, out, in_strides) > innermost_loop_length(in, out, out_strides);
+  return has_longer_input_loop ? in_strides : out_strides;
+}
+
 // Quantizes or dequantizes a tensor with the scales and biases of the layer. Each index along dimension `operands.axis`
 // has its own scale and bias, or a single pair applies to all elements. There are kernels for quantizing floats to 8
 // bits. `scaling_converter` supports all other types.
 void quantize_tensor(const quantization_layer_parameters& layer, const quantization_operands& operands) {
   const view &in = operands.in, &out = operands.out;
-  // Sort the dimensions: `for_each_scaled_chunk` needs the one with the largest stride first. If the tensors have
-  // different orders, as when interleaved channels become planes, the sum of both strides puts a long dimension last.
+  // Sort the dimensions: `for_each_scaled_chunk` needs the outermost one first.
   size_t ascending_axes[max_rank + 1];
-  uint64_t stride_sums[max_rank + 1];
-  for (size_t k = 0; k < in.rank; ++k) stride_sums[k] = static_cast<uint64_t>(in.stride[k] + out.stride[k]);
-  argsort_ascending_small(in.rank, ascending_axes, stride_sums);
+  argsort_ascending_small(in.rank, ascending_axes, choose_loop_order(in, out).data());
   view sorted_out = out, sorted_in = in;
   block_sizes blocks{};
   for (size_t i = 0; i < in.rank; ++i) {
