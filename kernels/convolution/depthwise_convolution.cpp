@@ -22,8 +22,9 @@ constexpr size_t min_parallel_macs = size_t{1} << 16, max_task_macs = size_t{1} 
 // max_outputs_at_once limits the results of a kernel call. max_copied_floats limits the input of a channel that is
 // copied at a time.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
-// Input planes of up to 2 MB are read by a single kernel call. Of larger ones, a call reads about 256 KB.
-constexpr size_t max_whole_plane_floats = size_t{1} << 19, max_part_floats = size_t{1} << 16;
+// Input planes of up to 2 MB are read by a single kernel call. Of larger ones, a call reads about 256 KB, or
+// more if rows are long.
+constexpr size_t max_whole_plane_floats = size_t{1} << 19, min_part_floats = size_t{1} << 16;
 
 // A view of fp32 rows in adjacent channels. Strides are in floats.
 struct channel_rows {
@@ -116,13 +117,13 @@ class depthwise_convolution {
     }
   }
 
-  // Returns how many output rows are computed at a time. If the input has to be copied to a buffer, as many as have at
-  // most max_copied_floats of input.
+  // Returns how many output rows are computed at a time. If the input has to be copied to a buffer, the buffer limits
+  // their number.
   //
-  // Kernels compute all rows of some columns before the next columns. In large planes, these rows don't stay in L2 and
-  // in the TLB, so that a call only gets a part of the rows. But successive calls multiply the same input rows where
-  // their windows overlap, so a call has many times as many rows as a window. This matters most for 7 x 7 kernels,
-  // whose time is mostly that of the products.
+  // Kernels compute all rows of some columns before the next columns. The rows of a large plane don't stay in L2 and in
+  // the TLB that long, so each call only gets a part of them. Successive calls read the same input rows where their
+  // windows overlap. To keep this overlap small, a part is many times as high as a window. 7 x 7 kernels need the
+  // highest parts, because they spend most of their time on arithmetic.
   size_t count_rows_at_once() const {
     const auto step = static_cast<size_t>(conv_.y_axis.step), input_height = static_cast<size_t>(conv_.y_axis.in_size),
                input_width = static_cast<size_t>(conv_.x_axis.in_size);
@@ -130,7 +131,7 @@ class depthwise_convolution {
     if (input_height * input_width <= max_whole_plane_floats) return conv_.output_height();
     const size_t min_windows = conv_.y_axis.window_size == 7 ? 24 : 8;
     const size_t min_rows = min_windows * static_cast<size_t>(window_span(conv_.y_axis));
-    return std::max(min_rows, max_part_floats / (input_width * step));
+    return std::max(min_rows, min_part_floats / (input_width * step));
   }
 
   // Computes and normalizes a chunk.
