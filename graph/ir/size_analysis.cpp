@@ -1,5 +1,4 @@
 #include "foundation/element.h"
-#include "foundation/layout.h"
 #include "graph/ir/access.h"
 #include "graph/ir/lookup.h"
 #include "graph/ir/print.h"
@@ -78,13 +77,14 @@ class SizeReport {
     for (const auto& section : sections) write_size(section.label, section.size, "\n");
   }
 
-  // Returns the number of elements times the bytes per element. Returns 0 for types with fewer than 8 bits, and a
-  // meaningless number if a size is unknown.
+  // Returns the size of all elements without padding, or a meaningless number if a size is unknown.
   uint64_t compute_packed_bytes(const IR::SerializedTensor& tensor) const {
     const TensorShape shape = get_tensor_shape(graph_, tensor);
-    uint64_t bytes = get_data_size(shape.data_type);
-    for (uint32_t i = 0; i < shape.rank; ++i) bytes *= static_cast<uint64_t>(shape.sizes[i]);
-    return bytes;
+    uint64_t element_count = 1;
+    for (uint32_t i = 0; i < shape.rank; ++i) element_count *= static_cast<uint64_t>(shape.sizes[i]);
+    const size_t bytes_per_element = element_bytes(shape.data_type);
+    if (bytes_per_element == 0) return packed_bytes(shape.data_type, element_count).value_or(0);
+    return element_count * bytes_per_element;
   }
 
   std::string format_type(const IR::SerializedTensor& tensor) const {

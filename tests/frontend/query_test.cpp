@@ -129,6 +129,12 @@ TEST_F(Query, Sizes) {
         "8 B 0x3000000000000004        tensor<fp32, [2] data_size = 8 B padding = 0 B\n",
         "Total data = 8, Total padding = 0 (0.00%)\n"})
     EXPECT_THAT(sizes, HasSubstr(line));
+
+  HandMadeGraph quantized;
+  quantized.call(0x7fff, {quantized.output("y", fp32, {5})},
+                 {quantized.constant(VELTDataTypeUInt4, {5}, std::as_bytes(std::span("\1\2\3", 3)))});
+  EXPECT_THAT(written_text([&](FILE* out) { VELTGraphAnalyzeIRSize(quantized.image(), out); }),
+              HasSubstr("uint4, [5] data_size = 3 B padding = 5 B\n"));
 }
 
 TEST_F(Query, RefusedGraphs) {
