@@ -163,7 +163,9 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
     return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   if (prefix.version > IR::version)
     return reject_graph(view, ViewStatus::unsupported_version, "VELT Graph: Unsupported VELT IR Version");
-  if (size < sizeof(IR::SerializedHeader) || !is_aligned(graph, alignof(IR::SerializedHeader)))
+  if (!is_aligned(graph, alignof(IR::SerializedHeader)))
+    return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation: not 8-byte aligned");
+  if (size < sizeof(IR::SerializedHeader))
     return reject_graph(view, ViewStatus::invalid, "VELT Graph: Invalid representation");
   view.ir_version = prefix.version;
   if (reinterpret_cast<const IR::SerializedHeader*>(graph)->total_file_size > size)

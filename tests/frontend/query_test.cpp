@@ -157,6 +157,11 @@ TEST_F(Query, RefusedGraphs) {
   EXPECT_THAT(log.take(), HasSubstr("VELT VELTGraphGetFunctionCount passed invalid graph"));
   EXPECT_EQ(damaged(1, 0x40000), -1);
   EXPECT_EQ(log.take(), "VELT VELTGraphGetFunctionCount passed graph with unsupported ir_version 40000");
+
+  std::vector<uint64_t> copy(graph.size / 8 + 2);
+  std::memcpy(reinterpret_cast<char*>(copy.data()) + 4, graph.data, graph.size);
+  EXPECT_EQ(VELTGraphContextMake({reinterpret_cast<char*>(copy.data()) + 4, graph.size}).data, nullptr);
+  EXPECT_THAT(log.take(), HasSubstr("not 8-byte aligned"));
 }
 
 }  // namespace
