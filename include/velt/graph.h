@@ -35,7 +35,7 @@ typedef struct {
   VELTDataType data_type;
   uint8_t rank;
   int64_t size[8];
-  int64_t stride[8];           /* in elements */
+  int64_t stride[8];           /* in elements; executions only read those that are dynamic in the model */
   void* data;                  /* NULL in an output: the library provides the memory */
   size_t data_size_in_bytes;
   const char* name;
@@ -127,7 +127,8 @@ VELT_API const char* VELTGraphGetDebugString(velt_graph_t graph, const void* unu
 
 VELT_API void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out);        /* the whole graph as text */
 VELT_API void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out);       /* a diagram in DOT format, for dot -Tsvg */
-VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* the size of each part of the graph */
+VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* the size of each part of the graph;
+                                                                           17179869184 GB are an unknown size */
 
 #ifdef __cplusplus
 }

@@ -1,5 +1,5 @@
-/* Sparse weights. If most weights are zero, layers that store only the non-zero ones are faster and need less
-   memory. */
+/* Sparse weights. If most weights are zero, layers that store only the non-zero ones need less memory, and can be
+   faster (see `VELT_pruned` in docs/model-format.md). */
 #ifndef VELT_SPARSE_H
 #define VELT_SPARSE_H
 
