@@ -32,26 +32,32 @@ inline __m128i load_first_bytes(const std::byte* p, size_t size) {
 
 // Buffer for a block of which only the first n elements exist, such as the last block of an array. Loading sets the
 // missing elements to 0, and copy_to doesn't write them. Memory after the array isn't accessed, since the next page may
-// not be mapped.
+// not be mapped. A block has eight elements, or with AVX-512 also sixteen of up to 4 bytes.
 //
 // The constructor only writes whole registers to the buffer. If it copied the elements in parts of several sizes,
 // loading the whole block would stall, because store forwarding only works from a single store. Masked loads are as
 // fast as others, unless missing elements are on an unmapped page: then they take about 0.15 us.
-template <class T> struct partial_block {
-  T raw[8];
+template <class T, size_t capacity = 8> struct partial_block {
+  T raw[capacity];
   partial_block() = default;
 
 #ifdef __AVX512VL__
   partial_block(const T* p, size_t n) {
-    const auto mask = static_cast<__mmask8>((1u << n) - 1);
-    if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(mask, p));
+    const auto mask = static_cast<__mmask16>((1u << n) - 1);
+    if constexpr (capacity == 16 && sizeof(T) == 1) _mm_storeu_epi8(raw, _mm_maskz_loadu_epi8(mask, p));
+    else if constexpr (capacity == 16 && sizeof(T) == 2) _mm256_storeu_epi16(raw, _mm256_maskz_loadu_epi16(mask, p));
+    else if constexpr (capacity == 16) _mm512_storeu_epi32(raw, _mm512_maskz_loadu_epi32(mask, p));
+    else if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(mask, p));
     else if constexpr (sizeof(T) == 2) _mm_storeu_epi16(raw, _mm_maskz_loadu_epi16(mask, p));
     else if constexpr (sizeof(T) == 4) _mm256_storeu_epi32(raw, _mm256_maskz_loadu_epi32(mask, p));
     else _mm512_storeu_epi64(raw, _mm512_maskz_loadu_epi64(mask, p));
   }
   void copy_to(T* p, size_t n) const {
-    const auto mask = static_cast<__mmask8>((1u << n) - 1);
-    if constexpr (sizeof(T) == 1)
+    const auto mask = static_cast<__mmask16>((1u << n) - 1);
+    if constexpr (capacity == 16 && sizeof(T) == 1) _mm_mask_storeu_epi8(p, mask, _mm_loadu_epi8(raw));
+    else if constexpr (capacity == 16 && sizeof(T) == 2) _mm256_mask_storeu_epi16(p, mask, _mm256_loadu_epi16(raw));
+    else if constexpr (capacity == 16) _mm512_mask_storeu_epi32(p, mask, _mm512_loadu_epi32(raw));
+    else if constexpr (sizeof(T) == 1)
       _mm_mask_storeu_epi8(p, mask, _mm_loadl_epi64(reinterpret_cast<const __m128i*>(raw)));
     else if constexpr (sizeof(T) == 2) _mm_mask_storeu_epi16(p, mask, _mm_loadu_epi16(raw));
     else if constexpr (sizeof(T) == 4) _mm256_mask_storeu_epi32(p, mask, _mm256_loadu_epi32(raw));

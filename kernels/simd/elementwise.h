@@ -94,9 +94,10 @@ template <size_t n, class In> void prefetch_blocks(const In& in, size_t i) {
   }
 }
 
-// Processes lane_count<V> elements at a time. n must be a multiple of it.
+// Processes lane_count<V> elements at a time. n must be a multiple of it. Readers are passed by value: if they were in
+// memory, stores could alias them, and each iteration would load them again.
 template <class V, class Out, class F, class... In>
-[[gnu::noinline, gnu::flatten]] void transform_full_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+[[gnu::noinline, gnu::flatten]] void transform_full_blocks(typename Out::type* out, size_t n, F f, In... in) {
   for (size_t i = 0; i < n; i += lane_count<V>) {
     (prefetch_blocks<lane_count<V>>(in, i), ...);
     store_blocks<Out>(out + i, f(load_blocks<V>(in, i)...));
@@ -122,13 +123,43 @@ void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... i
   transform_blocks<Out>(out + i, n - i, f, offset_reader<In>{in, i}...);
 }
 
-// Processes as many blocks at a time as fit into the registers, and the last elements like `transform_two_blocks`. For
-// functions of many steps. f must accept `unrolled_lanes`, `twice<lanes>` and `lanes`.
+// Load and store the first n elements of a vector. When a contiguous operand is loaded, the other lanes become 0.
+template <class V, class In> V load_partial(const In& in, size_t i, size_t) { return load_blocks<V>(in, i); }
+template <class V, class Element> V load_partial(const contiguous_reader<Element>& in, size_t i, size_t n) {
+  if (n == lane_count<V>) return load_blocks<V>(in, i);
+  const partial_block<typename Element::type, lane_count<V>> block(in.data + i, n);
+  return load_blocks<V>(contiguous_reader<Element>{block.raw}, 0);
+}
+template <class Out, class V> void store_partial(typename Out::type* out, size_t n, const V& x) {
+  if (n == lane_count<V>) return store_blocks<Out>(out, x);
+  partial_block<typename Out::type, lane_count<V>> block;
+  store_blocks<Out>(block.raw, x);
+  block.copy_to(out, n);
+}
+
+// Processes the elements from `first` to n, lane_count<V> at a time. The last vector may be partial.
+template <class V, class Out, class F, class... In>
+[[gnu::noinline, gnu::flatten]] void transform_tail(typename Out::type* out, size_t first, size_t n, F f, In... in) {
+  for (size_t i = first; i < n; i += lane_count<V>) {
+    const size_t count = std::min(n - i, lane_count<V>);
+    store_partial<Out>(out + i, count, f(load_partial<V>(in, i, count)...));
+  }
+}
+
+// Processes as many blocks at a time as fit into the registers. For functions of many steps. The remaining elements are
+// processed a register at a time. If there are at most eight, the registers are those of `lanes`: with longer ones,
+// functions that compute in double precision would take twice as long.
 template <class Out, class F, class... In>
 void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
+#ifdef __AVX512F__
+  using register_lanes = twice<lanes>;
+#else
+  using register_lanes = lanes;
+#endif
   const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;
-  if (full_size) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
-  if (tail != 0) transform_two_blocks<Out>(out + full_size, tail, f, offset_reader<In>{in, full_size}...);
+  if (full_size != 0) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
+  if (tail > lane_count<lanes>) transform_tail<register_lanes, Out>(out, full_size, n, f, in...);
+  else if (tail != 0) transform_tail<lanes, Out>(out, full_size, n, f, in...);
 }
 
 // Processes twice as many blocks at a time as `transform_unrolled_blocks` (see `twice_unrolled_lanes`). For functions
