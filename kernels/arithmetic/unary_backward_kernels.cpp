@@ -47,14 +47,14 @@ struct rsqrt_from_output : gradient_rule<VELTArithmeticRsqrt, single_rounding::b
   template <class E> static lanes compute(lanes y, lanes dy) { return dy * y * y * y * lanes(-0.5f); }
 };
 struct sin_from_input : gradient_rule<VELTArithmeticSin, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) { return cos(x) * dy; }
+  template <class E, class V> static V compute(V x, V dy) { return cos(x) * dy; }
 };
 struct cos_from_input : gradient_rule<VELTArithmeticCos, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) { return sin(x) * -dy; }
+  template <class E, class V> static V compute(V x, V dy) { return sin(x) * -dy; }
 };
 struct tan_from_input : gradient_rule<VELTArithmeticTan, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) {
-    const lanes inverse_cos = one() / cos(x);
+  template <class E, class V> static V compute(V x, V dy) {
+    const V inverse_cos = V(1.0f) / cos(x);
     return dy * inverse_cos * inverse_cos;
   }
 };
@@ -77,10 +77,10 @@ struct cosh_from_input : gradient_rule<VELTArithmeticCosh, single_rounding::alwa
   template <class E, class V> static V compute(V x, V dy) { return sinh(x) * dy; }
 };
 struct tanh_from_output : gradient_rule<VELTArithmeticTanh, single_rounding::bf16, forward_operand::output> {
-  template <class E> static lanes compute(lanes y, lanes dy) { return (one() - y * y) * dy; }
+  template <class E, class V> static V compute(V y, V dy) { return (V(1.0f) - y * y) * dy; }
 };
 struct tanh_from_input : gradient_rule<VELTArithmeticTanh, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) {
+  template <class E, class V> static V compute(V x, V dy) {
     return tanh_from_output::compute<E>(tanh_nearest(x), dy);
   }
 };
@@ -106,9 +106,9 @@ struct exp_from_output : gradient_rule<VELTArithmeticExp, single_rounding::never
   template <class E> static lanes compute(lanes y, lanes dy) { return dy * y; }
 };
 // Returns ln 2, rounded to fp16 for gradients of fp16 elements.
-template <class E> lanes rounded_ln2() { return lanes(std::is_same_v<E, f16> ? to_float(to_half(ln2)) : ln2); }
+template <class E> float rounded_ln2() { return std::is_same_v<E, f16> ? to_float(to_half(ln2)) : ln2; }
 struct exp2_from_input : gradient_rule<VELTArithmeticExp2, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) { return exp2(x) * (dy * rounded_ln2<E>()); }
+  template <class E, class V> static V compute(V x, V dy) { return exp2(x) * (dy * V(rounded_ln2<E>())); }
 };
 struct exp2_from_output : gradient_rule<VELTArithmeticExp2, single_rounding::always, forward_operand::output> {
   template <class E> static lanes compute(lanes y, lanes dy) { return dy * lanes(ln2) * y; }
@@ -117,7 +117,7 @@ struct log_from_input : gradient_rule<VELTArithmeticLog> {
   template <class E> static lanes compute(lanes x, lanes dy) { return dy / x; }
 };
 struct log2_from_input : gradient_rule<VELTArithmeticLog2, single_rounding::always> {
-  template <class E> static lanes compute(lanes x, lanes dy) { return dy / (x * rounded_ln2<E>()); }
+  template <class E> static lanes compute(lanes x, lanes dy) { return dy / (x * lanes(rounded_ln2<E>())); }
 };
 struct abs_from_input : gradient_rule<VELTArithmeticAbs> {
   template <class E> static lanes compute(lanes x, lanes dy) {

@@ -85,9 +85,9 @@ template <uint32_t function, auto scalar_function, auto vector_function, size_t 
     return vector_function(x);
   }
 };
-using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](lanes x) { return sin(x); }>;
-using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](lanes x) { return cos(x); }>;
-using tan_op = math_op<VELTArithmeticTan, [](float x) { return std::tan(x); }, [](lanes x) { return tan(x); }>;
+using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](auto x) { return sin(x); }>;
+using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](auto x) { return cos(x); }>;
+using tan_op = math_op<VELTArithmeticTan, [](float x) { return std::tan(x); }, [](auto x) { return tan(x); }>;
 using asin_op = math_op<VELTArithmeticAsin, [](float x) { return std::asin(x); }, [](auto x) { return asin(x); }>;
 using acos_op = math_op<VELTArithmeticAcos, [](float x) { return std::acos(x); }, [](auto x) { return acos(x); }>;
 using atan_op = math_op<VELTArithmeticAtan, [](float x) { return std::atan(x); }, [](auto x) { return atan(x); }>;

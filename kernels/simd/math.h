@@ -235,46 +235,72 @@ template <class V> inline V log2(V x) {
 // are this integer.
 inline constexpr double integer_rounding_constant = 0x1.8p52;
 
-// Reduces x to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed if this
-// integer is odd. Large arguments are multiplied by another row of `inverse_pi_table`, in which 1 / pi lacks the
-// leading bits that only add whole periods. Each row is the sum of two doubles, `hi` and `lo`.
-inline lanes reduce_angle(lanes x, double phase) {
-  double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
-  const lanes needs_other_rows = abs(x) >= lanes(0x1p25f);
-  if (mask_bits(needs_other_rows)) {
-    int32_t bits[8];
-    double hi_values[8], lo_values[8];
-    bits_of(x).store(bits);
-    // The bits from 23 on are the exponent with an offset of 127, and those from 24 on are half of it. Each row is for
-    // two exponents. Row 0 is for 23 and 24, so for arguments below 2^25, and also for smaller exponents.
-    constexpr int first_half_exponent = (127 + 23) / 2;
-    for (int i = 0; i < 8; ++i) {
-      const int half_exponent = (bits[i] >> 24) & 0x7f;
-      const int table_row = std::max(half_exponent - first_half_exponent, 0);
-      hi_values[i] = inverse_pi_table[table_row].hi;
-      lo_values[i] = inverse_pi_table[table_row].lo;
-    }
-    hi = double_lanes::load(hi_values);
-    lo = double_lanes::load(lo_values);
+// An angle in half periods, as the sum of two doubles.
+struct half_periods { double_lanes hi, lo; };
+
+// Returns x / pi for any x, up to a number of whole periods. Each element of x is multiplied by a row of
+// `inverse_pi_table`. In the rows for large elements, 1 / pi lacks the leading bits that only add whole periods.
+[[gnu::noinline]] inline half_periods divide_large_angle_by_pi(lanes x) {
+  int32_t bits[8];
+  double hi_values[8], lo_values[8];
+  bits_of(x).store(bits);
+  // The bits from 23 on are the exponent with an offset of 127, and those from 24 on are half of it. Each row is for
+  // two exponents. Row 0 is for 23 and 24, so for arguments below 2^25, and also for smaller exponents.
+  constexpr int first_half_exponent = (127 + 23) / 2;
+  for (int i = 0; i < 8; ++i) {
+    const int half_exponent = (bits[i] >> 24) & 0x7f;
+    const int table_row = std::max(half_exponent - first_half_exponent, 0);
+    hi_values[i] = inverse_pi_table[table_row].hi;
+    lo_values[i] = inverse_pi_table[table_row].lo;
   }
   const double_lanes x64 = to_double(x);
-  const double_lanes half_periods = hi * x64 + double_lanes(phase);
+  return {double_lanes::load(hi_values) * x64, double_lanes::load(lo_values) * x64};
+}
+// Returns x / pi, up to a number of whole periods.
+inline half_periods divide_by_pi(lanes x) {
+  const lanes needs_other_rows = abs(x) >= lanes(0x1p25f);
+  if (mask_bits(needs_other_rows)) [[unlikely]] return divide_large_angle_by_pi(x);
+  const double_lanes x64 = to_double(x);
+  return {double_lanes(inverse_pi_table[0].hi) * x64, double_lanes(inverse_pi_table[0].lo) * x64};
+}
+
+// Reduces an angle to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed
+// if this integer is odd. `angle` is x / pi.
+inline lanes reduce_angle(half_periods angle, double phase) {
+  const double_lanes shifted = angle.hi + double_lanes(phase);
   const double_lanes rounding_constant(integer_rounding_constant);
-  const double_lanes rounded = half_periods + rounding_constant;
-  const lanes reduced = to_lanes((half_periods - (rounded - rounding_constant)) + lo * x64);
+  const double_lanes rounded = shifted + rounding_constant;
+  const lanes reduced = to_lanes((shifted - (rounded - rounding_constant)) + angle.lo);
   const int_lanes sign_if_odd = lower_bits(rounded) << 31;       // the lowest bits of `rounded` are the integer
   return reduced ^ from_bits(sign_if_odd);
 }
+inline lanes reduce_angle(lanes x, double phase) { return reduce_angle(divide_by_pi(x), phase); }
+template <class V> inline twice<V> reduce_angle(twice<V> x, double phase) {
+  return {reduce_angle(x.lower(), phase), reduce_angle(x.upper(), phase)};
+}
 
 // Returns sin(pi * w) for |w| up to 0.5.
-inline lanes sin_pi(lanes w) {
+template <class V> inline V sin_pi(V w) {
   return horner(w * w, 0.077659406f, -0.5982922f, 2.5500777f, -5.1677103f, 3.1415927f) * w;
 }
 
+// Returns the arguments of `sin_pi` for the sines of x, followed by those for the cosines.
+inline twice<lanes> reduce_for_sine_and_cosine(lanes x) {
+  const half_periods angle = divide_by_pi(x);
+  return {reduce_angle(angle, 0), reduce_angle(angle, 0.5)};
+}
+template <class V> inline twice<twice<V>> reduce_for_sine_and_cosine(twice<V> x) {
+  const auto lower = reduce_for_sine_and_cosine(x.lower()), upper = reduce_for_sine_and_cosine(x.upper());
+  return {{lower.lower(), upper.lower()}, {lower.upper(), upper.upper()}};
+}
+
 // Return the sine, cosine and tangent of x. The range reduction is accurate for every finite x. sin(-0) is +0.
-inline lanes sin(lanes x) { return sin_pi(reduce_angle(x, 0)); }
-inline lanes cos(lanes x) { return sin_pi(reduce_angle(x, 0.5)); }
-inline lanes tan(lanes x) { return sin(x) / cos(x); }
+template <class V> inline V sin(V x) { return sin_pi(reduce_angle(x, 0)); }
+template <class V> inline V cos(V x) { return sin_pi(reduce_angle(x, 0.5)); }
+template <class V> inline V tan(V x) {
+  const auto reduced = reduce_for_sine_and_cosine(x);
+  return sin_pi(reduced.lower()) / sin_pi(reduced.upper());
+}
 
 // Returns asin(u) for |u| up to 0.5. Callers pass z = u * u, or 0 if u is tiny.
 template <class V> inline V asin_polynomial(V z, V u) {
