@@ -125,23 +125,27 @@ template <class E> struct pow_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_pow_polynomials, sixteen_bit_pow_polynomials>;
   static float apply_single(float a, float b) { return std::pow(a, b); }
-  // Returns a^b for eight elements.
-  static lanes apply(lanes a, lanes b) {
-    const bool are_all_cubes = mask_bits(b == lanes(3.0f)) == all_lanes_mask;
-    if (are_all_cubes) {
-      // Models often compute x^3. It is faster to multiply, but the result must be the one of `pow`. `max_error` is an
-      // upper bound for the relative difference of the two: the product is only used if all values within this bound
-      // round to the same result.
-      constexpr double max_error = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
-      const double_lanes x = to_double(a);
-      const double_lanes cube = x * x * x;
-      const lanes lower = to_lanes(cube * double_lanes(1 - max_error));
-      const lanes upper = to_lanes(cube * double_lanes(1 + max_error));
-      const bool have_same_result = mask_bits(E::round(lower) != E::round(upper)) == 0;
-      if (have_same_result) return lower;
-    }
+  template <class V> static V apply(V a, V b) {
+    if (is_set_in_all_lanes(b == V(3.0f))) return cube(a);
     return pow<polynomials>(a, b);
   }
+
+ private:
+  // Returns a^3, which models often compute. It is faster to multiply, but the result must be the one of `pow`.
+  // `max_error` is an upper bound for the relative difference of the two: the product is only used if all values within
+  // this bound round to the same result.
+  static lanes cube(lanes a) {
+    constexpr double max_error = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
+    const double_lanes x = to_double(a);
+    const double_lanes product = x * x * x;
+    const lanes lower = to_lanes(product * double_lanes(1 - max_error));
+    const lanes upper = to_lanes(product * double_lanes(1 + max_error));
+    const bool have_same_result = mask_bits(E::round(lower) != E::round(upper)) == 0;
+    if (!have_same_result) [[unlikely]] return cube_with_pow(a);
+    return lower;
+  }
+  template <class V> static twice<V> cube(twice<V> a) { return {cube(a.lower()), cube(a.upper())}; }
+  [[gnu::noinline]] static lanes cube_with_pow(lanes a) { return pow<polynomials>(a, lanes(3.0f)); }
 };
 
 template <class E>

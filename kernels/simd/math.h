@@ -473,94 +473,111 @@ template <class V> inline V erf_odd(V x) {
 
 // --- Powers ---------------------------------------------------------------------------------------------------------
 
+// Conversions of longer vectors to and from double precision.
+template <class V> inline auto to_double(twice<V> x) { return twice(to_double(x.lower()), to_double(x.upper())); }
+template <class D> inline auto to_lanes(twice<D> x) { return twice(to_lanes(x.lower()), to_lanes(x.upper())); }
+
+// Returns 2^n, where n is the integer in the lowest 32 bits of x.
+inline double_lanes power_of_lower_bits(double_lanes x) {
+  return from_upper_bits((lower_bits(x) + int_lanes(1023)) << 20);
+}
+template <class D> inline twice<D> power_of_lower_bits(twice<D> x) {
+  return {power_of_lower_bits(x.lower()), power_of_lower_bits(x.upper())};
+}
+
+// Whether a mask is set in all lanes.
+inline bool is_set_in_all_lanes(lanes mask) { return mask_bits(mask) == 0xff; }
+template <class V> inline bool is_set_in_all_lanes(twice<V> mask) {
+  return is_set_in_all_lanes(mask.lower() & mask.upper());
+}
+
 // Polynomials that `pow` uses to compute log2(1 + r) / r and (2^f - 1) / f. Coefficients begin with the highest power.
 struct fp32_pow_polynomials {  // results are correctly rounded, except in rare cases near a tie
-  static double_lanes log2(double_lanes r) {
+  template <class D> static D log2(D r) {
     return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633,
                   0.28854026973875874, -0.36067408570022913, 0.48089834390300185, -0.72134752003462,
                   1.4426950408900858);
   }
-  static double_lanes exp2(double_lanes f) {
+  template <class D> static D exp2(D f) {
     return horner(f, 1.5297323760701075e-05, 0.0001546144469856913, 0.001333350238616277, 0.009618056678524637,
                   0.055504108839096185, 0.24022650922288757, 0.6931471805599453);
   }
 };
 struct sixteen_bit_pow_polynomials {  // the relative error of 2.5e-7 suffices for fp16 and bf16
-  static double_lanes log2(double_lanes r) {
+  template <class D> static D log2(D r) {
     return horner(r, 0.21191904440830683, -0.2454648686118047, 0.2884723038724994, -0.36063433136807815,
                   0.4808985997370833, -0.7213475977253401, 1.4426950407303731);
   }
-  static double_lanes exp2(double_lanes f) {
+  template <class D> static D exp2(D f) {
     return horner(f, 0.0013400399192048209, 0.009666373910736444, 0.055503332504521816, 0.24022348942860475,
                   0.693147195491389);
   }
 };
 
 // Returns log2(|x|) for finite x except 0, in double precision.
-template <class Polynomials> inline double_lanes log2_double(lanes x) {
+template <class Polynomials, class V> inline auto log2_double(V x) {
+  using D = decltype(to_double(x));
   // |x| is significand * 2^binary_exponent, where the significand is from 0.875 to 1.75.
-  const lanes abs_x = abs(x);
-  const lanes is_subnormal = abs_x < lanes(std::numeric_limits<float>::min());
-  const lanes normal = select(is_subnormal, abs_x * lanes(0x1p126f), abs_x);
-  lanes significand = and_not(lanes(-infinity), normal) | lanes(1.0f);
-  const lanes is_upper = significand >= lanes(1.75f);
-  significand = significand - (is_upper & (significand * lanes(0.5f)));
+  const V abs_x = abs(x);
+  const V is_subnormal = abs_x < V(std::numeric_limits<float>::min());
+  const V normal = select(is_subnormal, abs_x * V(0x1p126f), abs_x);
+  V significand = and_not(V(-infinity), normal) | V(1.0f);
+  const V is_upper = significand >= V(1.75f);
+  significand = significand - (is_upper & (significand * V(0.5f)));
   // `exponent` assumes a significand from 0.5 to 1, so 1 is subtracted for a significand from 1 to 2.
-  const lanes binary_exponent =
-      exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
+  const V binary_exponent = exponent(normal) - V(1.0f) - (is_subnormal & V(126.0f)) + (is_upper & V(1.0f));
   // Multiplies the significand by up to two constants, so that the result is close to 1 (from 0.868 to 1.127). The
   // logarithms of the constants are subtracted at the end.
   constexpr double first_factor = 0.744186045601964, minus_log2_of_first_factor = 0.4262647564655919;
   constexpr double second_factor = 0.8648648653179407, minus_log2_of_second_factor = 0.20945336487316665;
-  const double_lanes one(1.0);
-  double_lanes reduced = to_double(significand);
-  const double_lanes uses_first_factor = reduced >= double_lanes(1.1666666666666667);
-  reduced = reduced * select(uses_first_factor, double_lanes(first_factor), one);
-  const double_lanes uses_second_factor = reduced >= double_lanes(1.125);
-  reduced = reduced * select(uses_second_factor, double_lanes(second_factor), one);
-  const double_lanes minus_log_of_factors = (uses_second_factor & double_lanes(minus_log2_of_second_factor)) +
-                                            (uses_first_factor & double_lanes(minus_log2_of_first_factor));
-  const double_lanes r = reduced - one;
+  const D one(1.0);
+  D reduced = to_double(significand);
+  const D uses_first_factor = reduced >= D(1.1666666666666667);
+  reduced = reduced * select(uses_first_factor, D(first_factor), one);
+  const D uses_second_factor = reduced >= D(1.125);
+  reduced = reduced * select(uses_second_factor, D(second_factor), one);
+  const D minus_log_of_factors =
+      (uses_second_factor & D(minus_log2_of_second_factor)) + (uses_first_factor & D(minus_log2_of_first_factor));
+  const D r = reduced - one;
   return to_double(binary_exponent) + (Polynomials::log2(r) * r + minus_log_of_factors);
 }
 
 // Returns |x|^y for finite y and finite x except 0.
-template <class Polynomials> inline lanes pow_of_magnitude(lanes x, lanes y) {
-  const double_lanes log2_result = to_double(y) * log2_double<Polynomials>(x);
-  const double_lanes clamped = min(max(log2_result, double_lanes(-150.0)), double_lanes(128.0));
-  const double_lanes rounding_constant(integer_rounding_constant);
-  const double_lanes rounded = clamped + rounding_constant;
-  const double_lanes fraction = clamped - (rounded - rounding_constant);
-  const double_lanes exp2_fraction = Polynomials::exp2(fraction) * fraction + double_lanes(1.0);
-  const int_lanes binary_exponent = lower_bits(rounded);
-  const double_lanes power_of_two = from_upper_bits((binary_exponent + int_lanes(1023)) << 20);
-  return to_lanes(exp2_fraction * power_of_two);
+template <class Polynomials, class V> inline V pow_of_magnitude(V x, V y) {
+  using D = decltype(to_double(x));
+  const D log2_result = to_double(y) * log2_double<Polynomials>(x);
+  const D clamped = min(max(log2_result, D(-150.0)), D(128.0));
+  const D rounding_constant(integer_rounding_constant);
+  const D rounded = clamped + rounding_constant;
+  const D fraction = clamped - (rounded - rounding_constant);
+  const D exp2_fraction = Polynomials::exp2(fraction) * fraction + D(1.0);
+  return to_lanes(exp2_fraction * power_of_lower_bits(rounded));
 }
 
-// Returns x^y. Computes |x|^y for ordinary values. The sign of x and special values, such as 0, infinity and NaN, are
-// handled afterwards.
-template <class Polynomials> inline lanes pow(lanes x, lanes y) {
-  lanes result = pow_of_magnitude<Polynomials>(x, y);
-  const lanes zero(0.0f), one(1.0f), inf(infinity);
-  const lanes magnitude = abs(x);
-  const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
-  if (mask_bits(is_ordinary) == 0xff) return result;
-
-  // Handles special values of x and y, such as 0 and infinity. If several cases apply, the last one determines the
-  // result.
-  const lanes is_zero = x == zero, is_infinite = magnitude == inf;
-  const lanes has_integer_power = floor(y) == y, has_positive_power = y > zero, has_negative_power = y < zero;
-  result = and_not(is_zero & has_positive_power, result);
-  result = select(x == lanes(-1.0f), one, result);
-  result = select(and_not(has_integer_power, x < zero), lanes(quiet_nan), result);
+// Returns x^y for any x and y. `magnitude` is the result of `pow_of_magnitude`. Adds the sign, and handles special
+// values, such as 0, infinity and NaN. If several cases apply, the last one determines the result.
+template <class V> [[gnu::noinline]] V handle_special_powers(V magnitude, V x, V y) {
+  const V zero(0.0f), one(1.0f), inf(infinity);
+  const V is_zero = x == zero, is_infinite = abs(x) == inf;
+  const V has_integer_power = floor(y) == y, has_positive_power = y > zero, has_negative_power = y < zero;
+  V result = and_not(is_zero & has_positive_power, magnitude);
+  result = select(x == V(-1.0f), one, result);
+  result = select(and_not(has_integer_power, x < zero), V(quiet_nan), result);
   result = select((is_zero & has_negative_power) | (is_infinite & has_positive_power), inf, result);
   result = and_not(is_infinite & has_negative_power, result);
-  // Odd powers have the sign of x. All floats from 2^24 on are even.
-  const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
-  result = result | (has_integer_power & from_bits(odd_sign) & x);
+  // Odd powers have the sign of x.
+  const V half_y = y * V(0.5f);
+  result = result | (has_integer_power & (floor(half_y) != half_y) & sign_bit(x));
   result = select(is_nan(x), x, result);
   result = select(is_nan(y), y, result);
   return select((y == zero) | (x == one), one, result);
+}
+
+// Returns x^y. `Polynomials` determines the precision.
+template <class Polynomials, class V> inline V pow(V x, V y) {
+  const V magnitude = pow_of_magnitude<Polynomials>(x, y);
+  const V is_ordinary = (x > V(0.0f)) & (x < V(infinity)) & (abs(y) < V(infinity));
+  return is_set_in_all_lanes(is_ordinary) ? magnitude : handle_special_powers(magnitude, x, y);
 }
 
 // Returns ln(x) with the special values of the C library. In contrast to `log`, subnormals aren't treated as 0, and

@@ -9,6 +9,8 @@
 
 #include "kernels/simd/lanes.h"
 
+#include <concepts>
+
 namespace velt::VELT_ISA {
 
 template <class V> struct twice {
@@ -16,7 +18,7 @@ template <class V> struct twice {
   V a, b;
   twice() = default;
   twice(V x, V y) : a(x), b(y) {}
-  explicit twice(float x) : a(x), b(x) {}
+  explicit twice(std::floating_point auto x) : a(x), b(x) {}
   static twice load(const float* p) { return {V::load(p), V::load(p + sizeof(V) / sizeof(float))}; }
   void store(float* p) const { a.store(p); b.store(p + sizeof(V) / sizeof(float)); }
   V lower() const { return a; }
