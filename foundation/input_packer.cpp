@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <emmintrin.h>
 
 namespace velt {
 namespace {
@@ -9,7 +10,9 @@ namespace {
 // Writes each of `run_count` elements `run_length` times.
 template <class T, size_t run_length>
 void repeat_elements(const T* __restrict in, ptrdiff_t in_stride, T* __restrict out, size_t run_count) {
-  if (in_stride == 1) {                                    // a loop that the compiler can vectorize
+  if (in_stride == 1) {
+    // The compiler can vectorize this loop. It is unrolled, because its speed would depend on its address otherwise.
+#pragma GCC unroll 4
     for (size_t i = 0; i < run_count; ++i)
       for (size_t k = 0; k < run_length; ++k) out[i * run_length + k] = in[i];
     return;
@@ -31,11 +34,35 @@ void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T
   }
 }
 
-// Fills `run_length` elements with one value. Writes whole vectors, and so up to 15 bytes after the last element. The
-// elements that are packed next overwrite these bytes.
-template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
+// Returns a vector of copies of `value`.
+template <class T> __m128i fill_vector(T value) {
+  if constexpr (sizeof(T) == 4) return _mm_set1_epi32(static_cast<int>(value));
+  else if constexpr (sizeof(T) == 2) return _mm_set1_epi16(static_cast<short>(value));
+  else return _mm_set1_epi8(static_cast<char>(value));
+}
+
+// Writes each of `run_count` elements `run_length` times. Writes whole vectors, and so up to 15 bytes after the last
+// element of a run. The next run overwrites these bytes.
+template <class T>
+void repeat_with_overrun(const T* in, ptrdiff_t in_stride, T* out, size_t run_length, size_t run_count) {
   constexpr size_t vector_size = 16 / sizeof(T);
-  for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
+  const auto write_runs = [=](auto vector_count) {
+    for (size_t i = 0; i < run_count; ++i) {
+      const __m128i vector = fill_vector(in[static_cast<ptrdiff_t>(i) * in_stride]);
+      T* const run = out + i * run_length;
+      for (size_t k = 0; k < vector_count; ++k)
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(run + k * vector_size), vector);
+    }
+  };
+  // For short runs, the number of vectors is a constant, so that the compiler unrolls the inner loop.
+  const size_t vector_count = (run_length + vector_size - 1) / vector_size;
+  switch (vector_count) {
+    case 1: return write_runs(std::integral_constant<size_t, 1>());
+    case 2: return write_runs(std::integral_constant<size_t, 2>());
+    case 3: return write_runs(std::integral_constant<size_t, 3>());
+    case 4: return write_runs(std::integral_constant<size_t, 4>());
+    default: return write_runs(vector_count);
+  }
 }
 
 // Copies `run_count` runs of `run_length` elements to contiguous memory. Run i begins at in[i * in_stride]. If
@@ -50,22 +77,12 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
     case 4: return copy_runs<T, 4>(in, in_stride, is_broadcast, out, run_count);
     case 8: return copy_runs<T, 8>(in, in_stride, is_broadcast, out, run_count);
     case 16: return copy_runs<T, 16>(in, in_stride, is_broadcast, out, run_count);
-    case 32:
-      if (is_broadcast) return repeat_elements<T, 32>(in, in_stride, out, run_count);
-      break;
   }
-  if (is_broadcast) {
-    for (size_t i = 0; i < run_count; ++i) {
-      fill_with_overrun(*in, out, run_length);             // the next run overwrites the bytes after this one
-      in += in_stride;
-      out += run_length;
-    }
-  } else {
-    for (size_t i = 0; i < run_count; ++i) {
-      std::copy_n(in, run_length, out);
-      in += in_stride;
-      out += run_length;
-    }
+  if (is_broadcast) return repeat_with_overrun(in, in_stride, out, run_length, run_count);
+  for (size_t i = 0; i < run_count; ++i) {
+    std::copy_n(in, run_length, out);
+    in += in_stride;
+    out += run_length;
   }
 }
 

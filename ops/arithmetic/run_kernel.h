@@ -182,14 +182,13 @@ template <size_t N> class kernel_runner {
         const size_t run_offset = plan_.is_broadcast[i] ? 0 : first;
         return operands_.element_at(i, offset[i] + static_cast<ptrdiff_t>(run_offset));
       };
-      // Blocks must be shorter than the maximum, so a maximum of n + 1 makes the run a single block.
       compute_in_blocks(broadcast_mask, operands_.element_at(0, offset[0]), n,
-                        activation_ ? max_activated_block_length : n + 1, get_input);
+                        activation_ ? max_activated_block_length : n, get_input);
     };
     parallel_elementwise(plan_, compute_run, threads_);
   }
 
-  // Computes n output elements in blocks of less than `max_block_length` elements, and applies the activation to each
+  // Computes n output elements in blocks of at most `max_block_length` elements, and applies the activation to each
   // block. Inputs are numbered from 1, and get_input(i, first_element, count) returns the address of `count` elements
   // of input i. The lowest bit of `broadcast_mask` is set if input 1 has a single element for the whole block, the next
   // bit is for input 2, and so on. Large outputs are written with non-temporal stores: `stream_elements` then passes
@@ -200,10 +199,11 @@ template <size_t N> class kernel_runner {
     const auto compute_blocks = [&](void* results, size_t first_element, size_t length) {
       size_t done_count = 0;
       while (done_count < length) {
-        // Blocks have half the maximum length, except for the last one, which also takes the elements that remain. So
-        // no block is short. Some kernels compute few elements differently.
+        // The last two blocks share the remaining elements, so that no block is short. Some kernels compute few
+        // elements differently.
         const size_t remaining = length - done_count;
-        const size_t block_length = remaining < max_block_length ? remaining : max_block_length / 2;
+        const size_t block_length =
+            remaining <= max_block_length ? remaining : std::min(max_block_length, remaining / 2);
         void* const block = static_cast<std::byte*>(results) + done_count * output_element_size_;
         compute_block(broadcast_mask, block, first_element + done_count, block_length, get_input);
         done_count += block_length;
