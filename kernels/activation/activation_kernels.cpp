@@ -149,8 +149,10 @@ constexpr activation_kernels kernels_by_function =
 
 // --- Functions whose parameters are tensors ---
 
-struct prelu {
-  static lanes apply(lanes x, lanes alpha) { return apply_function<VELTActivationFunctionLeakyReLU>(x, alpha, alpha); }
+struct prelu : few_steps {
+  template <class V> static V apply(V x, V alpha) {
+    return apply_function<VELTActivationFunctionLeakyReLU>(x, alpha, alpha);
+  }
 };
 struct softplus_parametric : many_steps {
   [[gnu::noinline]] static lanes apply(lanes x, lanes alpha, lanes beta) {

@@ -14,7 +14,7 @@ template <class E> struct multiply_add_op : few_steps {
   }
 };
 
-struct select_op {
+struct select_op : few_steps {
   template <class Raw> static Raw apply(Raw condition, Raw a, Raw b) { return select(condition, a, b); }
 };
 
