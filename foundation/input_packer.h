@@ -65,7 +65,7 @@ class input_packer {
   size_t repeat_length_ = 0;
   // A repeating pattern has at most `max_elements` elements, and is followed by at most `max_elements` elements that
   // repeat it. If elements are packed in each call, the first and the last run are packed completely, even if only a
-  // part of them is needed. The last 16 bytes are needed because `fill_with_overrun` writes whole vectors.
+  // part of them is needed. The last 16 bytes are needed because `repeat_with_overrun` writes whole vectors.
   alignas(64) std::byte buffer_[2 * max_elements * sizeof(uint32_t) + 16];
 };
 

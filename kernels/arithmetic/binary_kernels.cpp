@@ -121,7 +121,7 @@ template <> struct trunc_remainder_op<f32> {
   }
 };
 
-template <class E> struct pow_op {
+template <class E> struct pow_op : narrow_tail {
   static constexpr uint32_t code = VELTArithmeticPow;
   using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_pow_polynomials, sixteen_bit_pow_polynomials>;
   static float apply_single(float a, float b) { return std::pow(a, b); }

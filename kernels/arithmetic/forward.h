@@ -10,6 +10,7 @@
 // - by default, as many registers as the processor has room for
 // - twice as many, for functors with one input that are derived from `few_registers`
 // - two, for functors that are derived from `few_steps`, so that short runs can use this loop, too
+// - for functors that are derived from `narrow_tail`, the last elements of a run are always processed eight at a time
 //
 // Functors that are derived from `raw_bits` process elements without conversion to fp32.
 #pragma once
@@ -155,6 +156,8 @@ template <class Out, class Op, class... In> class forward_kernel {
       transform_two_blocks<Out>(out, n, apply, readers...);
     else if constexpr (std::is_base_of_v<few_registers, Op>)
       transform_twice_unrolled_blocks<Out>(out, n, apply, readers...);
+    else if constexpr (std::is_base_of_v<narrow_tail, Op>)
+      transform_with_narrow_tail<Out>(out, n, apply, readers...);
     else if constexpr (loads_fp32_lanes && requires { Op::apply(std::declval<unrolled_input<In>>()...); })
       transform_unrolled_blocks<Out>(out, n, apply, readers...);
     else

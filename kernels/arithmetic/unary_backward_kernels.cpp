@@ -264,7 +264,7 @@ template <class E, class Rule> struct backward_kernel {
   static void compute(float* out, const typename E::type* x, const typename E::type* dy, size_t n) {
     const auto apply = [](auto x, auto dy) { return Rule::template compute<E>(x, dy); };
     if constexpr (requires(unrolled_lanes v) { Rule::template compute<E>(v, v); })
-      transform_unrolled_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
+      transform_with_narrow_tail<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
     else transform_blocks<f32>(out, n, apply, contiguous_reader<E>{x}, contiguous_reader<E>{dy});
   }
   // `write_unary_gradients` needs a valid pointer to a forward operand, even if the rule reads none. In this case, it

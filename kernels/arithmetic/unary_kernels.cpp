@@ -85,12 +85,13 @@ template <uint32_t function, auto scalar_function, auto vector_function, size_t 
     return vector_function(x);
   }
 };
-using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](auto x) { return sin(x); }>;
-using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](auto x) { return cos(x); }>;
-using tan_op = math_op<VELTArithmeticTan, [](float x) { return std::tan(x); }, [](auto x) { return tan(x); }>;
-using asin_op = math_op<VELTArithmeticAsin, [](float x) { return std::asin(x); }, [](auto x) { return asin(x); }>;
-using acos_op = math_op<VELTArithmeticAcos, [](float x) { return std::acos(x); }, [](auto x) { return acos(x); }>;
-using atan_op = math_op<VELTArithmeticAtan, [](float x) { return std::atan(x); }, [](auto x) { return atan(x); }>;
+template <auto... arguments> struct trig_op : narrow_tail, math_op<arguments...> {};
+using sin_op = trig_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](auto x) { return sin(x); }>;
+using cos_op = trig_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](auto x) { return cos(x); }>;
+using tan_op = trig_op<VELTArithmeticTan, [](float x) { return std::tan(x); }, [](auto x) { return tan(x); }>;
+using asin_op = trig_op<VELTArithmeticAsin, [](float x) { return std::asin(x); }, [](auto x) { return asin(x); }>;
+using acos_op = trig_op<VELTArithmeticAcos, [](float x) { return std::acos(x); }, [](auto x) { return acos(x); }>;
+using atan_op = trig_op<VELTArithmeticAtan, [](float x) { return std::atan(x); }, [](auto x) { return atan(x); }>;
 using sinh_op = math_op<VELTArithmeticSinh, [](float x) { return std::sinh(x); }, [](auto x) { return sinh(x); }>;
 using cosh_op = math_op<VELTArithmeticCosh, [](float x) { return std::cosh(x); }, [](auto x) { return cosh(x); }>;
 using asinh_op = math_op<VELTArithmeticAsinh, [](float x) { return std::asinh(x); }, [](auto x) { return asinh(x); }>;

@@ -5,6 +5,8 @@
 #include "kernels/simd/element_lanes.h"
 #include "kernels/simd/twice.h"
 
+#include <memory>
+
 namespace velt::VELT_ISA {
 
 // Readers load the elements of an operand, so that elementwise functions are independent of the operand's layout.
@@ -146,20 +148,74 @@ template <class V, class Out, class F, class... In>
   }
 }
 
-// Processes as many blocks at a time as fit into the registers. For functions of many steps. The remaining elements are
-// processed a register at a time. If there are at most eight, the registers are those of `lanes`: with longer ones,
-// functions that compute in double precision would take twice as long.
+// The longest vector that fits into a register.
+#ifdef __AVX512F__
+using register_lanes = twice<lanes>;
+#else
+using register_lanes = lanes;
+#endif
+
+// Buffer for a block of `unrolled_lanes`, of which only the first n elements exist. The constructor sets the missing
+// elements to 0, and copy_to doesn't write them. Each part is a register, so that store forwarding works (see
+// `partial_block`). Lengths are `int`, because GCC computes minima of `size_t` in vector registers, which is slow.
+template <class T> struct padded_block {
+  static constexpr int part_length = lane_count<register_lanes>, part_count = lane_count<unrolled_lanes> / part_length;
+  alignas(64) partial_block<T, part_length> parts[part_count];
+  padded_block() = default;
+  T* data() { return reinterpret_cast<T*>(parts); }
+  [[gnu::noinline]] padded_block(const T* p, int n) {
+    for (int i = 0; i < part_count; ++i) std::construct_at(parts + i, p + i * part_length, existing_count(i, n));
+  }
+  [[gnu::noinline]] void copy_to(T* p, int n) const {
+    for (int i = 0; i < part_count; ++i) parts[i].copy_to(p + i * part_length, existing_count(i, n));
+  }
+
+ private:
+  // Returns how many elements of a part exist.
+  static size_t existing_count(int part, int n) {
+    const int remaining = n - part * part_length;
+    if (remaining <= 0) return 0;
+    return remaining < part_length ? remaining : part_length;
+  }
+};
+
+// Reader for the last n elements of an operand, from element i on. Contiguous elements are copied to a padded block.
+template <class In> struct padded_tail {
+  const In& reader;
+  padded_tail(const In& in, size_t, size_t) : reader(in) {}
+};
+template <class Element> struct padded_tail<contiguous_reader<Element>> {
+  padded_block<typename Element::type> block;
+  contiguous_reader<Element> reader{block.data()};
+  padded_tail(const contiguous_reader<Element>& in, size_t i, size_t n) : block(in.data + i, static_cast<int>(n)) {}
+  padded_tail(const padded_tail&) = delete;
+};
+
+// Processes as many blocks at a time as fit into the registers. For functions of many steps. A tail of up to half as
+// many elements is processed a register at a time. A longer one is padded, because the processor can't overlap the
+// steps of more than two registers that are processed one after the other.
 template <class Out, class F, class... In>
 void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
-#ifdef __AVX512F__
-  using register_lanes = twice<lanes>;
-#else
-  using register_lanes = lanes;
-#endif
-  const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;
+  constexpr size_t block_length = lane_count<unrolled_lanes>;
+  const size_t tail = n % block_length, full_size = n - tail;
   if (full_size != 0) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
-  if (tail > lane_count<lanes>) transform_tail<register_lanes, Out>(out, full_size, n, f, in...);
-  else if (tail != 0) transform_tail<lanes, Out>(out, full_size, n, f, in...);
+  if (tail == 0) return;
+  if (tail <= block_length / 2) return transform_tail<register_lanes, Out>(out, full_size, n, f, in...);
+  padded_block<typename Out::type> results;
+  transform_full_blocks<unrolled_lanes, Out>(results.data(), block_length, f,
+                                             padded_tail<In>(in, full_size, tail).reader...);
+  results.copy_to(out + full_size, static_cast<int>(tail));
+}
+
+// Like `transform_unrolled_blocks`, but processes the tail eight elements at a time. For functions that compute in
+// double precision or divide, which takes longer for sixteen elements: arithmetic functors that are derived from
+// `narrow_tail` use this loop.
+struct narrow_tail {};
+template <class Out, class F, class... In>
+void transform_with_narrow_tail(typename Out::type* out, size_t n, F f, const In&... in) {
+  const size_t full_size = n - n % lane_count<unrolled_lanes>;
+  if (full_size != 0) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
+  if (full_size != n) transform_tail<lanes, Out>(out, full_size, n, f, in...);
 }
 
 // Processes twice as many blocks at a time as `transform_unrolled_blocks` (see `twice_unrolled_lanes`). For functions
