@@ -621,7 +621,8 @@ int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const auto should_allocate = [&](const IR::SerializedTensor& tensor) {
     // An output that an earlier part of the function has written keeps its memory.
     const bool has_memory = !context.tensor_capacities.empty() && fits_capacity(context, tensor);
-    if (has_memory || writes_all_outputs) return !has_memory;
+    if (has_memory) return false;
+    if (writes_all_outputs) return true;
     if (!is_written) is_written = find_written_outputs(context, subgraph);
     return (*is_written)[tensor.id.index() - function.first_tensor] != 0;
   };
