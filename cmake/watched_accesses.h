@@ -18,6 +18,7 @@ template <int size> inline auto touched(auto* data, unsigned long long mask) {
 #define _mm_maskz_loadu_epi16(mask, data) _mm_maskz_loadu_epi16(mask, touched<2>(data, mask))
 #define _mm_maskz_loadu_ps(mask, data) _mm_maskz_loadu_ps(mask, touched<4>(data, mask))
 #define _mm256_maskload_ps(data, mask) _mm256_maskload_ps(touched<4>(data, _mm256_movemask_ps((__m256)(mask))), mask)
+#define _mm256_maskz_loadu_epi8(mask, data) _mm256_maskz_loadu_epi8(mask, touched<1>(data, mask))
 #define _mm256_maskz_loadu_epi16(mask, data) _mm256_maskz_loadu_epi16(mask, touched<2>(data, mask))
 #define _mm256_maskz_loadu_epi32(mask, data) _mm256_maskz_loadu_epi32(mask, touched<4>(data, mask))
 #define _mm512_maskz_loadu_epi8(mask, data) _mm512_maskz_loadu_epi8(mask, touched<1>(data, mask))

@@ -139,11 +139,13 @@ bool suits_dot_products(const layer_args& layer) {
   constexpr size_t max_small_layer_weights = 1 << 8;
   if (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights) return true;
   const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
+  if (layer.is_int8()) {
+    constexpr size_t max_neurons_for_any_rows = 16;  // `packed_panels` always computes this number of neurons
+    return layer.neurons <= max_neurons_for_any_rows || layer.input_rows <= kernels.max_int8_rows ||
+           layer.input_count >= kernels.min_int8_inputs_for_any_rows;
+  }
   constexpr size_t max_passes = 4;                   // over the weights; with more, other algorithms are faster
-  // With int8 and more than `max_int8_rows` rows, `packed_panels` is faster. It computes 16 neurons at a time, so this
-  // limit only applies if there are that many.
-  const size_t max_rows =
-      layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : max_passes * kernels.max_dot_product_rows;
+  const size_t max_rows = max_passes * kernels.max_dot_product_rows;
   // Weights that can't be read in place are converted to fp32. The buffer must have space for 16 neurons.
   const bool can_buffer_weights = 16 * layer.input_count <= max_converted_values;
   return layer.input_rows <= max_rows && (layer.can_read_in_place(layer.w) || can_buffer_weights);
@@ -209,8 +211,8 @@ class tile_computation {
   // neurons, and its columns are rows of input.
   void compute_dot_products() {
     const unpacked_layer args = make_unpacked_layer();
-    // The int8 kernel reads the weights again for each row, so several rows in a call would save nothing.
-    const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows;
+    // The int8 kernel splits the rows itself.
+    const size_t rows_per_pass = layer_.is_int8() ? args.input_rows : kernels_.max_dot_product_rows;
     const size_t pass_count = ceil_div(args.input_rows, rows_per_pass);
     const size_t neurons_at_once = neurons_per_weight_block(pass_count);
     for (size_t first_neuron = 0; first_neuron < y_tile_.height(); first_neuron += neurons_at_once) {

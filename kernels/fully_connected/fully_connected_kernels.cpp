@@ -2,6 +2,7 @@
 
 #include "kernels/quantization/weight_dequantizer.h"
 #include "kernels/simd/elementwise.h"
+#include "kernels/simd/register_tile.h"
 #include "kernels/simd/shuffle.h"
 
 #include <algorithm>
@@ -350,48 +351,91 @@ template <class T> void dequantizing_dot_products(const unpacked_layer& args, co
       scales, [&]<bool has_zero, bool is_half>() { multiply_quantized_weights<T, has_zero, is_half>(args, scales); });
 }
 
-// Multiplies sixteen pairs of int8 values, and returns four exact sums of four products each.
-__m128i multiply_int8(__m128i a, __m128i b) {
-  const auto upper_half = [](__m128i x) { return _mm_cvtepi8_epi16(_mm_srli_si128(x, 8)); };
-  return _mm_add_epi32(_mm_madd_epi16(_mm_cvtepi8_epi16(a), _mm_cvtepi8_epi16(b)),
-                       _mm_madd_epi16(upper_half(a), upper_half(b)));
+// A register of an int8 layer. It has inputs or weights, which are converted to int16, or int32 sums. The functions
+// below are:
+//   load_int8(p)               loads a full register
+//   load_int8(p, n)            loads the first n values, and sets all others to 0
+//   add_products(sum, a, b)    adds the products of a and b to a sum: two adjacent ones to each int32 lane
+//   add_lanes(sums)            returns the totals of four sums
+#ifdef __AVX512F__
+using integer_lanes = __m512i;
+constexpr size_t max_int8_tile_rows = 4;             // the sums of more rows wouldn't fit into the registers
+
+integer_lanes load_int8(const int8_t* p) {
+  return _mm512_cvtepi8_epi16(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
 }
+integer_lanes load_int8(const int8_t* p, size_t n) {
+  return _mm512_cvtepi8_epi16(_mm256_maskz_loadu_epi8(static_cast<__mmask32>((uint64_t{1} << n) - 1), p));
+}
+integer_lanes add_products(integer_lanes sum, integer_lanes a, integer_lanes b) {
+  return _mm512_add_epi32(sum, _mm512_madd_epi16(a, b));
+}
+__m128i add_lanes(const integer_lanes (&sums)[4]) {
+  const auto add_pairs = [](__m512i a, __m512i b) {
+    return _mm512_add_epi32(_mm512_unpacklo_epi32(a, b), _mm512_unpackhi_epi32(a, b));
+  };
+  const __m512i a = add_pairs(sums[0], sums[1]), b = add_pairs(sums[2], sums[3]);
+  const __m512i quarters = _mm512_add_epi32(_mm512_unpacklo_epi64(a, b), _mm512_unpackhi_epi64(a, b));
+  const __m256i halves = _mm256_add_epi32(_mm512_castsi512_si256(quarters), _mm512_extracti64x4_epi64(quarters, 1));
+  return _mm_add_epi32(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1));
+}
+#else
+using integer_lanes = __m128i;
+constexpr size_t max_int8_tile_rows = 2;
 
-__m128i load_sixteen(const int8_t* p) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p)); }
-
-// Returns the dot products of a row of int8 inputs and the weights of four neurons: four int32 values, which are exact.
-// w[n] points to the weights of neuron n. sums[n] has four partial sums of this neuron, which are added up at the end.
-__m128i multiply_four_neurons(const int8_t* x, const neuron_streams<int8_t>& streams, size_t input_count) {
-  const auto& w = streams.w;
-  __m128i sums[4];
-  for (__m128i& sum : sums) sum = _mm_setzero_si128();
-  size_t k = 0;
-  for (; input_count - k >= 16; k += 16) {
-    const __m128i row = load_sixteen(x + k);
-    for (size_t n = 0; n < 4; ++n) streams.prefetch(n, k);
-    for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(w[n] + k), row));
-  }
-  if (k < input_count) {                             // the last products are padded with zeros
-    int8_t row[16] = {}, weights[16] = {};
-    std::memcpy(row, x + k, input_count - k);
-    for (size_t n = 0; n < 4; ++n) {
-      std::memcpy(weights, w[n] + k, input_count - k);
-      sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(weights), load_sixteen(row)));
-    }
-  }
+integer_lanes load_int8(const int8_t* p) { return _mm_cvtepi8_epi16(_mm_loadu_si64(p)); }
+integer_lanes load_int8(const int8_t* p, size_t n) {
+  return load_int8(n == 8 ? p : partial_block<int8_t>(p, n).raw);
+}
+integer_lanes add_products(integer_lanes sum, integer_lanes a, integer_lanes b) {
+  return _mm_add_epi32(sum, _mm_madd_epi16(a, b));
+}
+__m128i add_lanes(const integer_lanes (&sums)[4]) {
   return _mm_hadd_epi32(_mm_hadd_epi32(sums[0], sums[1]), _mm_hadd_epi32(sums[2], sums[3]));
+}
+#endif
+
+// Computes four neurons for `Rows` rows of int8 inputs, from `first_row` on. All sums are exact.
+template <size_t Rows, bool Prefetch>
+void compute_int8_tile(const unpacked_layer& args, const neuron_streams<int8_t>& streams, size_t first_row) {
+  const int8_t* x[Rows];
+  for (size_t r = 0; r < Rows; ++r)
+    x[r] = static_cast<const int8_t*>(args.x) + static_cast<ptrdiff_t>(first_row + r) * args.x_stride;
+  integer_lanes sums[Rows][4];                       // of each neuron
+  for (auto& [a, b, c, d] : sums) a = b = c = d = integer_lanes{};
+  const auto accumulate = [&](size_t k, auto load) {
+    integer_lanes weights[4];
+    for (size_t n = 0; n < 4; ++n) {
+      if constexpr (Prefetch) streams.prefetch(n, k);
+      weights[n] = load(streams.w[n] + k);
+    }
+    for (size_t r = 0; r < Rows; ++r) {
+      const integer_lanes inputs = load(x[r] + k);
+      for (size_t n = 0; n < 4; ++n) sums[r][n] = add_products(sums[r][n], weights[n], inputs);
+    }
+  };
+  // The first block has fewer values if the number of inputs isn't a multiple of the block size.
+  constexpr size_t block_size = sizeof(integer_lanes) / sizeof(int16_t);
+  const size_t first_size = std::min(args.input_count, (args.input_count - 1) % block_size + 1);
+  accumulate(0, [=](const int8_t* p) { return load_int8(p, first_size); });
+  for (size_t k = first_size; k < args.input_count; k += block_size)
+    accumulate(k, [](const int8_t* p) { return load_int8(p); });
+  for (size_t r = 0; r < Rows; ++r) {
+    float totals[4];
+    _mm_storeu_ps(totals, _mm_cvtepi32_ps(add_lanes(sums[r])));
+    for (size_t n = 0; n < 4; ++n) args.out[(first_row + r) * args.out_stride + streams.neurons[n]] = totals[n];
+  }
 }
 
 void int8_dot_products(const unpacked_layer& args) {
-  for (size_t r = 0; r < args.input_rows; ++r) {
-    const int8_t* x = static_cast<const int8_t*>(args.x) + static_cast<ptrdiff_t>(r) * args.x_stride;
+  for_each_tile<max_int8_tile_rows>(args.input_rows, [&](auto row_count, size_t first_row) {
+    const bool are_weights_cached = args.is_cached || first_row > 0;
     for (size_t first_neuron = 0; first_neuron < neurons_per_stream(args); ++first_neuron) {
       const neuron_streams<int8_t> streams(args, first_neuron);
-      float sums[4];
-      _mm_storeu_ps(sums, _mm_cvtepi32_ps(multiply_four_neurons(x, streams, args.input_count)));
-      for (size_t n = 0; n < 4; ++n) args.out[r * args.out_stride + streams.neurons[n]] = sums[n];
+      if (are_weights_cached) compute_int8_tile<row_count, false>(args, streams, first_row);
+      else compute_int8_tile<row_count, true>(args, streams, first_row);
     }
-  }
+  });
 }
 
 // Adds n products to a sum, of which only the first `PartialSumSets` sets are used. n is a multiple of 8.
@@ -645,7 +689,8 @@ constinit const fully_connected_kernels fully_connected_table = {
     .dequantizing_int8_dot_products = dequantizing_dot_products<int8_t>,
     .dequantizing_uint8_dot_products = dequantizing_dot_products<uint8_t>,
     .max_dot_product_rows = max_row_registers * rows_per_register,
-    .max_int8_rows = has_wide_neuron_lanes ? 4 : 12,
+    .max_int8_rows = has_wide_neuron_lanes ? 4 : 16,
+    .min_int8_inputs_for_any_rows = has_wide_neuron_lanes ? 64 : SIZE_MAX,
     .max_neuron_lane_weights = has_wide_neuron_lanes ? 1 << 13 : 1 << 11,
     .max_neuron_lane_inputs = has_wide_neuron_lanes ? 128 : 0,
     .add_partial_sums = add_partial_sums,

@@ -49,8 +49,8 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  // Computes a dot product for each neuron and row, and reads each weight once (int8 weights: once for each row). There
-  // are at most `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
+  // Computes a dot product for each neuron and row, and reads each weight once (int8 weights: once for a few rows).
+  // There are at most `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
   void (*compute_dot_products)(const unpacked_layer&);
   // Computes several neurons in a register. It reads all weights again for each row or pair of rows, so they should fit
   // into the L1 cache. Always stores full groups of eight neurons, so up to seven floats after each row are
@@ -72,6 +72,8 @@ struct fully_connected_kernels {
   size_t max_dot_product_rows;
   // Up to this number of rows of input, int8 dot products are faster than the general matrix product.
   size_t max_int8_rows;
+  // From this number of inputs on, the same is true of any number of rows.
+  size_t min_int8_inputs_for_any_rows;
   // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
   size_t max_neuron_lane_weights;
   // Up to this number of inputs, `compute_neuron_lanes` is faster for any number of neurons. Large layers are split

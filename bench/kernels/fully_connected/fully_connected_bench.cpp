@@ -31,6 +31,7 @@ constexpr shape shapes[] = {
     {"8 rows", 4096, 4096, 8},
     {"8 rows, weights [K, N]", 4096, 4096, 8, true},
     {"128 rows", 4096, 4096, 128},
+    {"128 rows, int8", 4096, 4096, 128, false, VELTDataTypeInt8},
     {"small", 256, 64, 1},
 };
 

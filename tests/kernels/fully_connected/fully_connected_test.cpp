@@ -118,6 +118,8 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {100, 33, 5, false, fp16, fp16, fp16, fp32, 0, 2, relu},
                                          {100, 33, 2, true, bf16, bf16, bf16, bf16},
                                          {300, 21, 1, false, int8, int8},
+                                         {0, 5, 3, false, int8, int8},
+                                         {133, 21, 45, false, int8, int8},
                                          {20000, 9, 5, false, int8, int8, fp32, fp32},
                                          {77, 40, 4, true, int8, int8, bf16},
                                          {300, 21, 1, false, int16, int16},
