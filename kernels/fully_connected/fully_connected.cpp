@@ -602,6 +602,9 @@ class tile_computation {
   // input_count % 8 products don't fill a group, and are added before all others. `recompute_last_neurons` describes
   // which neurons have how many sets.
   void recompute_neuron(size_t row, size_t neuron, size_t partial_sum_sets) {
+    // With fewer groups of eight products than sets, all products are in the first set, as in the sum to be replaced.
+    const size_t group_count = layer_.input_count / 8;
+    if (group_count < partial_sum_sets) return;
     // Products are added in parts, since inputs that aren't contiguous fp32 values are first copied to a buffer.
     constexpr size_t max_terms = 4096;               // must be a multiple of 8 * partial_sum_sets
     interleaved_sum interleaved = {};
@@ -643,11 +646,7 @@ class tile_computation {
                                layer_.y.stride[1] == static_cast<ptrdiff_t>(neuron_count);
     const size_t rows_per_call =
         is_contiguous ? std::clamp<size_t>(max_unpacked_neurons / neuron_count, 1, y_tile_.width()) : 1;
-    const float* const bias = layer_.bias.data ? scratch_.bias : nullptr;
-    if (bias) {                                      // the bias is repeated for each row of a call
-      read_column(layer_.bias, {.first_row = y_tile_.rows.begin, .length = neuron_count}, scratch_.bias);
-      for (size_t i = 1; i < rows_per_call; ++i) std::copy_n(bias, neuron_count, scratch_.bias + i * neuron_count);
-    }
+    const float* const bias = layer_.bias.data ? read_bias(rows_per_call) : nullptr;
     for (size_t row = 0; row < y_tile_.width(); row += rows_per_call) {
       const size_t value_count = std::min(rows_per_call, y_tile_.width() - row) * neuron_count;
       float* row_sums = sums_ + row * sums_stride_;
@@ -657,6 +656,19 @@ class tile_computation {
       const matrix y = layer_.y.submatrix(y_tile_.rows.begin, y_tile_.columns.begin + row);
       if (y.data != reinterpret_cast<char*>(row_sums)) write_column(y, {.length = value_count}, row_sums);
     }
+  }
+
+  // Returns the bias of the tile's neurons, repeated `repetitions` times. Copies it only if this is necessary.
+  const float* read_bias(size_t repetitions) const {
+    const matrix& bias = layer_.bias;
+    const bool is_contiguous_fp32 = bias.type_index == gemm_type_index(VELTDataTypeFloat32) && bias.stride[0] == 1;
+    if (repetitions == 1 && is_contiguous_fp32)
+      return reinterpret_cast<const float*>(bias.element_ptr(y_tile_.rows.begin, 0));
+    const size_t neuron_count = y_tile_.height();
+    read_column(bias, {.first_row = y_tile_.rows.begin, .length = neuron_count}, scratch_.bias);
+    for (size_t i = 1; i < repetitions; ++i)
+      std::copy_n(scratch_.bias, neuron_count, scratch_.bias + i * neuron_count);
+    return scratch_.bias;
   }
 
   const gemm_kernels& gemm_ = select_kernels_for_cpu(gemm_table);
@@ -891,7 +903,9 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   // If there are many batch items, they are distributed among the threads. If there are few, the work of each item is
   // split.
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
-  const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
+  const size_t item_count = batch.run_count();
+  if (item_count == 1) return compute_layer(layer, y.data_type, threads);
+  const size_t thread_count = resolve_thread_count(threads);
   const range all_items = {0, item_count};
   if (item_count < thread_count || thread_count == 1)
     return compute_batch_items(layer, batch, all_items, y.data_type, threads);

@@ -561,8 +561,12 @@ view make_row_view(const descriptor& d) {
 }
 
 view make_weights_view(const descriptor& w) {
-  const view v = make_batch_view(w, w.data, w.size[1], w.stride[1]);
-  return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
+  view v = make_batch_view(w, w.data, w.size[1], w.stride[1]);
+  if (w.layout == VELTDataLayoutColumnMajorMatrix) {         // exchanged in place, since copying a view takes 10 ns
+    std::swap(v.size[0], v.size[1]);
+    std::swap(v.stride[0], v.stride[1]);
+  }
+  return v;
 }
 
 // Checks the layer, allocates memory for the filter and its copies of weights and bias, and constructs the filter
