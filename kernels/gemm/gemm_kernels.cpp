@@ -502,12 +502,18 @@ void accumulate_panel_product(const gemm_panel& block) {
 
 // --- Small k ----------------------------------------------------------------------------------------
 
-// Computes up to eight rows of C. For each column of A, a register has the elements in these rows. The template
-// argument K is 0 if k is only known at run time.
+// Computes up to eight rows of C. For each column of A, a register has the elements in these rows. K is the number of
+// columns, so that all loops over them are unrolled.
 template <size_t K> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first_row_index)
       : block(args), first_row(first_row_index), row_count(std::min<size_t>(args.m - first_row_index, 8)) {
+    // Unused lanes are multiplied, too. Without initialization, they could be denormals, each of which takes 100 cycles.
+    // For fewer columns of A or B, initializing them would take longer than it saves.
+    constexpr size_t min_columns_to_initialize = 64;
+    if constexpr (K > 4)
+      if (block.n >= min_columns_to_initialize)
+        for (partial_block<float>& column : a) column = {};
     const float* a_column = block.a + static_cast<ptrdiff_t>(first_row_index) * block.a_row_stride;
     for (size_t p = 0; p < k; ++p, a_column += block.a_k_stride) {
       if (block.a_row_stride == 1) a[p] = partial_block(a_column, row_count);
@@ -543,7 +549,7 @@ template <size_t K> class small_k_rows {
   lanes sum_in_four_parts(const float* b) const {
     lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
     const size_t end = k / 4 * 4;
-#pragma GCC unroll 2
+#pragma GCC unroll 4
     for (size_t p = 0; p < end; p += 4)
       for (size_t sum_index = 0; sum_index < 4; ++sum_index)
         sums[sum_index] = sums[sum_index] + multiply_a_column(b, p + sum_index);
@@ -588,10 +594,10 @@ template <size_t K> class small_k_rows {
 
   // Computes columns of C before column `end`, sixteen at a time, and returns their number. Transposes sixteen columns
   // of B, so that each column is in a lane. Returns 0 if this isn't supported. It is for few rows, contiguous columns
-  // of B and C, and a k that is known at compile time (K isn't 0). Old values of C can't be added.
+  // of B and C, and a k of up to `max_short_row_length`. Old values of C can't be added.
   [[gnu::noinline]] size_t compute_columns_by_sixteen([[maybe_unused]] size_t end) const {
 #ifdef __AVX512F__
-    if constexpr (K != 0) {
+    if constexpr (K <= max_short_row_length) {
       const bool are_columns_contiguous = block.output.ldc == row_count && block.ldb == K && b_row_stride == 1;
       if (!are_columns_contiguous || block.output.old_c) return 0;
       switch (row_count) {
@@ -611,8 +617,8 @@ template <size_t K> class small_k_rows {
   // contiguous columns, so element (r, j) is at c[r + j * Rows]. a[p] has column p of A. `transpose_rows` reads sixteen
   // columns of B, with K elements each, and stores row p of them in b_rows[p].
   //
-  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` for K = 4. Both begin with 0, so
-  // that a sum is never -0.
+  // Adds the products in the same order as `sum_in_order`, or as `sum_in_four_parts` from K = 4 on. Both begin with 0,
+  // so that a sum is never -0.
   template <size_t Rows> size_t compute_rows_by_sixteen_columns(size_t end) const {
     // Local copies, which stores to C can't alias.
     const small_k_rows copy = *this;
@@ -624,9 +630,18 @@ template <size_t K> class small_k_rows {
       transpose_rows(b_rows, b + j * K);
       for (size_t r = 0; r < Rows; ++r) {
         const auto multiply = [&](size_t p) { return sixteen_lanes(copy.a[p].raw[r]) * b_rows[p]; };
-        sums[r] = sixteen_lanes(0.0f) + multiply(0);
-        if constexpr (K == 4) sums[r] = (multiply(3) + multiply(2)) + (multiply(1) + sums[r]);
-        else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + multiply(p);
+        sixteen_lanes sum = sixteen_lanes(0.0f) + multiply(0);
+        constexpr size_t grouped_count = K / 4 * 4;  // products that are added to four partial sums
+        if constexpr (grouped_count > 0) {
+          sixteen_lanes other_sums[] = {multiply(1), multiply(2), multiply(3)};
+          if constexpr (grouped_count == 8) {
+            sum = sum + multiply(4);
+            for (size_t i = 0; i < 3; ++i) other_sums[i] = other_sums[i] + multiply(5 + i);
+          }
+          sum = (other_sums[2] + other_sums[1]) + (other_sums[0] + sum);
+        }
+        for (size_t p = std::max<size_t>(grouped_count, 1); p < K; ++p) sum = sum + multiply(p);
+        sums[r] = sum;
         if (bias) sums[r] = sums[r] + sixteen_lanes(bias[r]);
       }
       store_columns_as_rows(c + j * Rows, sums);
@@ -674,9 +689,9 @@ template <size_t K> class small_k_rows {
   }
 
   const gemm_small_k& block;
-  const size_t first_row, row_count, k = K ? K : block.k;
+  const size_t first_row, row_count, k = K;
   const ptrdiff_t b_row_stride = block.b_row_stride;
-  partial_block<float> a[K ? K : max_small_k];
+  partial_block<float> a[K];
 };
 
 // Computes all products of a batch. K is the template argument of `small_k_rows`. Aligned to a cache line, because the
@@ -688,12 +703,10 @@ template <size_t K> [[gnu::noinline, gnu::aligned(64)]] void multiply_small_k_ba
 }
 
 void multiply_small_k(gemm_small_k batch) {
-  switch (batch.k) {                                 // the loops over the most frequent values of k are unrolled
-    case 2: return multiply_small_k_batch<2>(batch);
-    case 3: return multiply_small_k_batch<3>(batch);
-    case 4: return multiply_small_k_batch<4>(batch);
-    default: return multiply_small_k_batch<0>(batch);
-  }
+  static constexpr auto functions = []<size_t... index>(std::index_sequence<index...>) {
+    return std::array{multiply_small_k_batch<index + 1>...};
+  }(std::make_index_sequence<max_small_k>{});
+  functions[batch.k - 1](batch);
 }
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
