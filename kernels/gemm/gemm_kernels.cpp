@@ -508,18 +508,15 @@ template <size_t K> class small_k_rows {
  public:
   small_k_rows(const gemm_small_k& args, size_t first_row_index)
       : block(args), first_row(first_row_index), row_count(std::min<size_t>(args.m - first_row_index, 8)) {
-    // Unused lanes are multiplied, too. Without initialization, they could be denormals, each of which takes 100 cycles.
-    // For fewer columns of A or B, initializing them would take longer than it saves.
-    constexpr size_t min_columns_to_initialize = 64;
-    if constexpr (K > 4)
-      if (block.n >= min_columns_to_initialize)
-        for (partial_block<float>& column : a) column = {};
     const float* a_column = block.a + static_cast<ptrdiff_t>(first_row_index) * block.a_row_stride;
-    for (size_t p = 0; p < k; ++p, a_column += block.a_k_stride) {
-      if (block.a_row_stride == 1) a[p] = partial_block(a_column, row_count);
-      else
-        for (size_t row = 0; row < row_count; ++row)
-          a[p].raw[row] = a_column[static_cast<ptrdiff_t>(row) * block.a_row_stride];
+    if (block.a_row_stride == 1) {
+      for (size_t p = 0; p < K; ++p, a_column += block.a_k_stride) a[p] = partial_block(a_column, row_count);
+      return;
+    }
+    for (size_t p = 0; p < K; ++p, a_column += block.a_k_stride) {
+      lanes(0.0f).store(a[p].raw);                   // unused lanes are multiplied, too, and denormals would be slow
+      for (size_t row = 0; row < row_count; ++row)
+        a[p].raw[row] = a_column[static_cast<ptrdiff_t>(row) * block.a_row_stride];
     }
   }
 
@@ -541,20 +538,20 @@ template <size_t K> class small_k_rows {
   lanes sum_in_order(const float* b) const {
     lanes sum(0.0f);
 #pragma GCC unroll 8
-    for (size_t p = 0; p < k; ++p) sum = sum + multiply_a_column(b, p);
+    for (size_t p = 0; p < K; ++p) sum = sum + multiply_a_column(b, p);
     return sum;
   }
   // Uses four partial sums, one for each remainder of the column index in A modulo 4. Only the first one starts with 0.
   // The others start with -0, since the compiler omits additions to -0, which change nothing.
   lanes sum_in_four_parts(const float* b) const {
     lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
-    const size_t end = k / 4 * 4;
+    const size_t end = K / 4 * 4;
 #pragma GCC unroll 4
     for (size_t p = 0; p < end; p += 4)
       for (size_t sum_index = 0; sum_index < 4; ++sum_index)
         sums[sum_index] = sums[sum_index] + multiply_a_column(b, p + sum_index);
     lanes total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
-    for (size_t p = end; p < k; ++p) total = total + multiply_a_column(b, p);
+    for (size_t p = end; p < K; ++p) total = total + multiply_a_column(b, p);
     return total;
   }
   // Adds the products in the same order as `sdot` for contiguous vectors. k is at most `max_small_k`, which is 16.
@@ -563,17 +560,17 @@ template <size_t K> class small_k_rows {
   // - Otherwise, there are eight, which are the lanes of a vector in `sdot`. The first 8 products are added to them,
   //   except for those that are also among the last 8, and then the last 8.
   lanes sum_in_sdot_order(const float* b) const {
-    if (k < 8) {
+    if (K < 8) {
       // The compiler omits additions to -0, which change nothing. One sum starts with 0, so that the total is never -0.
       lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
-      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + multiply_a_column(b, p);
+      for (size_t p = 0; p < K; ++p) sums[p % 4] = sums[p % 4] + multiply_a_column(b, p);
       return (sums[3] + sums[1]) + (sums[0] + sums[2]);
     }
     lanes sums[8];
     for (lanes& sum : sums) sum = lanes(0.0f);
-    for (size_t p = 0; p + 8 < k; ++p) sums[p] = multiply_a_column(b, p);
-    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + multiply_a_column(b, k - 8 + p);
+    for (size_t p = 0; p + 8 < K; ++p) sums[p] = multiply_a_column(b, p);
+    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + multiply_a_column(b, K - 8 + p);
     return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
@@ -586,7 +583,7 @@ template <size_t K> class small_k_rows {
       const size_t next_column = computed_columns > 0 ? computed_columns : compute_contiguous_columns(end, compute_sum);
       compute_columns(next_column, end, compute_sum);
     };
-    if (k >= 4) return compute_other_columns([&](const float* b) { return sum_in_four_parts(b); });
+    if (K >= 4) return compute_other_columns([&](const float* b) { return sum_in_four_parts(b); });
     // With a smaller k, B has for example points with two or three coordinates. Stores to C can't alias this copy of A,
     // so it stays in registers.
     compute_other_columns([copy = *this](const float* b) { return copy.sum_in_order(b); });
@@ -689,7 +686,7 @@ template <size_t K> class small_k_rows {
   }
 
   const gemm_small_k& block;
-  const size_t first_row, row_count, k = K;
+  const size_t first_row, row_count;
   const ptrdiff_t b_row_stride = block.b_row_stride;
   partial_block<float> a[K];
 };
