@@ -395,7 +395,8 @@ __m128i add_lanes(const integer_lanes (&sums)[4]) {
 }
 #endif
 
-// Computes four neurons for `Rows` rows of int8 inputs, from `first_row` on. All sums are exact.
+// Computes four neurons for `Rows` rows of int8 inputs, from `first_row` on. The int32 sums are exact for up to 131071
+// inputs. Longer sums can overflow, and then wrap around, as those of the algorithm `packed_panels` do.
 template <size_t Rows, bool Prefetch>
 void compute_int8_tile(const unpacked_layer& args, const neuron_streams<int8_t>& streams, size_t first_row) {
   const int8_t* x[Rows];

@@ -49,8 +49,9 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  // Computes a dot product for each neuron and row, and reads each weight once (int8 weights: once for a few rows).
-  // There are at most `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
+  // Computes a dot product for each neuron and row. Reads each weight once, for up to `max_dot_product_rows` rows. int8
+  // layers may have any number of rows: their weights are read once for every few rows. If the weights are floats,
+  // there are at least eight inputs.
   void (*compute_dot_products)(const unpacked_layer&);
   // Computes several neurons in a register. It reads all weights again for each row or pair of rows, so they should fit
   // into the L1 cache. Always stores full groups of eight neurons, so up to seven floats after each row are
