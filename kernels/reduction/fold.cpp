@@ -99,6 +99,10 @@ template <class T> void clear_unweighted_products(T* products, const T* weights,
 
 // Adds the number of nonzero weights in each column to `counts`.
 template <class T> void count_nonzero_weights(uint64_t* counts, const T* weights, size_t columns, size_t rows) {
+  if (columns == 1) {                                  // the loops below would add to the same count in memory
+    *counts += rows - static_cast<size_t>(std::count(weights, weights + rows, T(0)));
+    return;
+  }
   for (size_t row = 0; row < rows; ++row)
     for (size_t i = 0; i < columns; ++i) counts[i] += weights[row * columns + i] != 0 ? 1 : 0;
 }
@@ -459,6 +463,21 @@ bool group_fold::are_unweighted_columns(const strided_groups& groups) const {
   return !is_weighted_ && groups.stride[input_operand] == 1 && groups.count > 1;
 }
 
+// Whether to use `fold_weighted_columns`. It multiplies strided rows one by one, so tiles are faster for few columns.
+// A single group whose elements are contiguous counts as a matrix with one column.
+bool group_fold::are_weighted_columns(const strided_groups& groups) const {
+  if (!is_weighted_) return false;
+  const bool are_adjacent = groups.stride[input_operand] == 1 && groups.stride[weights_operand] == 1;
+  if (!are_adjacent && groups.count != 1) return false;
+  return groups.count > groups_per_tile || are_weighted_rows_contiguous(groups.count);
+}
+
+// Whether elements and weights are contiguous matrices with a column for each group.
+bool group_fold::are_weighted_rows_contiguous(size_t columns) const {
+  const auto row_length = static_cast<ptrdiff_t>(columns);
+  return element_stride(input_operand) == row_length && element_stride(weights_operand) == row_length;
+}
+
 bool group_fold::uses_sum_rows_kernel(reduction_op op, const strided_groups& groups) const {
   return op == reduction_op::sum && args_.sum_order == summation_order::graph &&
          get_accumulator_type(op) == reduction_state::fp32 && !are_unweighted_columns(groups) &&
@@ -480,10 +499,7 @@ void group_fold::call_fold_kernels(group_accumulators& accumulators, const strid
       .exp_shifts = exp_shifts,
       .batch_count = groups.batch_count,
       .batch_stride = groups.batch_stride};
-  const bool are_weighted_columns =
-      is_weighted_ && groups.stride[input_operand] == 1 && groups.stride[weights_operand] == 1;
-  if (are_weighted_columns && groups.count > groups_per_tile)            // fewer columns fit into a single tile
-    return fold_weighted_columns(accumulators, groups, op, args, element_range);
+  if (are_weighted_columns(groups)) return fold_weighted_columns(accumulators, groups, op, args, element_range);
   if (are_unweighted_columns(groups)) return fold_columns(accumulators, groups, op, args, element_range);
   if (can_use_row_kernels(op)) return fold_rows(accumulators, groups, op, args, element_range);
   if (has_short_rows(groups)) return fold_short_rows(accumulators, groups, op, args);
@@ -536,14 +552,18 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
                                        reduction_op op, fold_args args, range element_range) const {
   constexpr size_t max_products = 8 * max_groups;
   const size_t columns = groups.count, max_rows = max_products / columns;
+  const size_t max_multiplied_rows = are_weighted_rows_contiguous(columns) ? max_groups / columns : 1;
   const auto kernel = get_column_kernel(op);
   for_each_inner_loop(plan_.reduced_nest, element_range, [&](operand_offsets element_offset, size_t remaining_rows) {
     while (remaining_rows != 0) {
       const size_t rows = std::min(remaining_rows, max_rows);
       float products[max_products];
-      for (size_t row = 0; row < rows; ++row) {
-        compute_weighted_row(products + row * columns, groups, element_offset, accumulators.indices_or_counts);
-        for (size_t i = 0; i < element_offset.size(); ++i) element_offset[i] += element_stride(i);
+      for (size_t row = 0; row < rows; row += max_multiplied_rows) {
+        const size_t multiplied_rows = std::min(max_multiplied_rows, rows - row);
+        compute_weighted_rows(products + row * columns, groups, element_offset, accumulators.indices_or_counts,
+                              multiplied_rows);
+        for (size_t i = 0; i < element_offset.size(); ++i)
+          element_offset[i] += static_cast<ptrdiff_t>(multiplied_rows) * element_stride(i);
       }
       kernel(accumulators.values, products, columns, rows, static_cast<ptrdiff_t>(columns), args);
       // This is the index of the next element in its group, for argmax and argmin.
@@ -553,22 +573,24 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
   });
 }
 
-// Multiplies one element of each group by its weight. The groups and their weights must be adjacent.
-void group_fold::compute_weighted_row(float* products, const strided_groups& groups,
-                                      const operand_offsets& element_offset, uint64_t* nonzero_counts) const {
+// Multiplies `rows` elements of each group by their weights, up to `max_groups` elements in total. The groups and their
+// weights must be adjacent, and several rows contiguous.
+void group_fold::compute_weighted_rows(float* products, const strided_groups& groups,
+                                       const operand_offsets& element_offset, uint64_t* nonzero_counts,
+                                       size_t rows) const {
+  const size_t element_count = groups.count * rows;
   // Returns the elements of an operand in fp32 or int32. Elements with 16 bits are converted to fp32, and stored in
   // `converted`.
-  const auto load_row = [&](reduction_operand operand, const view& tensor, float* converted) {
+  const auto load_rows = [&](reduction_operand operand, const view& tensor, float* converted) {
     const std::byte* const data = element_ptr(tensor.data, type_, groups.offset[operand] + element_offset[operand]);
     if (type_ == compute_type()) return reinterpret_cast<const float*>(data);
-    convert_elements(groups.count, type_, data, compute_type(), converted);
+    convert_elements(element_count, type_, data, compute_type(), converted);
     return static_cast<const float*>(converted);
   };
   float converted_weights[max_groups];
-  const float* const elements = load_row(input_operand, args_.input, products);
-  const float* const weights = load_row(weights_operand, args_.weights, converted_weights);
-  constexpr size_t row_count = 1;
-  multiply_by_weights(products, elements, weights, nonzero_counts, groups.count, row_count);
+  const float* const elements = load_rows(input_operand, args_.input, products);
+  const float* const weights = load_rows(weights_operand, args_.weights, converted_weights);
+  multiply_by_weights(products, elements, weights, nonzero_counts, groups.count, rows);
 }
 
 // Whether the groups are rows of up to `max_short_row_elements` elements, without gaps within or between the rows.

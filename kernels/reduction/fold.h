@@ -72,6 +72,8 @@ class group_fold {
 
   bool can_use_row_kernels(reduction_op op) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
+  bool are_weighted_columns(const strided_groups& groups) const;
+  bool are_weighted_rows_contiguous(size_t columns) const;
   // Whether to sum each row of contiguous elements in the order of `row_sum` (kernels/simd/row_sum.h).
   bool uses_sum_rows_kernel(reduction_op op, const strided_groups& groups) const;
   bool is_single_large_group(const strided_groups& groups, reduction_op op) const;
@@ -112,8 +114,8 @@ class group_fold {
                  size_t first_group, const operand_offsets& element_offset, size_t tile_length) const;
   void load_transposed_tile(tile& out, reduction_operand operand, const strided_groups& groups, size_t first_group,
                             const operand_offsets& element_offset, size_t tile_length) const;
-  void compute_weighted_row(float* products, const strided_groups& groups, const operand_offsets& element_offset,
-                            uint64_t* nonzero_counts) const;
+  void compute_weighted_rows(float* products, const strided_groups& groups, const operand_offsets& element_offset,
+                             uint64_t* nonzero_counts, size_t rows) const;
   // Multiplies `rows` * `columns` elements by their weights. `products` may alias `elements`. If the function is a mean
   // over elements with nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* products, const float* elements, const float* weights, uint64_t* nonzero_counts,

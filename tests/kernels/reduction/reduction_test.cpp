@@ -8,6 +8,7 @@
 
 #include <cstring>
 #include <numeric>
+#include <optional>
 #include <random>
 
 namespace velt {
@@ -112,13 +113,15 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
   std::vector<float> elements(4096), weights(4096);
   for (float& x : elements) x = static_cast<float>(random() % 13) / 4 - 1;
   for (float& x : weights) x = static_cast<float>(random() % 3);
+  constexpr std::optional<size_t> weights_gaps[] = {std::nullopt, 0, 1};        // null: no weights
   size_t cases = 0;
   for (const reduction_function& function : reduction_functions)
     for (const auto& [in_type, out_type, precision] : type_pairs)
       for (uint32_t reduced_axes = 0; reduced_axes < 16 && supports_reduction(function.function, in_type, out_type);
            ++reduced_axes)
         for (const size_t gap : {0, 3})
-          for (const bool weighted : {false, true}) {
+          for (const std::optional<size_t>& weights_gap : weights_gaps) {
+            const bool weighted = weights_gap.has_value();
             const bool positive = function.function == VELTReductionLogSum;
             if (returns_indices(function.function) && std::popcount(reduced_axes) > 1) continue;
             std::vector<float> values = elements;
@@ -127,7 +130,7 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
             // Small factors keep products in range, and some are 0.
             if (function.function == VELTReductionProd || function.function == VELTReductionAll)
               for (float& x : values) x = x < 1.9f ? 1 : x < 2 ? 0 : -1;
-            tensor in(in_type, 0, gap), w(in_type, 0, gap + 1), out(out_type, reduced_axes, gap);
+            tensor in(in_type, 0, gap), w(in_type, 0, weights_gap.value_or(0)), out(out_type, reduced_axes, gap);
             in.fill(values);
             w.fill(positive ? std::vector<float>(4096, 2) : weights);
             reduction operation{function.function,
