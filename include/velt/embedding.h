@@ -19,7 +19,8 @@ typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor dictionary; /* the embedding table; owned by the caller, must stay valid as long as the layer */
-  int64_t padding_index;                   /* index of a row that is read as zeros and has no gradient; -1: none */
+  int64_t padding_index;                   /* index of a row that is read as zeros and has no gradient. Set it to -1
+                                              for none: 0, as in a struct of zeros, is the first row */
   float max_item_norm;                     /* rows with a larger norm are scaled down to it when they are read, and a
                                               floating-point table is changed accordingly. With integer outputs, a
                                               larger norm is an error. 0: no limit */
@@ -106,7 +107,8 @@ VELT_API int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumul
 /* Writes the training state to dense tensors, to continue with VELTOptimizerStep. Applies all pending lazy updates,
    even with `skip_lazy_updates`, and writes the accumulators of all rows, unless num_accumulators is 0. `dictionary`
    receives a copy of the embedding table. It may also be the layer's own table: the only valid call on the layer is
-   then VELTFilterDestroy. */
+   then VELTFilterDestroy. To export a table that was trained with `skip_lazy_updates`, read the layer's own table
+   instead. */
 VELT_API int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary,
                                          uint64_t num_accumulators, const VELTNDArrayDescriptor** accumulators);
 

@@ -11,6 +11,8 @@
    flag: an optimizer doesn't change the copies.
    Several threads can call the same layer at a time. Exceptions are normalizations, sparse embeddings, and layers with
    dropout or preallocated memory: create one for each thread.
+   Replace missing values (NaN) before the first layer. ReLU, sigmoid, tanh and others turn a NaN into a number, so the
+   loss looks normal, although the first training step has turned weights into NaN.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
    invalid arguments change nothing. If a call fails while it computes, some results may already be written, such as one
    of several gradients, or the output of the first of two fused layers. */
@@ -57,7 +59,8 @@ VELT_API int VELTFilterApplyBackwardTwoInputBatch(
 VELT_API void VELTFilterDestroy(VELTFilter filter);
 
 /* Save and restore the state that a layer keeps between calls, such as the random state of dropout. `state` is a buffer
-   of the caller with VELTFilterGetStateSize() bytes: 0 for layers without state, SIZE_MAX for a null filter.
+   of the caller with VELTFilterGetStateSize() bytes. For layers without state, this size is 0, and the other two
+   functions fail. For a null filter, it is SIZE_MAX.
    Normalization layers use these functions for another purpose, see velt/normalization.h. */
 VELT_API size_t VELTFilterGetStateSize(VELTFilter filter);
 VELT_API int VELTFilterGetState(void* state, VELTFilter filter);
