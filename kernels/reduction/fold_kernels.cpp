@@ -521,7 +521,7 @@ template <class E> void transpose_eight_rows(void* transposed, const void* const
       block[k] = bits_as_lanes(count == 8 ? E::load(row) : load_partial<E>(row, count));
     }
     transpose(block);
-    for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);
+    for (size_t k = 0; k < 8; ++k) block[k].store(out + (i + k) * 8);
   }
 }
 

@@ -90,7 +90,7 @@ struct reduction_fold_kernels {
   void (*sum_rows[3])(float* sums, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride);
 
   // Kernels for each element type that transpose eight rows to `row_length` rows of eight elements, and convert the
-  // elements to fp32 or int32.
+  // elements to fp32 or int32. Up to seven more rows are written, so that `transposed` has a multiple of eight.
   void (*transpose_eight_rows[reduction_element_type_count])(void* transposed, const void* const* rows,
                                                              size_t row_length);
 };
