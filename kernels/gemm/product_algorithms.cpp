@@ -84,8 +84,9 @@ bool has_enough_full_row_groups(const gemm_product& gemm) {
   return gemm.k >= min_k;
 }
 
+constexpr size_t max_l1_elements = 1 << 12;          // A then stays in L1 while it is multiplied by all columns
+
 bool is_fast_without_packing(const gemm_product& gemm) {
-  constexpr size_t max_l1_elements = 1 << 12;        // A then stays in L1 while it is multiplied by all columns
   const bool fits_l1 = static_cast<size_t>(gemm.a.stride[1]) * gemm.k <= max_l1_elements;
   // whether the columns of B map to the same cache sets
   const bool has_cache_conflicts = gemm.n > 8 && gemm.b.stride[1] % 1024 == 0;
@@ -99,6 +100,28 @@ void multiply_without_packing(const gemm_product& gemm) {
   select_kernels_for_cpu(gemm_table)
       .multiply_panels({{make_unpacked_block(gemm), fp32_ptr(gemm.a), micropanel_rows, a_k_stride},
                         {.batch_count = gemm.batch_count, .batch_stride = gemm.batch_stride}});
+}
+
+// Multiplies chunks of the rows of A by all columns. Each chunk stays in L1 meanwhile.
+void multiply_row_chunks(const gemm_product& gemm) {
+  const size_t max_rows = max_l1_elements / gemm.k / 32 * 32;
+  for (size_t i = 0; i < gemm.m; i += max_rows) {
+    const range rows = {i, std::min(gemm.m, i + max_rows)};
+    multiply_without_packing(gemm.restrict_to_tile({.rows = rows, .columns = {0, gemm.n}}));
+  }
+}
+
+// Whether `multiply_row_chunks` is faster than `multiply_few_columns`. It keeps the four partial sums of each element in
+// registers, and stores only their total. All limits are measured:
+// - It reads all columns of A at the same time. If there are many, this is slow for a large A.
+// - It reads each chunk again for every 1 to 3 columns of B. If k isn't a multiple of 4, and most products are added
+//   without partial sums, this takes longer than it saves.
+bool is_fast_in_row_chunks(const gemm_product& gemm) {
+  constexpr size_t max_k = 8, max_k_of_large_a = 4, max_columns_at_once = 3;
+  constexpr size_t max_small_a_elements = 1 << 21;
+  if (gemm.n >= 8 || gemm.k > max_k) return false;
+  if (gemm.k > max_k_of_large_a && gemm.m > max_small_a_elements / gemm.k) return false;
+  return gemm.n <= max_columns_at_once || gemm.k % 4 == 0;
 }
 
 // --- Any k, in blocks -------------------------------------------------------------------------------
@@ -490,9 +513,10 @@ constexpr size_t unlimited = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_algorithm, 4> gemm_algorithms = {{
+constinit const std::array<gemm_algorithm, 5> gemm_algorithms = {{
     {"in place", can_multiply_without_packing, is_fast_without_packing, unlimited, unlimited, multiply_without_packing},
     {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
+    {"row chunks", can_multiply_without_packing, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},
     {"few columns", can_read_few_columns_in_place, is_fast_for_few_columns, max_unpacked_rows, unlimited,
      multiply_few_columns},
     {"packed", always_true, always_true, max_packed_rows, max_packed_columns, multiply_packed},
