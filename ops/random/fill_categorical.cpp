@@ -49,6 +49,8 @@ class categorical_sampler {
     for (size_t i = 1; i < count_blocks(class_count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
+  bool has_only_zero_weights() const { return cumulative_block_weights_[count_blocks(class_count_) - 1] == 0; }
+
   // Returns the class for a random word of 32 bits. The word is scaled to a position in the cumulative sum of all
   // weights. The class is found in two steps: first the block of classes that contains this position, by a binary
   // search, and then the class in this block.
@@ -121,6 +123,19 @@ void fill_row(random_stream& stream, categorical_sampler& sampler, const element
   }
 }
 
+// Replaces logits by probabilities. If all are -infinity, all probabilities are 0.
+void convert_logits(float* logits, size_t class_count) {
+  const bool are_classes_masked =
+      std::all_of(logits, logits + class_count, [](float x) { return x == -std::numeric_limits<float>::infinity(); });
+  if (are_classes_masked) {                          // a softmax would log an error for each such row
+    std::fill_n(logits, class_count, 0.0f);
+    return;
+  }
+  constexpr size_t row_count = 1;
+  const size_t row_length = class_count, row_stride = class_count;
+  softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, logits, logits, row_count, row_length, row_stride);
+}
+
 }  // namespace
 
 int fill_categorical(random_stream& stream, const view& out, const view& probabilities, bool are_logits,
@@ -140,18 +155,17 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   const element_conversion from_fp32(VELTDataTypeFloat32, type);
   loop_nest<2> row_nest;
   for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
+  bool has_row_without_classes = false;
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& offsets, size_t) {
     const auto [out_offset, probability_offset] = offsets;
     to_fp32.convert(class_count, element_ptr(probabilities, probability_offset), weights);
-    if (are_logits) {
-      constexpr size_t row_count = 1;
-      const size_t row_length = class_count, row_stride = class_count;
-      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, row_count, row_length,
-                          row_stride);
-    }
+    if (are_logits) convert_logits(weights, class_count);
     categorical_sampler sampler(weights, class_count, block_sums);
+    if (sampler.has_only_zero_weights()) has_row_without_classes = true;
     fill_row(stream, sampler, from_fp32, out, out_offset);
   });
+  if (has_row_without_classes && class_count > 0)
+    report_failure("VELT Random Fill Categorical Float: all classes of a row have probability 0");
   return 0;
 }
 

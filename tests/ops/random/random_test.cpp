@@ -202,6 +202,25 @@ TEST(Fills, ChooseRareClassesAmongMany) {
   EXPECT_EQ(std::count(out.begin(), out.end(), classes - 1.0f), 0);
 }
 
+// A row without possible classes gives any class, and a single message for all such rows.
+TEST(Fills, ReportOnceThatNoClassIsPossible) {
+  const Generator generator = make_generator(VELTRandomGeneratorMethodPCG32);
+  for (const bool are_logits : {false, true}) {
+    const float impossible = are_logits ? -INFINITY : 0;
+    std::vector<float> weights = {impossible, impossible, impossible, 1, impossible, impossible}, out(3, 9);
+    VELTNDArrayDescriptor probabilities = make_vector(weights, VELTDataTypeFloat32),
+                          choices = make_vector(out, VELTDataTypeFloat32);
+    probabilities.layout = choices.layout = VELTDataLayout2DLastMajor;
+    probabilities.size[0] = 2, choices.size[0] = 1;
+    probabilities.size[1] = choices.size[1] = 3;
+    LogCapture log;
+    ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &choices, &probabilities, are_logits), 0);
+    EXPECT_THAT(out, testing::ElementsAre(testing::Lt(2), 1, testing::Lt(2)));
+    const std::string message = "VELT Random Fill Categorical Float: all classes of a row have probability 0";
+    EXPECT_EQ(log.take(), message);
+  }
+}
+
 TEST(Fills, RefuseWhatHasNoRangeOrData) {
   const Generator generator = make_generator(VELTRandomGeneratorMethodKeystream);
   std::vector<float> x(4, 9);
