@@ -21,7 +21,8 @@ static int compile(const char* model, const char* file) {
   return 0;
 }
 
-/* The graph must stay as it is while a context uses it: give the file another name to replace it. */
+/* The graph must stay as it is while a context uses it. So replace the file only as the compiler does, by renaming a new
+   one: `cp` would overwrite the mapped graph. */
 static velt_graph_t map(const char* file) {
   velt_graph_t graph = {NULL, 0};
   struct stat about;
