@@ -463,13 +463,10 @@ bool group_fold::are_unweighted_columns(const strided_groups& groups) const {
   return !is_weighted_ && groups.stride[input_operand] == 1 && groups.count > 1;
 }
 
-// Whether to use `fold_weighted_columns`. It multiplies strided rows one by one, so tiles are faster for few columns.
-// A single group whose elements are contiguous counts as a matrix with one column.
+// Whether to use `fold_weighted_columns`. A single group is a matrix with one column.
 bool group_fold::are_weighted_columns(const strided_groups& groups) const {
-  if (!is_weighted_) return false;
   const bool are_adjacent = groups.stride[input_operand] == 1 && groups.stride[weights_operand] == 1;
-  if (!are_adjacent && groups.count != 1) return false;
-  return groups.count > groups_per_tile || are_weighted_rows_contiguous(groups.count);
+  return is_weighted_ && (are_adjacent || groups.count == 1);
 }
 
 // Whether elements and weights are contiguous matrices with a column for each group.
@@ -552,7 +549,10 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
                                        reduction_op op, fold_args args, range element_range) const {
   constexpr size_t max_products = 8 * max_groups;
   const size_t columns = groups.count, max_rows = max_products / columns;
-  const size_t max_multiplied_rows = are_weighted_rows_contiguous(columns) ? max_groups / columns : 1;
+  // Longer rows are only multiplied together if they needn't be copied first.
+  constexpr size_t max_copied_columns = 64;
+  const bool multiplies_many_rows = columns <= max_copied_columns || are_weighted_rows_contiguous(columns);
+  const size_t max_multiplied_rows = multiplies_many_rows ? max_groups / columns : 1;
   const auto kernel = get_column_kernel(op);
   for_each_inner_loop(plan_.reduced_nest, element_range, [&](operand_offsets element_offset, size_t remaining_rows) {
     while (remaining_rows != 0) {
@@ -574,23 +574,39 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
 }
 
 // Multiplies `rows` elements of each group by their weights, up to `max_groups` elements in total. The groups and their
-// weights must be adjacent, and several rows contiguous.
+// weights must be adjacent.
 void group_fold::compute_weighted_rows(float* products, const strided_groups& groups,
                                        const operand_offsets& element_offset, uint64_t* nonzero_counts,
                                        size_t rows) const {
-  const size_t element_count = groups.count * rows;
-  // Returns the elements of an operand in fp32 or int32. Elements with 16 bits are converted to fp32, and stored in
-  // `converted`.
-  const auto load_rows = [&](reduction_operand operand, const view& tensor, float* converted) {
-    const std::byte* const data = element_ptr(tensor.data, type_, groups.offset[operand] + element_offset[operand]);
-    if (type_ == compute_type()) return reinterpret_cast<const float*>(data);
-    convert_elements(element_count, type_, data, compute_type(), converted);
-    return static_cast<const float*>(converted);
+  // Returns the elements of an operand in fp32 or int32. Uses `buffer` if they are strided or have 16 bits.
+  const auto load_rows = [&](reduction_operand operand, float* buffer) {
+    if (type_ == compute_type())
+      return static_cast<const float*>(pack_rows(buffer, operand, groups, element_offset, rows));
+    uint16_t packed_rows[max_groups];
+    const void* const elements = pack_rows(packed_rows, operand, groups, element_offset, rows);
+    convert_elements(groups.count * rows, type_, elements, compute_type(), buffer);
+    return static_cast<const float*>(buffer);
   };
-  float converted_weights[max_groups];
-  const float* const elements = load_rows(input_operand, args_.input, products);
-  const float* const weights = load_rows(weights_operand, args_.weights, converted_weights);
+  float weights_buffer[max_groups];
+  const float* const elements = load_rows(input_operand, products);
+  const float* const weights = load_rows(weights_operand, weights_buffer);
   multiply_by_weights(products, elements, weights, nonzero_counts, groups.count, rows);
+}
+
+// Returns a pointer to `rows` contiguous rows, each with one element of each group. Copies the rows to `buffer` if they
+// aren't contiguous. The groups must be adjacent.
+const void* group_fold::pack_rows(void* buffer, reduction_operand operand, const strided_groups& groups,
+                                  const operand_offsets& element_offset, size_t rows) const {
+  const view& tensor = operand == input_operand ? args_.input : args_.weights;
+  const std::byte* const first_row =
+      element_ptr(tensor.data, type_, groups.offset[operand] + element_offset[operand]);
+  const auto row_length = static_cast<ptrdiff_t>(groups.count);
+  if (rows == 1 || element_stride(operand) == row_length) return first_row;
+  const size_t element_size = element_bytes(type_), row_size = groups.count * element_size;
+  copy_segments({.bytes = row_size, .count = rows},
+                {first_row, element_stride(operand) * static_cast<ptrdiff_t>(element_size)},
+                {static_cast<std::byte*>(buffer), static_cast<ptrdiff_t>(row_size)});
+  return buffer;
 }
 
 // Whether the groups are rows of up to `max_short_row_elements` elements, without gaps within or between the rows.

@@ -116,6 +116,8 @@ class group_fold {
                             const operand_offsets& element_offset, size_t tile_length) const;
   void compute_weighted_rows(float* products, const strided_groups& groups, const operand_offsets& element_offset,
                              uint64_t* nonzero_counts, size_t rows) const;
+  const void* pack_rows(void* buffer, reduction_operand operand, const strided_groups& groups,
+                        const operand_offsets& element_offset, size_t rows) const;
   // Multiplies `rows` * `columns` elements by their weights. `products` may alias `elements`. If the function is a mean
   // over elements with nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* products, const float* elements, const float* weights, uint64_t* nonzero_counts,
