@@ -111,10 +111,10 @@ void multiply_row_chunks(const gemm_product& gemm) {
   }
 }
 
-// Whether `multiply_row_chunks` is faster than `multiply_few_columns`. It keeps the four partial sums of each element in
-// registers, and stores only their total. All limits are measured:
-// - It reads all columns of A at the same time. If there are many, this is slow for a large A.
-// - It reads each chunk again for every 1 to 3 columns of B. If k isn't a multiple of 4, and most products are added
+// Whether `multiply_row_chunks` is faster than `multiply_few_columns`. `multiply_row_chunks` keeps the four partial
+// sums of each element in registers, and stores only their total. All limits are measured:
+// - All columns of A are read at the same time. If there are many, this is slow for a large A.
+// - Each chunk is read again for every 1 to 3 columns of B. If k isn't a multiple of 4, and most products are added
 //   without partial sums, this takes longer than it saves.
 bool is_fast_in_row_chunks(const gemm_product& gemm) {
   constexpr size_t max_k = 8, max_k_of_large_a = 4, max_columns_at_once = 3;

@@ -521,6 +521,7 @@ template <class E> void transpose_eight_rows(void* transposed, const void* const
       block[k] = bits_as_lanes(count == 8 ? E::load(row) : load_partial<E>(row, count));
     }
     transpose(block);
+    // Always stores all eight vectors: GCC would turn a loop with `count` into a copy with a slow `rep movsq`.
     for (size_t k = 0; k < 8; ++k) block[k].store(out + (i + k) * 8);
   }
 }
