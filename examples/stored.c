@@ -21,8 +21,8 @@ static int compile(const char* model, const char* file) {
   return 0;
 }
 
-/* The graph must stay as it is while a context uses it. So replace the file only as the compiler does, by renaming a new
-   one: `cp` would overwrite the mapped graph. */
+/* The mapped file must not change while a context uses it. To replace it, rename a new file, as the compiler does: `cp`
+   would overwrite the graph in use. */
 static velt_graph_t map(const char* file) {
   velt_graph_t graph = {NULL, 0};
   struct stat about;

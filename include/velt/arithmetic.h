@@ -67,10 +67,10 @@ VELT_API VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_param
 VELT_API int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
                                             const void** in, const size_t* in_stride, void* out, size_t out_stride);
 
-/* Computes the gradients of all inputs that aren't VELTConstant. `in_delta` has an entry for each input, null only for
-   constant ones: even a gradient that you don't need, such as that of the labels, needs memory. `in` and `out` are the
-   data of the forward call; they may be null if the gradients don't depend on them, as in sums without activation. If
-   any gradient depends on an input, as in products, pass all inputs.
+/* Computes the gradients of all inputs that aren't VELTConstant. `in_delta` has an entry for each input. It is null for
+   constant ones; all others need memory, even if you don't need their gradients. `in` and `out` are the data of the
+   forward call; they may be null if the gradients don't depend on them, as in sums without activation. If any gradient
+   depends on an input, as in products, pass all inputs.
    The data of an `in_delta` may alias that of `out_delta` (in-place operation) for sums, products, select, negate,
    sign, rounding and the dividend of a division, and if `out` is passed, for sqrt, rsqrt, exp, exp2, tanh and recip.
    For other functions, this requires a layer with an activation. The call fails if a gradient needs an input that the

@@ -107,8 +107,8 @@ VELT_API int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumul
 /* Writes the training state to dense tensors, to continue with VELTOptimizerStep. Applies all pending lazy updates,
    even with `skip_lazy_updates`, and writes the accumulators of all rows, unless num_accumulators is 0. `dictionary`
    receives a copy of the embedding table. It may also be the layer's own table: the only valid call on the layer is
-   then VELTFilterDestroy. To export a table that was trained with `skip_lazy_updates`, read the layer's own table
-   instead. */
+   then VELTFilterDestroy. To export a table that was trained with `skip_lazy_updates`, don't call this function, but
+   copy the layer's own table. */
 VELT_API int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary,
                                          uint64_t num_accumulators, const VELTNDArrayDescriptor** accumulators);
 

@@ -11,8 +11,8 @@
    flag: an optimizer doesn't change the copies.
    Several threads can call the same layer at a time. Exceptions are normalizations, sparse embeddings, and layers with
    dropout or preallocated memory: create one for each thread.
-   Replace missing values (NaN) before the first layer. ReLU, sigmoid, tanh and others turn a NaN into a number, so the
-   loss looks normal, although the first training step has turned weights into NaN.
+   Replace missing values (NaN) before the first layer. ReLU, sigmoid, tanh and others turn a NaN into a number. So the
+   loss looks normal, but the first training step has already turned weights into NaN.
    Functions return 0 on success, and 1 or a negative value on failure; most failures also log a message. Calls with
    invalid arguments change nothing. If a call fails while it computes, some results may already be written, such as one
    of several gradients, or the output of the first of two fused layers. */

@@ -39,9 +39,10 @@ VELT_API int VELTRandomGeneratorSetState(VELTRandomGenerator generator, size_t s
 
 /* Fill a tensor with random numbers, and return 0 on success. VELTRandomFillUniformInt takes integers of 8 to 64 bits,
    and draws from `low` to `high` - 1, but never the largest value of the type. The other functions take fp32, fp16 and
-   bf16; the parameters of the distribution must be exactly representable in this type. VELTRandomFillUniformFloat
-   rarely returns `high` itself: consider this if you compute indices or logarithms. `low` must be less than `high`, and
-   `standard_deviation` positive. An invalid call returns -1 and changes neither tensor nor generator. */
+   bf16; the parameters of the distribution must be exactly representable in this type. `low` must be less than `high`,
+   and `standard_deviation` positive. An invalid call returns -1 and changes neither tensor nor generator.
+   VELTRandomFillUniformFloat can also draw `high` itself. Between 0 and 1, this is one of 30 million numbers in fp32,
+   one of 4096 in fp16, and one of 512 in bf16. So limit indices that you compute from these numbers. */
 VELT_API int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float low,
                                         float high);
 VELT_API int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
@@ -52,8 +53,8 @@ VELT_API int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELT
    row of `probabilities`, which need not be normalized. Both tensors have the same floating-point type, to which the
    indices are rounded: fp16 distinguishes 2049 classes, bf16 only 257. They also have the same layout:
    VELTDataLayoutVector, LastMajor or FirstMajor. Rows extend along the contiguous dimension. To exclude a class, set
-   its probability to 0, or its logit to -infinity. If all classes of a row are excluded, the call logs an error, and
-   draws any of them. */
+   its probability to 0, or its logit to -infinity. If all classes of a row are excluded, the call logs an error, but
+   draws one of them and returns 0. */
 VELT_API int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                             const VELTNDArrayDescriptor* probabilities, bool are_logits);
 

@@ -30,7 +30,7 @@ enum {
 
 /* The output has as many dimensions as the input, with size 1 where elements are reduced. Weights have the shape and
    type of the input, and are multiplied with it first; null data: no weights. A weight of 0 doesn't remove a NaN:
-   replace missing values before. Input and output are both fp32, fp16, bf16 or int32. Exceptions:
+   replace missing values first. Input and output are both fp32, fp16, bf16 or int32. Exceptions:
      fp16 can be reduced to fp32, except by max, min, any and all;
      argmax and argmin return int32 or uint16, for fp32 and fp16 also fp32 or int64;
      any and all take fp32, fp16 and bool. They return the same type or bool, and for bool also fp32 or fp16.

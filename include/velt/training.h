@@ -79,7 +79,7 @@ VELT_API VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer
    the cosine distance 1.
 
    The gradient of softmax cross entropy assumes that the labels of a position add up to 1. Give positions without
-   labels a weight of 0. Labels with a weight of 0 must still be numbers: a NaN makes the loss NaN.
+   labels a weight of 0. Even there, labels must be numbers: a NaN makes the loss NaN.
 
    Mean and weighted mean also divide by the number of elements in an item. Exceptions are cosine distance, and softmax
    cross entropy, where they divide only the gradient, by the number of positions.
