@@ -99,6 +99,16 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
   return ceil_div(count, strip_count);
 }
 
+// Whether the windows of an axis have a tap whose outputs contain full groups of eight and a group of four after them.
+// Only these are summed in two passes: see split_batch.
+bool has_tap_with_two_passes(const window_axis& axis) {
+  for (size_t tap = 0; tap < static_cast<size_t>(axis.window_size); ++tap) {
+    const size_t output_count = valid_outputs_for_tap(axis, tap).size();
+    if (output_count >= 8 && output_count % 8 >= 4) return true;
+  }
+  return false;
+}
+
 // Returns the strips for orders whose partial sums continue from one image to the next. The sums start in the first
 // strip, and are merged after the last one. Strips consist of some images, or of some rows of all images if the order
 // adds a row of all images before the next row.
@@ -106,7 +116,8 @@ size_t even_strip_length(size_t count, size_t pixels_per_element, size_t max_pix
 // Such orders can need two passes over the rows. The second pass adds a group of 4 columns if one is left after the
 // full groups of 8, and the first pass adds all other columns. Which columns these are depends on the tap, since taps
 // that are in the padding for some outputs have fewer columns. So a strip has all columns that any tap adds in its
-// pass, and the columns of each tap are selected later.
+// pass, and the columns of each tap are selected later. In narrow images, each tap may have columns in only one of the
+// passes. Both passes then share the strips, which are packed only once.
 call_vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_order order, size_t max_pixels) {
   const range images{0, shape.images};
   const range rows = output_rows(shape), columns = output_columns(shape);
@@ -128,13 +139,13 @@ call_vector<pixel_strip> split_batch(const convolution_shape& shape, gradient_or
                 all_passes);
     });
   } else {
-    for (size_t pass = 0; pass < pass_count(order); ++pass) {
+    const bool has_two_passes = pass_count(order) > 1 && has_tap_with_two_passes(shape.x_axis);
+    for (size_t pass = 0; pass < (has_two_passes ? 2 : 1); ++pass) {
       const range pass_columns = pass == 0 ? columns : outputs_after_full_groups(shape.x_axis);
-      if (pass_columns.size() == 0) continue;
       const size_t strip_rows = even_strip_length(rows.size(), shape.images * pass_columns.size(), max_pixels);
       for_each_subrange(rows, strip_rows, [&](range rows_of_strip) {
         add_strip({.images = images, .rows = rows_of_strip, .columns = pass_columns, .are_images_interleaved = true},
-                  pass);
+                  has_two_passes ? pass : all_passes);
       });
     }
   }

@@ -261,6 +261,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
                     make_axis(39 * static_cast<size_t>(step), 3, step, 1, 1), 3});
   // The same for the last columns, in strips of eight rows.
   check_gradient({40, 1, 7, 4, make_axis(24, 3, 1, 1, 1), make_axis(29, 3, 1, 1, 1), 1});
+  // Narrow images, whose strips have the columns of both passes.
+  check_gradient({80, 1, 7, 7, make_axis(9, 3, 1, 1, 1), make_axis(8, 3, 1, 1, 1), 1});
   // Images that are split into strips: with few and many channels, with small groups, and depthwise.
   for (const auto& [groups, inputs, outputs] :
        {std::array<size_t, 3>{1, 2, 9}, {1, 3, 37}, {1, 14, 13}, {9, 2, 2}, {35, 1, 1}})
