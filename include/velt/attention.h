@@ -24,6 +24,7 @@ typedef struct multihead_attention_projection {
    Each of the `heads` heads projects queries and keys to d_key elements, and values to d_value. [a, b] stands for
    size[0] = a and size[1] = b. Exception: swap both sizes of a VELTDataLayoutRowMajorMatrix, so T contiguous queries
    have size = {d_model, T}.
+   Tensors are fp32, fp16 or bf16. fp32 can be mixed with one of the other types, such as fp32 weights with bf16 inputs.
    Describe parameters from PyTorch as they are: each third of in_proj_weight (query, key, value) as
    VELTDataLayout3DLastMajor, each third of in_proj_bias and out_proj.weight as VELTDataLayout2DLastMajor. */
 typedef struct multihead_attention_layer_parameters {

@@ -14,7 +14,8 @@ enum { VELTEmbeddingFlagScaleByFrequency = 1 };  /* the gradient of a row is the
 /* The embedding table has a row for each index. Use a LastMajor layout with the size of a row first: {64, 1000} for
    1000 contiguous rows of 64 elements. In FirstMajor layouts and in a VELTDataLayoutRowMajorMatrix, the columns would
    be looked up instead. The output has the sizes of a row, followed by those of the indices, which are integers: for a
-   vector of n indices {64, n}, even if n is 1. A negative index counts from the end of the table. */
+   vector of n indices {64, n}, even if n is 1. A negative index counts from the end of the table. The table, the output
+   and the gradients may differ in type, such as an fp32 table with bf16 outputs. */
 typedef struct embedding_layer_parameters {
   uint32_t flags;
   VELTNDArrayDescriptor i_desc, o_desc;

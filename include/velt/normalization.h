@@ -10,7 +10,8 @@
 extern "C" {
 #endif
 
-/* Input and output are images with sizes W, H and C; a vector counts as C channels of one pixel.
+/* Input and output are images with sizes W, H and C; a vector counts as C channels of one pixel. They are fp32, fp16 or
+   bf16; parameters and gradients may have another of these types.
    A parameter whose data is null is absent: gamma is then 1, and beta 0. The caller owns all data and must keep it
    valid as long as the layer lives.
 
@@ -31,7 +32,8 @@ typedef struct normalization_layer_parameters {
   VELTNDArrayDescriptor i_desc, o_desc;
   VELTNDArrayDescriptor beta_desc, gamma_desc;
   /* Running statistics in fp32, for batch and instance normalization. Training calls update them, other calls normalize
-     with them. Instance normalization updates them for each image. */
+     with them. Instance normalization updates them for each image. Without data, every call uses the statistics of its
+     images. */
   VELTNDArrayDescriptor moving_mean_desc, moving_variance_desc;
   float momentum;               /* weight of the old value in an update, 0 to 1 */
   float epsilon;

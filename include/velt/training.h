@@ -1,4 +1,6 @@
-/* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only. */
+/* Losses, optimizers, and clipping of gradients. All functions run on the calling thread only.
+   Training in bf16 saves memory, but hardly any time. Convolutions need weights and gradients in the type of their
+   images: keep fp32 weights for the optimizer, and convert them with VELTCopy (velt/copy.h) before each step. */
 #ifndef VELT_TRAINING_H
 #define VELT_TRAINING_H
 
