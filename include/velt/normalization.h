@@ -58,7 +58,8 @@ VELT_API int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_s
                                                void* out, size_t out_stride, bool training);
 
 /* Computes gradients. `in_delta` may be null; `beta_delta` and `gamma_delta` only if the layer has no beta or gamma.
-   `out` is the output of the forward call, and is only read if the layer has an activation. */
+   `out` is the output of the forward call, and is only read if the layer has an activation. Batch normalization needs
+   all images of the forward call: for fewer, it returns wrong gradients without an error. */
 VELT_API int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                                        const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride,
                                                        const void* out, size_t out_stride,
