@@ -10,8 +10,8 @@
 extern "C" {
 #endif
 
-/* Input and output are images with sizes W, H and C; a vector counts as C channels of one pixel. They are fp32, fp16 or
-   bf16; parameters and gradients may have another of these types.
+/* Input and output are images with sizes W, H and C; a vector counts as C channels of one pixel. Tensors may differ in
+   type, such as bf16 images with fp32 parameters.
    A parameter whose data is null is absent: gamma is then 1, and beta 0. The caller owns all data and must keep it
    valid as long as the layer lives.
 
