@@ -348,16 +348,13 @@ class storage_sharing {
   // - Operations that read its outputs move to the same partition, or to the next one.
   // - All operations that write the same memory stay in one partition.
   void add_following_moves(const Operation& op, size_t partition_index, partition_assignments& moves) const {
+    for (const Tensor* tensor : find_written_tensors(op)) add_producer_moves(tensor, partition_index, moves);
     for (const auto& [name, output] : op.outputs()) {
-      add_producer_moves(output, partition_index, moves);
       for (const Operation* user : block_.users_of(output)) {
         const bool needs_later = needs_later_partition(shape_inputs_if_dynamic(*user), output);
         moves.push_back({user, needs_later ? partition_index + 1 : partition_index});
       }
     }
-    // The input of this no-op is a view of its output.
-    const auto* shared_memory_marker = dynamic_cast<const op::alias_target_of*>(&op);
-    if (shared_memory_marker) add_producer_moves(shared_memory_marker->input("input"), partition_index, moves);
   }
   void add_producer_moves(const Tensor* tensor, size_t partition_index, partition_assignments& moves) const {
     for (const Operation* producer : block_.producers_of(tensor)) moves.push_back({producer, partition_index});

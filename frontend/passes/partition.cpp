@@ -311,19 +311,14 @@ class partitioner {
   // be available.
   void defer_with_writers(Operation* first) {
     std::vector<Operation*> worklist{first};
-    const auto add_writers = [&](const Tensor* tensor) {
-      for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
-    };
     while (!worklist.empty()) {
       Operation* op = worklist.back();
       worklist.pop_back();
       const bool is_new = deferred_operations_.insert(op).second;
       if (!is_new) continue;
       if (selected_operations_.contains(op)) needs_retry_ = true;
-      for (const auto& [name, output] : op->outputs()) add_writers(output);
-      // The input of this no-op is a view of its output.
-      const auto* shared_memory_marker = dynamic_cast<op::alias_target_of*>(op);
-      if (shared_memory_marker) add_writers(shared_memory_marker->input("input"));
+      for (const Tensor* tensor : find_written_tensors(*op))
+        for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
     }
   }
 

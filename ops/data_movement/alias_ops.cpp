@@ -25,4 +25,12 @@ Operation* insert_alias_op(const Operation& origin, Tensor* target, Tensor* view
   return origin.owner->add_operation(std::move(alias_op));
 }
 
+small_vector<Tensor*, 4> find_written_tensors(const Operation& op) {
+  small_vector<Tensor*, 4> tensors;
+  for (const auto& [name, output] : op.outputs()) tensors.push_back(output);
+  const auto* shared_memory_marker = dynamic_cast<const op::alias_target_of*>(&op);
+  if (shared_memory_marker) tensors.push_back(shared_memory_marker->input("input"));
+  return tensors;
+}
+
 }  // namespace velt::graph_compiler

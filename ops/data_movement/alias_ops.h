@@ -2,6 +2,7 @@
 // operation that writes one of the two tensors must run before operations that read the other.
 #pragma once
 
+#include "foundation/small_vector.h"
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler {
@@ -26,5 +27,9 @@ class alias_target_of : public nop {
 // written to the target and read through the view. Otherwise, data is written through the view and read from the
 // target. Messages name the location of `origin` in the model.
 Operation* insert_alias_op(const Operation& origin, Tensor* target, Tensor* view, bool view_is_output);
+
+// Returns the outputs of an operation and, if it is an `alias_target_of`, the view of its output. All producers of these
+// tensors write the same memory, so they must run in the same partition (see partition.cpp in frontend/passes/).
+small_vector<Tensor*, 4> find_written_tensors(const Operation& op);
 
 }  // namespace velt::graph_compiler
