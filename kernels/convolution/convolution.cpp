@@ -177,8 +177,8 @@ void crop_unused_input(convolution& conv) {
 }
 
 // Converts a volume to an image with one row per slice, if the kernel is 1 x 1 within a slice. The weights keep their
-// layout, since kernels have one weight per slice. Products are added in the same order as before, since all callers use
-// accumulation_order::channel_row_column and sum_start::zero for volumes.
+// layout, since kernels have one weight per slice. Only converts volumes whose products are then added in the same order
+// as before.
 void convert_slices_to_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
     return axis.window_size == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out_size == axis.in_size;
@@ -187,6 +187,10 @@ void convert_slices_to_rows(convolution& conv) {
     return planes.row_stride == conv.x_axis.in_size * planes.column_stride;
   };
   if (!is_3d(conv) || conv.has_weight_panels) return;
+  // Unless they become rows, the slices of a kernel count as input channels. Other orders add these differently.
+  const bool keeps_order =
+      conv.accumulation == accumulation_order::channel_row_column && conv.initial_sum != sum_start::bias_by_channel;
+  if (!keeps_order) return;
   if (!is_identity(conv.y_axis) || !is_identity(conv.x_axis)) return;
   if (!has_contiguous_slices(conv.input) || !has_contiguous_slices(conv.output)) return;
   const int64_t slice_size = conv.y_axis.in_size * conv.x_axis.in_size;

@@ -560,6 +560,24 @@ TEST(Convolution, WindowsWiderThanTheImage) {
   ASSERT_NO_FATAL_FAILURE(check_layer(340, {40, 5, 3, 1, 30, 30}, {20, 20, 3, 1, 1, 1}, 1));
 }
 
+// The slices of such volumes may be computed as the rows of an image.
+TEST(Convolution, KernelsAcrossContiguousSlicesHaveTheSameOrders) {
+  const struct { accumulation_order order; sum_start start; } cases[] = {
+      {accumulation_order::row_column_channel, sum_start::zero},
+      {accumulation_order::row_channel_column, sum_start::bias},
+      {accumulation_order::by_position, sum_start::zero},
+      {accumulation_order::channel_row_column, sum_start::zero},
+      {accumulation_order::channel_row_column, sum_start::bias_by_channel}};
+  for (const auto& [order, start] : cases) {
+    layer<float> test_layer(1, 5, 20, {5, 5}, {9, 9}, 2, {6, 6, 3, 1, 1, 1});
+    test_layer.conv.output.row_stride = 9;
+    test_layer.conv.accumulation = order, test_layer.conv.initial_sum = start;
+    test_layer.use_panels(false);
+    ASSERT_EQ(convolve(test_layer.conv), 0);
+    EXPECT_NO_FATAL_FAILURE(test_layer.check()) << static_cast<int>(order) << static_cast<int>(start);
+  }
+}
+
 TEST(Convolution, ZerosHaveNoSign) {
   layer<float> test_layer(1, 1, 8, {5, 3, 3, 1, 1, 0}, {20, 18, 3, 1, 1, 0}, 1);
   std::ranges::fill(test_layer.x, 0.0f);
