@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace velt {
 namespace {
 
@@ -61,6 +63,32 @@ TEST(SparseBlocks4x4, KeepEveryWeight) {
             }
         }
       }
+}
+
+// Few and many input rows have their own kernels, which must add in the same order.
+TEST(SparseBlocks4x4, ManyRowsGiveTheBitsOfSingleOnes) {
+  constexpr size_t inputs = 300, outputs = 44, rows = 70;
+  std::mt19937 random(4);
+  std::uniform_real_distribution<float> real(-1, 1);
+  sparse_matrix weights(inputs, outputs, VELTDataTypeFloat16);
+  for (size_t o = 0; o < outputs; ++o)
+    for (size_t i = 0; i < inputs; ++i)
+      if (i % 12 < 4) weights.set(o, i, real(random));
+  const encoded_matrix encoded = encode_as(blocks_4x4, weights, 1, &block_options);
+  ASSERT_FALSE(encoded.bytes.empty());
+  std::vector<float> x(inputs * rows), y(outputs * rows), single_row(inputs), expected(outputs);
+  for (float& value : x) value = real(random);
+  for (const bool fp16_sums : {false, true}) {
+    const auto multiply = [&](std::vector<float>& in, std::vector<float>& out) {
+      return sparse_fully_connected(matrix_of(in, inputs), encoded.bytes, {}, matrix_of(out, outputs), {}, fp16_sums);
+    };
+    ASSERT_EQ(multiply(x, y), 0);
+    for (size_t r = 0; r < rows; ++r) {
+      std::copy_n(&x[r * inputs], inputs, single_row.begin());
+      ASSERT_EQ(multiply(single_row, expected), 0);
+      ASSERT_TRUE(std::equal(expected.begin(), expected.end(), &y[r * outputs])) << fp16_sums << ' ' << r;
+    }
+  }
 }
 
 }  // namespace
