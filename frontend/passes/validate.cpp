@@ -5,6 +5,9 @@
 
 #include <algorithm>
 #include <set>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
 
 namespace velt::graph_compiler {
 namespace {
@@ -20,24 +23,27 @@ void report_call_error(const Function& function, const Operation& call, const st
   function.report_message(unsupported, call.location, text, call.qef_op_id);
 }
 
+// The calls that each function contains, by the name of the function. Functions share callees, so the lists are read
+// much more often than there are functions.
+using calls_by_function = std::unordered_map<std::string_view, std::vector<Operation*>>;
+
 // Whether all functions that `function` calls, directly or indirectly, exist and are called only once. Reports an error
 // if not. Adds the names of these functions to `called_functions`.
-bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
-                                         std::set<std::string>& called_functions) {
-  for (const Operation* call : find_calls(function)) {
+bool every_call_has_at_most_one_instance(const Program& program, const calls_by_function& calls,
+                                         const std::string& function, std::set<std::string_view>& called_functions) {
+  for (const Operation* call : calls.at(function)) {
     const std::string& name = *call->called_function();
     const bool is_first_call = called_functions.insert(name).second;
     if (!is_first_call) {
-      report_call_error(function, *call,
+      report_call_error(*program.find_function(function), *call,
                         "QEF program calls function " + name + " multiple times. This is not yet supported");
       return false;
     }
-    const Function* callee = program.find_function(name);
-    if (!callee) {
-      report_call_error(function, *call, "Could not find " + name + " in program!");
+    if (!calls.contains(name)) {
+      report_call_error(*program.find_function(function), *call, "Could not find " + name + " in program!");
       return false;
     }
-    if (!every_call_has_at_most_one_instance(program, *callee, called_functions)) return false;
+    if (!every_call_has_at_most_one_instance(program, calls, name, called_functions)) return false;
   }
   return true;
 }
@@ -77,9 +83,11 @@ int validate_graph_pass(Program& program) {
     constexpr bool stop_at_first = true;
     if (validate(*function, stop_at_first) < 0) return -1;
   }
+  calls_by_function calls;
+  for (const auto& function : program.functions) calls.emplace(function->name, find_calls(*function));
   for (const auto& function : program.functions) {
-    std::set<std::string> called_functions{function->name};
-    if (!every_call_has_at_most_one_instance(program, *function, called_functions)) return -1;
+    std::set<std::string_view> called_functions{function->name};
+    if (!every_call_has_at_most_one_instance(program, calls, function->name, called_functions)) return -1;
   }
   return 0;
 }
