@@ -47,8 +47,13 @@ uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
 int report_invalid_record(const GraphView& graph, const InvalidRecord& invalid_record,
                           const GraphOptionsInternal& options) {
   const std::string record_kind = invalid_record.record_kind;
-  const std::string text = "the model can't be compiled, its " + record_kind + " " +
-                           std::to_string(invalid_record.index) + " would be invalid";
+  // Earlier passes reject recursion, so calls are only invalid if they are nested too deeply.
+  const std::string problem =
+      record_kind == "calls of function"
+          ? ": calls, branches and loops are nested too deeply. After a loop whose variables have dynamic sizes, all "
+            "other operations of the function count as nested, too"
+          : ", its " + record_kind + " " + std::to_string(invalid_record.index) + " would be invalid";
+  const std::string text = "the model can't be compiled" + problem;
   const bool has_description = record_kind == "operation" && !graph.debug_operations.empty();
   const char* const description = has_description ? get_op_description(graph, invalid_record.index) : nullptr;
   options.report(error, text.c_str(), description);
