@@ -337,13 +337,15 @@ static void append_input_sizes(text<256>& message, const GraphInternal& context,
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t previous_message_count) {
   const bool has_logged_error = logged_message_count() != previous_message_count;
-  if (has_logged_error) return result;
+  const bool lacks_weights = context.weights_size_needed && !context.data_section.data();
+  if (has_logged_error && !lacks_weights) return result;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const char* const name = kernel && kernel->name ? kernel->name : "the operation";
-  const char* const reason = result == index_out_of_range ? "got an index that is out of range"
-                                                          : "can't work with the sizes or values that it got";
+  const char* const reason = lacks_weights                  ? "needs the weights: call VELTGraphContextSetWeights first"
+                             : result == index_out_of_range ? "got an index that is out of range"
+                                                            : "can't work with the sizes or values that it got";
   text<256> message("%s %s", name, reason);
-  append_input_sizes(message, context, op);
+  if (!lacks_weights) append_input_sizes(message, context, op);
   log_graph_message(context, error, message.c_str(), &op);
   return result;
 }

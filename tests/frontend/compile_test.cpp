@@ -350,6 +350,9 @@ TEST(Compile, SizesFollowFromNewWeights) {
   std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(weights.data()), std::streamsize(size));
 
   const velt_graph_context_t context = VELTGraphContextMake(graph);
+  LogCapture log;
+  EXPECT_LT(VELTGraphContextSetBatchSize_v2(context, nullptr, 2), 0);
+  EXPECT_THAT(log.take(), testing::HasSubstr("call VELTGraphContextSetWeights first"));
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   for (const int32_t more : {1001, 7}) {
     std::ranges::replace(weights, 1001, more);
