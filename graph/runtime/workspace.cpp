@@ -251,13 +251,24 @@ class WorkspaceDivider {
 
 }  // namespace
 
+// Returns the function that an operation calls, or null if there is none. A context searches each function only once,
+// since comparing hundreds of names can take longer than a small function.
+static const IR::SerializedFunction* find_called_function(GraphInternal& context,
+                                                          const IR::SerializedOperationV3& call) {
+  const char* const name = get_callee_name(context, call);
+  auto& called_functions = context.state->called_functions;
+  if (called_functions.empty()) return find_function(context, name);
+  const IR::SerializedFunction*& function = called_functions[get_op_index(context, call)];
+  if (!function) function = find_function(context, name);
+  return function;
+}
+
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call) {
-  const char* name = get_callee_name(context, call);
-  const IR::SerializedFunction* function = find_function(context, name);
+  const IR::SerializedFunction* function = find_called_function(context, call);
   if (!function) return {&context, nullptr};
   GraphInternal& callee_context = *context.function_contexts[function->index];
   const bool is_replaced = &callee_context != &context;
-  return {&callee_context, is_replaced ? find_function(callee_context, name) : function};
+  return {&callee_context, is_replaced ? find_function(callee_context, get_callee_name(context, call)) : function};
 }
 
 bool has_valid_call_tree(const Callee& callee) {
