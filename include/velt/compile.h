@@ -40,8 +40,9 @@ VELT_API velt_graph_t VELTGraphCompileFromFile_v2(const char* path, const char* 
 
 /* Regenerates the weights of a graph that was compiled with a separate weights file. `path` must be the model of this
    graph, and compiling it with `options` must give exactly the same graph. The options must not set an output file for
-   the graph. Returns the weights: release them with munmap(). If the options set a weights file, writes the weights to
-   this file instead and returns {NULL, 0}. */
+   the graph. Returns the weights: release them with munmap(). On failure, reports the reason to the message callback of
+   the options and returns {NULL, 0}. If the options set a weights file, writes the weights to this file instead, and
+   returns {NULL, 0} on success, too: only an error message tells that it failed. */
 VELT_API velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
                                                 velt_graph_compile_options_t options);
 

@@ -81,7 +81,8 @@ VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, c
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
 /* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. Each
-   thread that executes the function may allocate another 10 MB. */
+   thread that executes the function may allocate another 10 MB. If the variables of a loop have dynamic sizes, the
+   memory for the loop, and for all that is computed from its results, isn't included: executions allocate it. */
 VELT_API int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name);
 VELT_API int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                                      const char* argument_name);
@@ -148,7 +149,7 @@ VELT_API int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t
    then run the function of the same name in the other context, which must outlive this one. Executing a replaced
    function directly still runs the original. Both functions must have the same inputs, outputs and states, with equal
    types, shapes and buffer layouts. Exception: an output size may be static in one and dynamic in the other, if it is
-   dynamic in all calls. */
+   dynamic in all calls. Names that this context doesn't have are ignored, also misspelled ones. */
 typedef struct { const char* function_name; velt_graph_context_t context; } velt_graph_function_replacement_t;
 VELT_API int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                               const velt_graph_function_replacement_t* replacements, size_t count);
@@ -166,7 +167,8 @@ VELT_API int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int
 VELT_API int VELTGraphContextEnableSignposts(velt_graph_context_t context, int enable);
 
 /* VELTGraphContextEnablePerformanceData starts a measurement. The Get functions return how often an operation has run
-   since then, and its total time in nanoseconds, or -1 on failure. `buffer` is memory of the caller with
+   since then, and its total time in nanoseconds, or -1 on failure. The time of a function call (KERNEL_CALL) includes
+   that of the operations in the function, so leave it out of sums. `buffer` is memory of the caller with
    VELTGraphGetPerformanceDataSize() bytes. It must stay valid until another buffer is set, or NULL to stop. Meanwhile,
    operations that are otherwise fused, such as those of attention, run one by one: they take longer and may need a
    larger workspace. Signposts (trace marks) and the debugging functions below have the same effect. */
