@@ -167,8 +167,8 @@ struct ContextState {
   bool estimates_exceed_memory = false;
   std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
-  // For each operation that calls a function of the graph, this function, or null if it hasn't been searched yet. Empty
-  // in a temporary context, and if the graph has only one function.
+  // For each operation that calls a function of the graph, this function. Empty in a temporary context, and if the graph
+  // has only one function.
   std::vector<const IR::SerializedFunction*> called_functions;
   // For each operation, a function call that does the same as executing the operation again. Only used in graphs with
   // branches or loops. The operand data of a call may be in the operation's cached plan.

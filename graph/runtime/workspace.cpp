@@ -16,6 +16,8 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace velt {
@@ -251,20 +253,26 @@ class WorkspaceDivider {
 
 }  // namespace
 
-// Returns the function that an operation calls, or null if there is none. A context searches each function only once,
-// since comparing hundreds of names can take longer than a small function.
-static const IR::SerializedFunction* find_called_function(GraphInternal& context,
-                                                          const IR::SerializedOperationV3& call) {
-  const char* const name = get_callee_name(context, call);
+void find_called_functions(GraphInternal& context) {
+  std::unordered_map<std::string_view, const IR::SerializedFunction*> functions_by_name;
+  // The names are in the order of the functions.
+  const IR::SerializedFunction* function = context.functions.data();
+  for (const NameEntry& entry : function_names(context)) {
+    functions_by_name.emplace(entry.name, function);
+    ++function;
+  }
   auto& called_functions = context.state->called_functions;
-  if (called_functions.empty()) return find_function(context, name);
-  const IR::SerializedFunction*& function = called_functions[get_op_index(context, call)];
-  if (!function) function = find_function(context, name);
-  return function;
+  called_functions.resize(context.operations.size());
+  for (const IR::SerializedOperationV3& op : context.operations)
+    if (op.kernel_id == KERNEL_CALL)
+      called_functions[get_op_index(context, op)] = functions_by_name.at(get_callee_name(context, op));
 }
 
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call) {
-  const IR::SerializedFunction* function = find_called_function(context, call);
+  const auto& called_functions = context.state->called_functions;
+  const IR::SerializedFunction* function = called_functions.empty()
+                                               ? find_function(context, get_callee_name(context, call))
+                                               : called_functions[get_op_index(context, call)];
   if (!function) return {&context, nullptr};
   GraphInternal& callee_context = *context.function_contexts[function->index];
   const bool is_replaced = &callee_context != &context;
