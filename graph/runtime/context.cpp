@@ -335,18 +335,31 @@ static void append_input_sizes(text<256>& message, const GraphInternal& context,
   }
 }
 
+// Whether an operation reads constants, but the context has no weights yet.
+static bool lacks_weights(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+  if (context.weights_size_needed == 0 || context.data_section.data()) return false;
+  return std::ranges::any_of(get_op_inputs(context, op), [&](IR::TensorId input) {
+    return get_storage_root(context, input).id.storage() == Storage::constant;
+  });
+}
+
 int report_failed_op(const GraphInternal& context, const IR::SerializedOperationV3& op, int result,
                      uint64_t previous_message_count) {
   const bool has_logged_error = logged_message_count() != previous_message_count;
-  const bool lacks_weights = context.weights_size_needed && !context.data_section.data();
-  if (has_logged_error && !lacks_weights) return result;
+  const bool needs_weights = lacks_weights(context, op);
+  // Operations that compute sizes only log that a pointer is null if their weights are missing.
+  const bool has_logged_reason = has_logged_error && !(needs_weights && op.shape_pass);
+  if (has_logged_reason) return result;
   const KernelInfo* const kernel = find_kernel(op.kernel_id);
   const char* const name = kernel && kernel->name ? kernel->name : "the operation";
-  const char* const reason = lacks_weights                  ? "needs the weights: call VELTGraphContextSetWeights first"
-                             : result == index_out_of_range ? "got an index that is out of range"
-                                                            : "can't work with the sizes or values that it got";
-  text<256> message("%s %s", name, reason);
-  if (!lacks_weights) append_input_sizes(message, context, op);
+  text<256> message("%s ", name);
+  if (needs_weights) {
+    message.append("needs the weights: call VELTGraphContextSetWeights first");
+  } else {
+    message.append(result == index_out_of_range ? "got an index that is out of range"
+                                                : "can't work with the sizes or values that it got");
+    append_input_sizes(message, context, op);
+  }
   log_graph_message(context, error, message.c_str(), &op);
   return result;
 }
