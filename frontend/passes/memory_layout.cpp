@@ -50,8 +50,8 @@ int report_invalid_record(const GraphView& graph, const InvalidRecord& invalid_r
   // Earlier passes reject recursion, so calls are only invalid if they are nested too deeply.
   const std::string problem =
       record_kind == "calls of function"
-          ? ": calls, branches and loops are nested too deeply. After a loop whose variables have dynamic sizes, all "
-            "other operations of the function count as nested, too"
+          ? ": calls, branches and loops are nested too deeply (operations whose sizes depend on computed values, such "
+            "as results of loops, count as nested, too)"
           : ", its " + record_kind + " " + std::to_string(invalid_record.index) + " would be invalid";
   const std::string text = "the model can't be compiled" + problem;
   const bool has_description = record_kind == "operation" && !graph.debug_operations.empty();

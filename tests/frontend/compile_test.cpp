@@ -400,6 +400,17 @@ TEST(Compile, NamesTheFunctionWhoseContextLacksWeights) {
   for (const velt_graph_t made : {graph, bare}) free(const_cast<void*>(made.data));
 }
 
+TEST(Compile, ExplainsThatCallsAreNestedTooDeeply) {
+  std::string program = "qef 1\nfunction f0(x: fp32) opset tza18 {\n    y = relu(x: x)\n    return y\n}\n";
+  for (int i = 1; i <= 1000; ++i)
+    program += "function f" + std::to_string(i) + "(x: fp32) opset tza18 {\n    y: fp32 = call(x: x) with (function: \"f" +
+               std::to_string(i - 1) + "\")\n    return y\n}\n";
+  const TemporaryModel model(program.c_str());
+  LogCapture log;
+  EXPECT_EQ(VELTGraphCompileFromFile_v2(model.folder.c_str(), nullptr, {}).data, nullptr);
+  EXPECT_THAT(log.take(), testing::HasSubstr("nested too deeply"));
+}
+
 TEST(Compile, TellsWhatMemoryArgumentsNeed) {
   const TemporaryModel model(R"(qef 1
 function main(b: buffer(fp32[8, 3], interleave: [4, 1]), x: fp32[?, 3]) opset tza18 {
