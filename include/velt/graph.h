@@ -125,8 +125,8 @@ VELT_API const char* VELTGraphGetDebugString(velt_graph_t graph, const void* unu
 
 /* --- Text -------------------------------------------------------------------------------------------------- */
 
-/* Memory sizes that are only known at run time appear as huge numbers. A diagram of hundreds of functions takes minutes
-   to draw: compile a single function for it. */
+/* Memory sizes that are only known at run time appear as huge numbers. A diagram of thousands of operations takes
+   minutes to draw: compile a single function for it. */
 VELT_API void VELTGraphDumpIR_v2(velt_graph_t graph, FILE* out);        /* the whole graph as text */
 VELT_API void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out);       /* a diagram in DOT format, for dot -Tsvg */
 VELT_API void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out);    /* the size of each part of the graph;
