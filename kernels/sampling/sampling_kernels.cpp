@@ -167,24 +167,31 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
 }
 
 #ifdef __AVX512F__
-// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within sixteen adjacent elements,
-// which are loaded at once and permuted.
-template <class T>
+// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within 16 * n adjacent elements (n is
+// 1 or 2), which are loaded at once and permuted.
+template <size_t n, class T>
 void gather_by_permutation(const T* row, size_t row_length, const int32_t* positions, size_t output_count, T* out) {
-  const auto mask_of_first = [](size_t n) {
-    return static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, n)) - 1);
+  const auto mask_of_first = [](size_t count) {
+    return static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, count)) - 1);
   };
   const T* const elements = row + positions[0];
-  const __mmask16 load_mask = mask_of_first(row_length - static_cast<size_t>(positions[0]));
+  const size_t available = row_length - static_cast<size_t>(positions[0]);
+  const __mmask16 load_mask = mask_of_first(available), next_mask = mask_of_first(std::max<size_t>(available, 16) - 16);
   const __mmask16 store_mask = mask_of_first(output_count);
   const __m512i indices = offsets_from_first(positions);
   if constexpr (sizeof(T) == 4) {
     const __m512i loaded = _mm512_maskz_loadu_epi32(load_mask, elements);
-    _mm512_mask_storeu_epi32(out, store_mask, _mm512_permutexvar_epi32(indices, loaded));
+    const __m512i permuted =
+        n == 1 ? _mm512_permutexvar_epi32(indices, loaded)
+               : _mm512_permutex2var_epi32(loaded, indices, _mm512_maskz_loadu_epi32(next_mask, elements + 16));
+    _mm512_mask_storeu_epi32(out, store_mask, permuted);
   } else {
     const __m256i loaded = _mm256_maskz_loadu_epi16(load_mask, elements);
     const __m256i indices_16_bit = _mm512_cvtepi32_epi16(indices);
-    _mm256_mask_storeu_epi16(out, store_mask, _mm256_permutexvar_epi16(indices_16_bit, loaded));
+    const __m256i permuted =
+        n == 1 ? _mm256_permutexvar_epi16(indices_16_bit, loaded)
+               : _mm256_permutex2var_epi16(loaded, indices_16_bit, _mm256_maskz_loadu_epi16(next_mask, elements + 16));
+    _mm256_mask_storeu_epi16(out, store_mask, permuted);
   }
 }
 #endif
@@ -196,8 +203,12 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
   T* const out_row = static_cast<T*>(out);
   size_t i = 0;
 #ifdef __AVX512F__
-  for (; i < output_count && positions[i + 15] - positions[i] < 16; i += 16)
-    gather_by_permutation(row, row_length, positions + i, output_count - i, out_row + i);
+  for (; i < output_count; i += 16) {
+    const int32_t distance = positions[i + 15] - positions[i];
+    if (distance < 16) gather_by_permutation<1>(row, row_length, positions + i, output_count - i, out_row + i);
+    else if (distance < 32) gather_by_permutation<2>(row, row_length, positions + i, output_count - i, out_row + i);
+    else break;
+  }
 #endif
   for (; i < output_count; ++i) out_row[i] = row[positions[i]];
 }
