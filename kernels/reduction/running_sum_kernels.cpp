@@ -190,11 +190,11 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     decltype(E::load(nullptr)) block[8];
     for (size_t k = 0; k < 8; ++k) block[k] = load_block<E>(static_cast<const T*>(in[k]) + first_element, count);
     transpose_block(block);
-    for (size_t k = 0; k < count; ++k) {
-      const size_t element = reverse ? count - 1 - k : k;
-      auto& x = block[element];
-      x = add_to_running_sum(running_sums, x, exclusive);
-    }
+    // Missing elements are 0, and don't change the sums. Loops with constant indices keep the block in registers.
+    if (reverse)
+      for (size_t k = 8; k-- != 0;) block[k] = add_to_running_sum(running_sums, block[k], exclusive);
+    else
+      for (auto& x : block) x = add_to_running_sum(running_sums, x, exclusive);
     transpose_block(block);
     for (size_t k = 0; k < 8; ++k) store_block<E>(static_cast<T*>(out[k]) + first_element, block[k], count);
   }
