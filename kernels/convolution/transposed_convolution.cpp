@@ -38,6 +38,14 @@ input_run find_tap_inputs(const window_axis& axis, int64_t tap) {
           .first_output = first_input * axis.step + tap_offset};
 }
 
+// Adds a[0], b[0], a[1], b[1], ... to adjacent sums.
+void add_alternately(float* __restrict sums, const float* __restrict a, const float* __restrict b, int64_t n) {
+  for (int64_t i = 0; i < n; ++i) {
+    sums[2 * i] += a[i];
+    sums[2 * i + 1] += b[i];
+  }
+}
+
 // Computes a transposed convolution, one image at a time. A matrix product multiplies the input by the weights, and the
 // products are added to their outputs (col2im). Sums are fp32, and are stored in the output if that is fp32.
 class gemm_col2im {
@@ -63,15 +71,24 @@ class gemm_col2im {
   // added to the sums of the outputs.
   void compute_image(size_t image) {
     const size_t channels = conv_.all_output_channels();
-    parallel_apply(channels, thread_count(), [&](size_t c, size_t) { clear_sums(image, c); });
-    for (size_t group = 0; group < conv_.groups; ++group)
+    for (size_t group = 0; group < conv_.groups; ++group) {
+      int64_t uncleared_slices = conv_.z_axis.out_size;
       // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
-      // last input slice.
+      // last input slice. Output slices are cleared just before the first products are added, to stay in the caches.
       for (int64_t slice = conv_.z_axis.in_size - 1; slice >= 0; --slice) {
+        const int64_t first_output_slice = slice * conv_.z_axis.step - conv_.z_axis.padding_before;
+        const int64_t first_cleared = std::clamp<int64_t>(first_output_slice, 0, uncleared_slices);
         multiply_by_weights(image, group, static_cast<size_t>(slice));
-        parallel_apply(conv_.output_channels, thread_count(),
-                       [&](size_t output_channel, size_t) { scatter_products(image, group, output_channel, slice); });
+        parallel_apply(conv_.output_channels, thread_count(), [&](size_t output_channel, size_t) {
+          clear_sums(image, group * conv_.output_channels + output_channel, first_cleared, uncleared_slices);
+          scatter_products(image, group, output_channel, slice);
+        });
+        uncleared_slices = first_cleared;
       }
+      // what no product is added to, such as the whole output if the input is empty
+      for (size_t c = 0; c < conv_.output_channels; ++c)
+        clear_sums(image, group * conv_.output_channels + c, 0, uncleared_slices);
+    }
     if (sum_buffer_) parallel_apply(channels, thread_count(), [&](size_t c, size_t) { write_results(image, c); });
   }
 
@@ -81,19 +98,19 @@ class gemm_col2im {
     return conv_.output_channels * tap_count_ * plane_size_ < min_parallel_products ? 1 : conv_.threads;
   }
 
-  template <class F> void for_each_row(F&& visit_row) const {
-    for (int64_t z = 0; z < conv_.z_axis.out_size; ++z)
-      for (int64_t y = 0; y < conv_.y_axis.out_size; ++y) visit_row(static_cast<size_t>(z), static_cast<size_t>(y));
-  }
   float* sum_ptr(size_t image, size_t channel, size_t z, size_t y, size_t x = 0) const {
     return static_cast<float*>(sum_planes_.element_ptr(image, channel, y, x, z));
   }
 
-  void clear_sums(size_t image, size_t channel) const {
-    for_each_row([&](size_t z, size_t y) {
-      float* const out = sum_ptr(image, channel, z, y);
-      for (int64_t x = 0; x < conv_.x_axis.out_size; ++x) out[x * sum_planes_.column_stride] = 0;
-    });
+  // Clears the sums of the output slices from `first_slice` to `end_slice`.
+  void clear_sums(size_t image, size_t channel, int64_t first_slice, int64_t end_slice) const {
+    for (int64_t z = first_slice; z < end_slice; ++z)
+      for (int64_t y = 0; y < conv_.y_axis.out_size; ++y) {
+        float* const out = sum_ptr(image, channel, static_cast<size_t>(z), static_cast<size_t>(y));
+        if (sum_planes_.column_stride == 1) std::fill_n(out, conv_.x_axis.out_size, 0.0f);
+        else
+          for (int64_t x = 0; x < conv_.x_axis.out_size; ++x) out[x * sum_planes_.column_stride] = 0;
+      }
   }
 
   // Computes the products [output channel][tap][row][column] of an input slice.
@@ -131,18 +148,30 @@ class gemm_col2im {
       const int64_t z = slice * conv_.z_axis.step - conv_.z_axis.padding_before + kz * conv_.z_axis.dilation;
       const bool is_valid_output = z >= 0 && z < conv_.z_axis.out_size;
       for (int64_t ky = 0; ky < conv_.y_axis.window_size; ++ky)
-        for (int64_t kx = 0; kx < conv_.x_axis.window_size; ++kx) {
-          if (is_valid_output) scatter_plane(products, image, channel, static_cast<size_t>(z), ky, kx);
-          products += plane_size_;
+        for (int64_t kx = 0; kx < conv_.x_axis.window_size;) {
+          const bool is_pair = do_outputs_alternate(kx);
+          if (is_valid_output) scatter_planes(products, image, channel, static_cast<size_t>(z), ky, kx, is_pair);
+          products += is_pair ? 2 * plane_size_ : plane_size_;
+          kx += is_pair ? 2 : 1;
         }
     }
   }
 
-  // Adds the products of an input slice and a tap to their outputs in slice `z`. `products` has a product for each
-  // input element, and the tap is in row `ky` and column `kx` of the kernel. With a step of 2 and no padding, for
-  // example, the product of input column x belongs to output column 2 * x + kx. find_tap_inputs returns the input rows
-  // and columns whose outputs exist, and the output of the first one.
-  void scatter_plane(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx) const {
+  // Whether the outputs of taps `kx` and `kx` + 1 alternate in a contiguous row, and belong to the same inputs.
+  bool do_outputs_alternate(int64_t kx) const {
+    if (conv_.x_axis.step != 2 || sum_planes_.column_stride != 1 || kx + 1 >= conv_.x_axis.window_size) return false;
+    const input_run columns = find_tap_inputs(conv_.x_axis, kx), next = find_tap_inputs(conv_.x_axis, kx + 1);
+    return next.first_input == columns.first_input && next.end_input == columns.end_input &&
+           next.first_output == columns.first_output + 1;
+  }
+
+  // Adds the products of an input slice and a tap to their outputs in slice `z`; if `is_pair` is set, also those of the
+  // next tap. `products` has a plane for each tap, with a product for each input element, and the tap is in row `ky`
+  // and column `kx` of the kernel. With a step of 2 and no padding, for example, the product of input column x belongs
+  // to output column 2 * x + kx. find_tap_inputs returns the input rows and columns whose outputs exist, and the output
+  // of the first one.
+  void scatter_planes(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx,
+                      bool is_pair) const {
     const input_run rows = find_tap_inputs(conv_.y_axis, ky), columns = find_tap_inputs(conv_.x_axis, kx);
     if (columns.first_input == columns.end_input) return;
     const ptrdiff_t step = conv_.x_axis.step * sum_planes_.column_stride;
@@ -152,8 +181,10 @@ class gemm_col2im {
           sum_ptr(image, channel, z, static_cast<size_t>(output_row), static_cast<size_t>(columns.first_output));
       const float* const in = products + y * conv_.x_axis.in_size + columns.first_input;
       const int64_t n = columns.end_input - columns.first_input;
-      // The constant step lets the compiler vectorize the loop.
-      if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
+      // The constant steps let the compiler vectorize the first two loops.
+      if (is_pair) add_alternately(out, in, in + plane_size_, n);
+      else if (step == 1)
+        for (int64_t x = 0; x < n; ++x) out[x] += in[x];
       else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
     }
   }
@@ -161,10 +192,10 @@ class gemm_col2im {
   void write_results(size_t image, size_t channel) const {
     const element_conversion from_fp32(VELTDataTypeFloat32, conv_.output.type);
     const auto width = static_cast<size_t>(conv_.x_axis.out_size);
-    for_each_row([&](size_t z, size_t y) {
-      conv_.output.write_row(from_fp32, sum_ptr(image, channel, z, y), width,
-                             conv_.output.element_ptr(image, channel, y, 0, z));
-    });
+    for (size_t z = 0; z < static_cast<size_t>(conv_.z_axis.out_size); ++z)
+      for (size_t y = 0; y < static_cast<size_t>(conv_.y_axis.out_size); ++y)
+        conv_.output.write_row(from_fp32, sum_ptr(image, channel, z, y), width,
+                               conv_.output.element_ptr(image, channel, y, 0, z));
   }
 
   const convolution& conv_;
