@@ -167,32 +167,29 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
 }
 
 #ifdef __AVX512F__
-// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within 16 * n adjacent elements (n is
-// 1 or 2), which are loaded at once and permuted.
+// Computes up to sixteen elements out[i] = row[positions[i]]. The positions must be within 16 * n adjacent elements.
+// These are loaded into n registers, which have 32 bits for each element, and permuted.
 template <size_t n, class T>
-void gather_by_permutation(const T* row, size_t row_length, const int32_t* positions, size_t output_count, T* out) {
+[[gnu::always_inline]] inline void gather_by_permutation(const T* row, size_t row_length, const int32_t* positions,
+                                                         size_t output_count, T* out) {
   const auto mask_of_first = [](size_t count) {
     return static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, count)) - 1);
   };
   const T* const elements = row + positions[0];
-  const size_t available = row_length - static_cast<size_t>(positions[0]);
-  const __mmask16 load_mask = mask_of_first(available), next_mask = mask_of_first(std::max<size_t>(available, 16) - 16);
-  const __mmask16 store_mask = mask_of_first(output_count);
-  const __m512i indices = offsets_from_first(positions);
-  if constexpr (sizeof(T) == 4) {
-    const __m512i loaded = _mm512_maskz_loadu_epi32(load_mask, elements);
-    const __m512i permuted =
-        n == 1 ? _mm512_permutexvar_epi32(indices, loaded)
-               : _mm512_permutex2var_epi32(loaded, indices, _mm512_maskz_loadu_epi32(next_mask, elements + 16));
-    _mm512_mask_storeu_epi32(out, store_mask, permuted);
-  } else {
-    const __m256i loaded = _mm256_maskz_loadu_epi16(load_mask, elements);
-    const __m256i indices_16_bit = _mm512_cvtepi32_epi16(indices);
-    const __m256i permuted =
-        n == 1 ? _mm256_permutexvar_epi16(indices_16_bit, loaded)
-               : _mm256_permutex2var_epi16(loaded, indices_16_bit, _mm256_maskz_loadu_epi16(next_mask, elements + 16));
-    _mm256_mask_storeu_epi16(out, store_mask, permuted);
+  const size_t available_count = row_length - static_cast<size_t>(positions[0]);
+  lane_pair registers[n];
+  for (size_t k = 0; k < n; ++k) {
+    const size_t first = std::min(16 * k, available_count);
+    const __mmask16 load_mask = mask_of_first(available_count - first);
+    __m512i loaded;
+    if constexpr (sizeof(T) == 4) loaded = _mm512_maskz_loadu_epi32(load_mask, elements + first);
+    else loaded = _mm512_cvtepu16_epi32(_mm256_maskz_loadu_epi16(load_mask, elements + first));
+    registers[k] = _mm512_castsi512_ps(loaded);
   }
+  const __m512i gathered = _mm512_castps_si512(permute_lanes(registers, offsets_from_first(positions)).v);
+  const __mmask16 store_mask = mask_of_first(output_count);
+  if constexpr (sizeof(T) == 4) _mm512_mask_storeu_epi32(out, store_mask, gathered);
+  else _mm256_mask_storeu_epi16(out, store_mask, _mm512_cvtepi32_epi16(gathered));
 }
 #endif
 
@@ -207,6 +204,7 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
     const int32_t distance = positions[i + 15] - positions[i];
     if (distance < 16) gather_by_permutation<1>(row, row_length, positions + i, output_count - i, out_row + i);
     else if (distance < 32) gather_by_permutation<2>(row, row_length, positions + i, output_count - i, out_row + i);
+    else if (distance < 64) gather_by_permutation<4>(row, row_length, positions + i, output_count - i, out_row + i);
     else break;
   }
 #endif

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 namespace velt::test {
 namespace {
@@ -43,6 +44,8 @@ TEST(Resize, IsTheSameInAllBuilds) {
   constexpr size_t length = 100;
   std::vector<float> row(length);
   for (size_t i = 0; i < length; ++i) row[i] = 1 / static_cast<float>(i + 3);
+  std::vector<uint16_t> row_16_bit(length);
+  std::iota(row_16_bit.begin(), row_16_bit.end(), uint16_t{0xffc0});   // with a sign bit, then without
   for (const size_t output_length : {1u, 9u, 23u, 40u, 70u, 100u, 170u, 555u}) {
     const axis_taps taps = make_linear_taps(resize_alignment::unaligned, length, int64_t(output_length));
     std::vector<tap_block> blocks((output_length - 1) / 16 + 1);
@@ -50,16 +53,20 @@ TEST(Resize, IsTheSameInAllBuilds) {
       blocks[i / 16].positions[i % 16] = taps.input_positions[i], blocks[i / 16].weights[i % 16] = taps.weights[i];
     for (const sampling_kernels* build : get_runnable_tables(sampling_table)) {
       std::vector<float> stretched(16 * blocks.size()), picked(output_length);
+      std::vector<uint16_t> picked_16_bit(output_length);
       const float* const input = row.data();
       float* const out = stretched.data();
       build->resize_rows(&input, 1, length, blocks.data(), output_length, &out);
       build->gather_16_or_32_bit[1](row.data(), length, taps.input_positions.data(), output_length, picked.data());
+      build->gather_16_or_32_bit[0](row_16_bit.data(), length, taps.input_positions.data(), output_length,
+                                    picked_16_bit.data());
       for (size_t i = 0; i < output_length; ++i) {
         const auto position = static_cast<size_t>(taps.input_positions[i]);
         const float weight = taps.weights[i];
         ASSERT_EQ(stretched[i], (1 - weight) * row[position] + weight * row[std::min(position + 1, length - 1)])
             << output_length << " " << i;
         ASSERT_EQ(picked[i], row[position]);
+        ASSERT_EQ(picked_16_bit[i], row_16_bit[position]);
       }
     }
   }
