@@ -142,37 +142,47 @@ class gemm_col2im {
   // plane with the products of all input elements of the slice. Kernel slice kz adds them to output slice z, unless
   // that is cropped by the padding.
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
-    const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
     const size_t channel = group * conv_.output_channels + output_channel;
-    for (int64_t kz = 0; kz < conv_.z_axis.window_size; ++kz) {
+    const auto taps_per_slice = static_cast<size_t>(conv_.y_axis.window_size * conv_.x_axis.window_size);
+    const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
+    for (int64_t kz = 0; kz < conv_.z_axis.window_size; ++kz, products += taps_per_slice * plane_size_) {
       const int64_t z = slice * conv_.z_axis.step - conv_.z_axis.padding_before + kz * conv_.z_axis.dilation;
       const bool is_valid_output = z >= 0 && z < conv_.z_axis.out_size;
-      for (int64_t ky = 0; ky < conv_.y_axis.window_size; ++ky)
-        for (int64_t kx = 0; kx < conv_.x_axis.window_size;) {
-          const bool is_pair = do_outputs_alternate(kx);
-          if (is_valid_output) scatter_planes(products, image, channel, static_cast<size_t>(z), ky, kx, is_pair);
-          products += is_pair ? 2 * plane_size_ : plane_size_;
-          kx += is_pair ? 2 : 1;
-        }
+      if (is_valid_output) scatter_kernel_slice(products, image, channel, static_cast<size_t>(z));
     }
   }
 
-  // Whether the outputs of taps `kx` and `kx` + 1 alternate in a contiguous row, and belong to the same inputs.
-  bool do_outputs_alternate(int64_t kx) const {
-    if (conv_.x_axis.step != 2 || sum_planes_.column_stride != 1 || kx + 1 >= conv_.x_axis.window_size) return false;
-    const input_run columns = find_tap_inputs(conv_.x_axis, kx), next = find_tap_inputs(conv_.x_axis, kx + 1);
-    return next.first_input == columns.first_input && next.end_input == columns.end_input &&
-           next.first_output == columns.first_output + 1;
+  // Adds the products of an input slice and a kernel slice to output slice `z`. find_tap_inputs returns the input rows
+  // and columns whose outputs exist.
+  void scatter_kernel_slice(const float* products, size_t image, size_t channel, size_t z) const {
+    for (int64_t ky = 0; ky < conv_.y_axis.window_size; ++ky) {
+      const input_run rows = find_tap_inputs(conv_.y_axis, ky);
+      input_run columns = find_tap_inputs(conv_.x_axis, 0);
+      for (int64_t kx = 0; kx < conv_.x_axis.window_size;) {
+        const input_run next_columns = find_tap_inputs(conv_.x_axis, kx + 1);
+        const bool is_pair = kx + 1 < conv_.x_axis.window_size && do_outputs_alternate(columns, next_columns);
+        scatter_planes(products, image, channel, z, rows, columns, is_pair);
+        const int64_t added_taps = is_pair ? 2 : 1;
+        products += static_cast<size_t>(added_taps) * plane_size_;
+        kx += added_taps;
+        columns = is_pair ? find_tap_inputs(conv_.x_axis, kx) : next_columns;
+      }
+    }
+  }
+
+  // Returns whether the outputs of two adjacent taps alternate in a contiguous row, and belong to the same inputs.
+  bool do_outputs_alternate(const input_run& columns, const input_run& next_columns) const {
+    return conv_.x_axis.step == 2 && sum_planes_.column_stride == 1 &&
+           next_columns.first_input == columns.first_input && next_columns.end_input == columns.end_input &&
+           next_columns.first_output == columns.first_output + 1;
   }
 
   // Adds the products of an input slice and a tap to their outputs in slice `z`; if `is_pair` is set, also those of the
-  // next tap. `products` has a plane for each tap, with a product for each input element, and the tap is in row `ky`
-  // and column `kx` of the kernel. With a step of 2 and no padding, for example, the product of input column x belongs
-  // to output column 2 * x + kx. find_tap_inputs returns the input rows and columns whose outputs exist, and the output
-  // of the first one.
-  void scatter_planes(const float* products, size_t image, size_t channel, size_t z, int64_t ky, int64_t kx,
-                      bool is_pair) const {
-    const input_run rows = find_tap_inputs(conv_.y_axis, ky), columns = find_tap_inputs(conv_.x_axis, kx);
+  // next tap. `products` has a plane for each tap, with a product for each input element. With a step of 2 and no
+  // padding, for example, the product of input column x and kernel column kx belongs to output column 2 * x + kx.
+  // Isn't inlined, so that the loops have enough registers.
+  [[gnu::noinline]] void scatter_planes(const float* products, size_t image, size_t channel, size_t z,
+                                        const input_run& rows, const input_run& columns, bool is_pair) const {
     if (columns.first_input == columns.end_input) return;
     const ptrdiff_t step = conv_.x_axis.step * sum_planes_.column_stride;
     for (int64_t y = rows.first_input; y < rows.end_input; ++y) {
