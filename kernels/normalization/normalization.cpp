@@ -178,7 +178,17 @@ class result_writer {
 
   size_t choose_runs_per_call(const strided_runs& runs) const {
     if (is_finished_by_kernel(runs.n)) return runs.run_count;
-    return needs_conversion_ ? count_runs_per_conversion(runs) : 1;
+    return needs_conversion_ ? count_runs_per_conversion(runs) : count_runs_per_block(runs);
+  }
+  // Returns how many runs fit into a block, so that one call applies the activation to all of them, and another one adds
+  // the addend. The results and the addend must be contiguous. Non-temporal stores need a call for each run.
+  size_t count_runs_per_block(const strided_runs& runs) const {
+    const auto is_contiguous = [&](norm_operand i) {
+      return !runs.is_broadcast[i] && runs.stride[i] == static_cast<ptrdiff_t>(runs.n);
+    };
+    const bool is_addend_contiguous = !data_[norm_addend] || is_contiguous(norm_addend);
+    if (!is_contiguous(norm_out) || !is_addend_contiguous || should_stream(runs.n)) return 1;
+    return std::max<size_t>(1, block_bytes / (runs.n * element_size_));
   }
   // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
   // contiguous.
@@ -198,10 +208,11 @@ class result_writer {
     return max_elements / elements_of_16_rows * elements_of_16_rows;
   }
 
-  // Writes a run whose elements need no conversion. Supports several runs only if `is_finished_by_kernel` returns true.
+  // Writes runs whose elements need no conversion. `choose_runs_per_call` limits their number.
   void write_unconverted(const normalize_runs_args& args, size_t n) const {
     // Passes on `args` instead of a copy, which would take noticeable time for small planes.
     if (is_finished_by_kernel(n)) return kernel_(args, n);
+    if (args.run_count > 1) return compute_block(args, n);
     const bool should_stream = this->should_stream(n);
     normalize_runs_args block_args = args;
     for (size_t first_element = 0, count; first_element < n; first_element += count) {
@@ -242,8 +253,9 @@ class result_writer {
     normalize_runs_args args_without_addend = args;
     args_without_addend.addend = {};
     kernel_(args_without_addend, n);
-    apply_bias_and_activation(type_, args.out, activation_, n * args.run_count);
-    if (args.addend.data) add_addend(args.out, args.addend, n);
+    const size_t element_count = n * args.run_count;
+    apply_bias_and_activation(type_, args.out, activation_, element_count);
+    if (args.addend.data) add_addend(args.out, args.addend, element_count);
   }
   void add_addend(void* out, const normalization_operand& addend, size_t n) const {
     const arithmetic_kernel& add = *get_binary_arithmetic_kernel(type_, VELTArithmeticAdd);

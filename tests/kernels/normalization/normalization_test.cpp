@@ -52,16 +52,21 @@ template <size_t N, class F> void for_each_position(const std::array<view, N>& o
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) { f(offset); });
 }
 
+double activate(VELTActivationFunction function, double x) {
+  if (function == VELTActivationFunctionReLU) return std::max(x, 0.0);
+  return function == VELTActivationFunctionSoftsign ? x / (1 + std::abs(x)) : x;
+}
+
 // Compares with loops in double precision.
 template <class T>
-void check_normalization(const std::vector<size_t>& sizes, uint32_t covered, bool without_addend, bool has_activation,
-                         size_t row_gap, double tolerance) {
+void check_normalization(const std::vector<size_t>& sizes, uint32_t covered, bool without_addend,
+                         VELTActivationFunction activation, size_t row_gap, double tolerance) {
   operand<T> x(sizes, all_axes, 90, 110, row_gap), y(sizes, all_axes, 0, 0, row_gap), addend(sizes, all_axes, -1, 1, 2);
   operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
   normalization settings;
   settings.type = data_type_of<T>;
   settings.epsilon = 0.5f;
-  if (has_activation) settings.activation.function = VELTActivationFunctionReLU;
+  settings.activation.function = activation;
   normalize(settings, {x.tensor, y.tensor, gamma.tensor, beta.tensor, without_addend ? view{} : addend.tensor},
             covered);
 
@@ -77,20 +82,24 @@ void check_normalization(const std::vector<size_t>& sizes, uint32_t covered, boo
     for_each_position(tensors, covered, [&](const auto& member) {
       const double x_hat = (to_float(x.element(group[0] + member[0])) - mean) / std::sqrt(squares / count + 0.5);
       const double scaled = x_hat * to_float(gamma.element(member[2])) + to_float(beta.element(member[3]));
-      const double activated = has_activation ? std::max(scaled, 0.0) : scaled;
+      const double activated = activate(activation, scaled);
       const double expected = without_addend ? activated : activated + to_float(addend.element(group[4] + member[4]));
       ASSERT_NEAR(to_float(y.element(group[1] + member[1])), expected, tolerance)
-          << covered << ' ' << without_addend << has_activation;
+          << covered << ' ' << without_addend << ' ' << activation;
     });
   });
 }
 
 template <class T> void check_all_axes(double tolerance) {
-  for (const auto& [without_addend, has_activation] : {std::pair(false, true), {true, false}, {true, true}}) {
+  const std::pair<bool, VELTActivationFunction> cases[] = {{false, VELTActivationFunctionReLU},
+                                                           {true, VELTActivationFunctionIdentity},
+                                                           {true, VELTActivationFunctionReLU},
+                                                           {true, VELTActivationFunctionSoftsign}};
+  for (const auto& [without_addend, activation] : cases) {
     for (uint32_t covered = 0; covered < 16; ++covered)
-      check_normalization<T>({2, 3, 4, 5}, covered, without_addend, has_activation, covered % 4, tolerance);
+      check_normalization<T>({2, 3, 4, 5}, covered, without_addend, activation, covered % 4, tolerance);
     for (const size_t rows : {1, 2, 3, 9})
-      check_normalization<T>({rows, 45}, 2, without_addend, has_activation, 0, tolerance);
+      check_normalization<T>({rows, 45}, 2, without_addend, activation, 0, tolerance);
   }
 }
 
