@@ -180,8 +180,8 @@ class result_writer {
     if (is_finished_by_kernel(runs.n)) return runs.run_count;
     return needs_conversion_ ? count_runs_per_conversion(runs) : count_runs_per_block(runs);
   }
-  // Returns how many runs fit into a block, so that one call applies the activation to all of them, and another one adds
-  // the addend. The results and the addend must be contiguous. Non-temporal stores need a call for each run.
+  // Returns how many runs `compute_block` can process together. They must fit into a block, and their results and
+  // addends must be contiguous. Non-temporal stores need a call for each run.
   size_t count_runs_per_block(const strided_runs& runs) const {
     const auto is_contiguous = [&](norm_operand i) {
       return !runs.is_broadcast[i] && runs.stride[i] == static_cast<ptrdiff_t>(runs.n);
@@ -212,8 +212,9 @@ class result_writer {
   void write_unconverted(const normalize_runs_args& args, size_t n) const {
     // Passes on `args` instead of a copy, which would take noticeable time for small planes.
     if (is_finished_by_kernel(n)) return kernel_(args, n);
-    if (args.run_count > 1) return compute_block(args, n);
     const bool should_stream = this->should_stream(n);
+    const bool fits_block = args.run_count * n * element_size_ <= block_bytes;
+    if (fits_block && !should_stream) return compute_block(args, n);
     normalize_runs_args block_args = args;
     for (size_t first_element = 0, count; first_element < n; first_element += count) {
       count = std::min(elements_to_cache_line(block_args.out), n - first_element);
@@ -247,7 +248,8 @@ class result_writer {
     stream_kernel_(out, results, n * element_size_);
   }
 
-  // Computes results that fit into the cache. Applies the activation before the addend is added.
+  // Computes results that fit into the cache. Applies the activation before the addend is added. If there are several
+  // runs and an activation, the results and the addend must be contiguous.
   void compute_block(const normalize_runs_args& args, size_t n) const {
     if (activation_.function == VELTActivationFunctionIdentity) return kernel_(args, n);
     normalize_runs_args args_without_addend = args;
