@@ -15,7 +15,7 @@ namespace velt {
 // The operands of a normalization. All operands have the sizes of x, and stride 0 in dimensions where they are
 // constant.
 // - Gamma, beta and the addend are optional. Without data, gamma is 1, and beta and the addend are 0.
-// - The output may be x or the addend.
+// - The output may be x or, without an activation, the addend.
 // - `normalize_with_statistics` reads `norm_mean` and `norm_inv_std` (1 / standard deviation). Training writes
 //   `norm_x_hat`, the normalized input, and `norm_inv_std`, which is also divided by the group size then.
 enum norm_operand : size_t {

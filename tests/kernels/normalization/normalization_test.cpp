@@ -61,7 +61,9 @@ double activate(VELTActivationFunction function, double x) {
 template <class T>
 void check_normalization(const std::vector<size_t>& sizes, uint32_t covered, bool without_addend,
                          VELTActivationFunction activation, size_t row_gap, double tolerance) {
-  operand<T> x(sizes, all_axes, 90, 110, row_gap), y(sizes, all_axes, 0, 0, row_gap), addend(sizes, all_axes, -1, 1, 2);
+  const size_t addend_gap = sizes[0] % 2;      // tests addends with and without gaps
+  operand<T> x(sizes, all_axes, 90, 110, row_gap), y(sizes, all_axes, 0, 0, row_gap);
+  operand<T> addend(sizes, all_axes, -1, 1, addend_gap);
   operand<T> gamma(sizes, covered, 1, 2), beta(sizes, covered, -1, 1);
   normalization settings;
   settings.type = data_type_of<T>;
