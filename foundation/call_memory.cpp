@@ -105,21 +105,24 @@ constinit large_block_cache large_blocks;
 
 // The address sanitizer can only check blocks that are allocated separately.
 #ifdef __SANITIZE_ADDRESS__
-void* allocate_call_memory(size_t size) noexcept { return allocate_on_heap(size); }
-void release_call_memory(void* memory, size_t) noexcept { free_on_heap(memory); }
+static constexpr bool keeps_blocks = false;
 #else
+static constexpr bool keeps_blocks = true;
+#endif
+
 void* allocate_call_memory(size_t size) noexcept {
-  if (size <= max_small_size) return per_thread<small_block_cache>().allocate(size);
-  if (size <= max_cached_size) return large_blocks.allocate(size);
   constexpr bool is_fully_used = true;
-  return platform::map_memory(align_up(size, page_size), is_fully_used);
+  if (size > max_cached_size) return platform::map_memory(align_up(size, page_size), is_fully_used);
+  if (!keeps_blocks) return allocate_on_heap(size);
+  if (size > max_small_size) return large_blocks.allocate(size);
+  return per_thread<small_block_cache>().allocate(size);
 }
 
 void release_call_memory(void* memory, size_t size) noexcept {
-  if (size <= max_small_size) per_thread<small_block_cache>().keep(memory, size);
-  else if (size <= max_cached_size) large_blocks.keep(memory);
-  else platform::unmap_memory(memory, align_up(size, page_size));
+  if (size > max_cached_size) platform::unmap_memory(memory, align_up(size, page_size));
+  else if (!keeps_blocks) free_on_heap(memory);
+  else if (size > max_small_size) large_blocks.keep(memory);
+  else per_thread<small_block_cache>().keep(memory, size);
 }
-#endif
 
 }  // namespace velt

@@ -1,4 +1,5 @@
 // Lets each memory allocation of a call fail.
+#include "foundation/checked.h"
 #include "tests/support/text_model.h"
 
 #include <gtest/gtest.h>
@@ -16,10 +17,14 @@ static thread_local int allocations_left = -1;       // successful allocations b
   if (void* const memory = operator new(size, std::nothrow)) return memory;
   throw std::bad_alloc();
 }
-[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment) {
+[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment, const std::nothrow_t&) noexcept {
   const bool fails = allocations_left >= 0 && allocations_left-- == 0;
-  void* const memory = fails ? nullptr : std::aligned_alloc(static_cast<size_t>(alignment), size);
-  return memory ? memory : throw std::bad_alloc();
+  const auto bytes_per_unit = static_cast<size_t>(alignment);      // the size must be a multiple of the alignment
+  return fails ? nullptr : std::aligned_alloc(bytes_per_unit, velt::round_up(size, bytes_per_unit));
+}
+[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment) {
+  if (void* const memory = operator new(size, alignment, std::nothrow)) return memory;
+  throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
