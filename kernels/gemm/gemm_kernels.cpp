@@ -62,6 +62,10 @@ template <class Vector, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
   size_t a_k_stride, a_micropanel_stride, ldb;
+  // How many elements ahead A is prefetched. By default, this is column p + 16 of a packed panel, which is in L2. If A
+  // is read in place, it is a later element of the same column: column p + 16 may be in unmapped memory, and
+  // prefetching from there can take several times as long as the product.
+  size_t a_prefetch_offset = 16 * micropanel_rows;
 
   Vector load_row_vector() const {
     if constexpr (lane_count<Vector> <= micropanel_rows) return load_part<Vector>(a);
@@ -72,7 +76,7 @@ template <class Vector, class Element = f32> struct tile_operands {
 
  private:
   template <class Part> Part load_part(const typename Element::type* row_data) const {
-    __builtin_prefetch(row_data + 16 * a_k_stride);     // prefetches from L2, where panels of A are
+    __builtin_prefetch(row_data + a_prefetch_offset);
     return load_blocks<Part>(contiguous_reader<Element>{row_data}, 0);
   }
 };
@@ -855,10 +859,14 @@ template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
     const auto* const a = static_cast<const typename Element::type*>(block.a) + i;
     // `tile_operands` loads a vector of more than 16 rows as two halves, and expects the distance between them. The
     // halves are adjacent, because A isn't packed.
-    multiply_tail_columns<1>(
-        block,
-        tile_operands<Vector, Element>{a, block.b, static_cast<size_t>(block.a_stride), lane_count<Vector> / 2, 0}, i,
-        0);
+    const auto a_stride = static_cast<size_t>(block.a_stride);
+    const tile_operands<Vector, Element> operands{.a = a,
+                                                  .b = block.b,
+                                                  .a_k_stride = a_stride,
+                                                  .a_micropanel_stride = lane_count<Vector> / 2,
+                                                  .ldb = 0,
+                                                  .a_prefetch_offset = 16 * a_stride};
+    multiply_tail_columns<1>(block, operands, i, 0);
   });
 }
 
@@ -914,8 +922,11 @@ template <class Element> void pack_contiguous_columns(const gemm_packing& packin
   const auto pack_rows_of_column = [&](const auto* column, size_t j, size_t begin, size_t end) {
     float* out = packed_ptr(packing, j, begin);
     size_t i = begin;
+    // After the last column, memory may be unmapped. Prefetching from there would take longer than packing.
+    const bool has_next_column = j + 2 * columns_at_once < packing.columns;
+    const ptrdiff_t prefetch_offset = has_next_column ? 2 * columns_at_once * column_stride : 0;
     for (; end - i >= 16; i += 16, out += packing.out_micropanel_stride) {
-      __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
+      __builtin_prefetch(column + i + prefetch_offset, 0, 2);
       (load_blocks<twice<lanes>>(contiguous_reader<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
     }
     if (i < end) (Element::load(column + i) * lanes(packing.scale)).store(out);      // `end` is a multiple of 8
