@@ -19,18 +19,19 @@ namespace {
 //   by eight columns.
 // - outer_products_at_once, row_groups_at_once: outer products that are added together, for this many groups of 16
 //   rows.
+// - min_dot_product_length_per_column: see `gemm_kernels`. Without AVX, packing is never faster.
 #ifdef __AVX512F__
 using tail_column_vector = tile_rows;
 constexpr size_t columns_while_packing = 8, max_tail_columns = 3, max_dot_vectors = 7, outer_products_at_once = 8,
-                 row_groups_at_once = 2;
+                 row_groups_at_once = 2, min_dot_product_length_per_column = 4;
 #elif defined(__AVX__)
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 3, max_dot_vectors = 2, outer_products_at_once = 4,
-                 row_groups_at_once = 1;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 4;
 #else
 using tail_column_vector = lanes;
 constexpr size_t columns_while_packing = 4, max_tail_columns = 1, max_dot_vectors = 1, outer_products_at_once = 4,
-                 row_groups_at_once = 1;
+                 row_groups_at_once = 1, min_dot_product_length_per_column = 0;
 #endif
 
 // --- Epilogue ---------------------------------------------------------------------------------------
@@ -1006,6 +1007,7 @@ constinit const gemm_kernels gemm_table = {
     store_outer_products,
     add_four_partial_sums,
     sdot,
+    min_dot_product_length_per_column,
     {float_kernels<f32>, float_kernels<f16>, float_kernels<b16>, integer_kernels<int8_t>, integer_kernels<int16_t>}};
 
 }  // namespace velt::VELT_ISA

@@ -152,6 +152,8 @@ struct gemm_kernels {
   void (*add_four_partial_sums)(float* sums, size_t sum_count);
   // Returns the dot product of x and y, which have n elements. gemm_kernels.cpp defines the order of additions.
   float (*sdot)(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff_t y_stride);
+  // For n columns and a k of at least n times this length, `compute_dot_products` is faster than packing A.
+  size_t min_dot_product_length_per_column;
   gemm_element_kernels element_kernels[gemm_type_count];
 };
 

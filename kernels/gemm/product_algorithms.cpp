@@ -503,8 +503,12 @@ bool can_read_few_columns_in_place(const gemm_product& gemm) {
   return gemm.n < 8 && (gemm.a.stride[0] == 1 || gemm.a.stride[1] == 1);
 }
 bool is_fast_for_few_columns(const gemm_product& gemm) {
-  const size_t min_k = gemm.a.stride[0] == 1 ? 4 : 2;
-  return gemm.m >= 8 && gemm.k >= min_k;
+  if (gemm.m < 8 || gemm.k < 2) return false;
+  const bool is_column_major = gemm.a.stride[0] == 1;
+  if (is_column_major) return gemm.k >= 4;
+  constexpr size_t min_packed_sums = 256;            // for fewer elements of C, packing A takes longer than it saves
+  if (gemm.m * gemm.n < min_packed_sums) return true;
+  return gemm.k >= gemm.n * select_kernels_for_cpu(gemm_table).min_dot_product_length_per_column;
 }
 
 bool always_true(const gemm_product&) { return true; }
