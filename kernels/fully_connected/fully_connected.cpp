@@ -86,14 +86,15 @@ struct layer_args {
 
   bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
   // Whether sums are so short that `neuron_lanes` is fastest. There are then too few inputs for the registers of
-  // `dot_products`, and for the eight partial sums of `outer_products` and `packed_panels`. The limit grows with the
-  // number of rows, because transposed weights are used for all of them.
+  // `dot_products`, and for the eight partial sums of `outer_products` and `packed_panels`.
   bool has_short_sums() const {
     if (input_rows > max_outer_product_columns)
       return input_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_inputs;
     const bool shares_transposed_weights = is_row_major() && input_rows > 1;
-    const size_t min_long_sum = shares_transposed_weights ? 24 + 4 * input_rows : 16;
-    return input_count < min_long_sum;
+    if (shares_transposed_weights) return input_count < 24 + 4 * input_rows;
+    if (input_count < 8) return true;                // short for all processors
+    const fully_connected_kernels& kernels = select_kernels_for_cpu(fully_connected_table);
+    return input_count < (is_row_major() ? kernels.min_dot_product_inputs : kernels.min_outer_product_inputs);
   }
   bool is_integer() const { return integer_type != no_data_type; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
@@ -170,8 +171,9 @@ bool suits_neuron_lanes(const layer_args& layer) {
     return is_worth_transposing || !suits_dot_products(layer);
   }
   if (suits_outer_products(layer) && !has_short_sums) {
+    const bool fills_registers = layer.neurons % 8 == 0;                 // other layers would have to be padded
     constexpr size_t max_macs = 1 << 14;             // with more multiply-accumulates, `outer_products` is faster
-    return layer.input_rows * weight_count <= max_macs;
+    return (is_small && fills_registers) || layer.input_rows * weight_count <= max_macs;
   }
   if (is_small) return true;
   // Large layers must have few rows, since the weights are read again for each row.
@@ -737,8 +739,11 @@ size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
 // its weights also fit into L1, and a tile has all rows if there are few.
 tile_size max_neuron_lanes_tile(const layer_args& layer) {
   size_t max_neurons = max_unpacked_neurons;
-  if (layer.has_short_sums()) {
-    const size_t max_l1_weights = select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights;
+  const bool reads_weights_once = layer.input_rows == 1 && !layer.is_row_major();
+  if (layer.has_short_sums() && !reads_weights_once) {
+    constexpr size_t min_l1_weights = 1 << 12;       // fit into L1 on all processors
+    const size_t max_l1_weights =
+        std::max(select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights, min_l1_weights);
     const size_t l1_neurons = round_up(max_l1_weights / std::max<size_t>(layer.input_count, 1), 16);
     if (layer.input_rows <= max_outer_product_columns) max_neurons = max_neurons_for_sums(layer, max_unpacked_sums);
     max_neurons = std::min(max_neurons, l1_neurons);

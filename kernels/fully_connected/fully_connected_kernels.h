@@ -81,6 +81,10 @@ struct fully_connected_kernels {
   // into tiles. The general matrix product stores eight partial sums of each output, which takes too long if there
   // are only a few products for each of them.
   size_t max_neuron_lane_inputs;
+  // For up to 32 rows of input, sums with fewer inputs are too short for other kernels than `compute_neuron_lanes`. The
+  // first limit is for weights that are contiguous for each input, and the second one for a single row and weights that
+  // are contiguous for each neuron.
+  size_t min_outer_product_inputs, min_dot_product_inputs;
   // For each i < n, adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i]. Rounds
   // n up to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);
