@@ -631,9 +631,53 @@ float tiny_dot_product(const float* w, const float* x, size_t k) {
   return _mm_cvtss_f32(_mm_hadd_ps(halves, halves));
 }
 
+// Up to this number of inputs, the weights of eight neurons are transposed, so that each neuron is in a lane.
+constexpr size_t max_transposed_inputs = 63;
+#ifdef __AVX__
+constexpr size_t min_rows_to_transpose = 1;
+#else
+constexpr size_t min_rows_to_transpose = 2;          // for a single row, transposing takes longer than it saves
+#endif
+
+// transposed[k] receives the weights of eight neurons for input k. Up to seven vectors after the last input become 0.
+void transpose_eight_neurons(const tiny_layer& layer, size_t first_neuron,
+                             lanes (&transposed)[max_transposed_inputs + 1]) {
+  for (size_t k = 0; k < layer.input_count; k += 8) {
+    const size_t block_size = std::min<size_t>(layer.input_count - k, 8);
+    lanes block[8];
+    for (size_t n = 0; n < 8; ++n) {
+      const float* const weights = layer.w + (first_neuron + n) * layer.w_stride + k;
+      block[n] = block_size == 8 ? lanes::load(weights) : lanes::load(partial_block<float>(weights, block_size).raw);
+    }
+    transpose(block);
+    std::copy_n(block, 8, transposed + k);
+  }
+}
+
+// Returns the dot products of eight neurons, whose weights are transposed. Adds the products in the same order as
+// `tiny_dot_product`.
+lanes eight_tiny_dot_products(const lanes* w, const float* x, size_t input_count) {
+  lanes sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+  size_t k = 0;
+  for (; input_count - k >= 4; k += 4)
+    for (size_t s = 0; s < 4; ++s) sums[s] = sums[s] + w[k + s] * lanes(x[k + s]);
+  for (; k < input_count; ++k) sums[0] = sums[0] + w[k] * lanes(x[k]);
+  return (sums[0] + sums[1]) + (sums[2] + sums[3]);
+}
+
 void tiny_dot_products(const tiny_layer& layer) {
+  size_t first_neuron = 0;
+  if (layer.input_count <= max_transposed_inputs && layer.input_rows >= min_rows_to_transpose) {
+    for (; layer.neurons - first_neuron >= 8; first_neuron += 8) {
+      lanes weights[max_transposed_inputs + 1];
+      transpose_eight_neurons(layer, first_neuron, weights);
+      for (size_t r = 0; r < layer.input_rows; ++r)
+        eight_tiny_dot_products(weights, layer.x + r * layer.x_stride, layer.input_count)
+            .store(layer.y + r * layer.y_stride + first_neuron);
+    }
+  }
   for (size_t r = 0; r < layer.input_rows; ++r)
-    for (size_t n = 0; n < layer.neurons; ++n)
+    for (size_t n = first_neuron; n < layer.neurons; ++n)
       layer.y[r * layer.y_stride + n] =
           tiny_dot_product(layer.w + n * layer.w_stride, layer.x + r * layer.x_stride, layer.input_count);
 }

@@ -74,7 +74,8 @@ TEST(FullyConnectedFilter, ComputesFromItsOwnCopies) {
 // Small and large layers, both weight layouts, weights with gaps, and calls with and without a filter.
 TEST(FullyConnectedFilter, EveryRoad) {
   for (const auto [inputs, outputs, rows, step] : {std::array<size_t, 4>{48, 64, 1, 1}, {48, 64, 2, 1}, {49, 64, 3, 1},
-                                                   {100, 30, 1, 1}, {7, 3, 5, 1}, {300, 1, 2, 1}, {7, 3, 5, 2}})
+                                                   {100, 30, 1, 1}, {13, 19, 4, 1}, {7, 3, 5, 1}, {300, 1, 2, 1},
+                                                   {7, 3, 5, 2}})
     for (const bool is_column_major : {false, true}) {
       const auto x = random_values(inputs * rows, 1), w = random_values(inputs * outputs * step, 2);
       fully_connected_layer_parameters layer{
