@@ -90,6 +90,7 @@ struct layer_args {
   bool has_short_sums() const {
     if (input_rows > max_outer_product_columns)
       return input_count <= select_kernels_for_cpu(fully_connected_table).max_neuron_lane_inputs;
+    // The more rows share the transposed weights, the longer the sums for which transposing is worthwhile.
     const bool shares_transposed_weights = is_row_major() && input_rows > 1;
     if (shares_transposed_weights) return input_count < 24 + 4 * input_rows;
     if (input_count < 8) return true;                // short for all processors
@@ -736,11 +737,12 @@ size_t max_neurons_for_sums(const layer_args& layer, size_t max_sums) {
 
 // Returns the maximum size of a tile for the algorithm `neuron_lanes`, which reads the weights again for each row of
 // input. The sums and converted inputs of a tile fit into the buffers. If sums are short, because there are few inputs,
-// its weights also fit into L1, and a tile has all rows if there are few.
-tile_size max_neuron_lanes_tile(const layer_args& layer) {
+// its weights also fit into L1, and a tile has all rows if there are few. A single thread needs no such tiles if it
+// reads the weights only once.
+tile_size max_neuron_lanes_tile(const layer_args& layer, size_t threads) {
   size_t max_neurons = max_unpacked_neurons;
   const bool reads_weights_once = layer.input_rows == 1 && !layer.is_row_major();
-  if (layer.has_short_sums() && !reads_weights_once) {
+  if (layer.has_short_sums() && (threads > 1 || !reads_weights_once)) {
     constexpr size_t min_l1_weights = 1 << 12;       // fit into L1 on all processors
     const size_t max_l1_weights =
         std::max(select_kernels_for_cpu(fully_connected_table).max_neuron_lane_weights, min_l1_weights);
@@ -759,11 +761,11 @@ tile_size max_neuron_lanes_tile(const layer_args& layer) {
 // Returns the maximum size of a tile, for which the buffers of the chosen algorithm have space. Each tile begins at a
 // multiple of 16 neurons, which `tile_computation` relies on. So the maximum number of neurons is a multiple of 16,
 // unless a single tile has all of them.
-tile_size max_tile_size(const layer_args& layer) {
+tile_size max_tile_size(const layer_args& layer, size_t threads) {
   switch (layer.algorithm) {
     case algorithm::dot_products:
       return {.neurons = max_unpacked_sums / max_unpacked_tile_rows, .input_rows = max_unpacked_tile_rows};
-    case algorithm::neuron_lanes: return max_neuron_lanes_tile(layer);
+    case algorithm::neuron_lanes: return max_neuron_lanes_tile(layer, threads);
     case algorithm::outer_products: {
       constexpr size_t max_sums = sizeof(layer_scratch::partial_sums[0]) / sizeof(float);
       // Other weights are converted to fp32, all neurons of the tile at once, and must fit into the buffer.
@@ -796,7 +798,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
 
   threads = threads == 0 ? choose_thread_count(layer) : std::min(threads, layer.neurons);
   layer.algorithm = choose_algorithm(layer);
-  const tile_size max_tile = max_tile_size(layer);
+  const tile_size max_tile = max_tile_size(layer, threads);
   const size_t tile_input_rows = max_tile.input_rows;
   const size_t row_tile_count = ceil_div(layer.input_rows, tile_input_rows);
   const size_t tile_neurons = neurons_per_tile(layer, max_tile.neurons, row_tile_count, threads);
