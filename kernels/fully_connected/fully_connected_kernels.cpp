@@ -665,17 +665,23 @@ lanes eight_tiny_dot_products(const lanes* w, const float* x, size_t input_count
   return (sums[0] + sums[1]) + (sums[2] + sums[3]);
 }
 
-void tiny_dot_products(const tiny_layer& layer) {
+// Computes all full groups of eight neurons, and returns how many neurons these are. Not inlined, since the loop of
+// `tiny_dot_products` would then have too few registers.
+[[gnu::noinline]] size_t compute_groups_of_eight_neurons(const tiny_layer& layer) {
   size_t first_neuron = 0;
-  if (layer.input_count <= max_transposed_inputs && layer.input_rows >= min_rows_to_transpose) {
-    for (; layer.neurons - first_neuron >= 8; first_neuron += 8) {
-      lanes weights[max_transposed_inputs + 1];
-      transpose_eight_neurons(layer, first_neuron, weights);
-      for (size_t r = 0; r < layer.input_rows; ++r)
-        eight_tiny_dot_products(weights, layer.x + r * layer.x_stride, layer.input_count)
-            .store(layer.y + r * layer.y_stride + first_neuron);
-    }
+  for (; layer.neurons - first_neuron >= 8; first_neuron += 8) {
+    lanes weights[max_transposed_inputs + 1];
+    transpose_eight_neurons(layer, first_neuron, weights);
+    for (size_t r = 0; r < layer.input_rows; ++r)
+      eight_tiny_dot_products(weights, layer.x + r * layer.x_stride, layer.input_count)
+          .store(layer.y + r * layer.y_stride + first_neuron);
   }
+  return first_neuron;
+}
+
+void tiny_dot_products(const tiny_layer& layer) {
+  const bool transposes = layer.input_count <= max_transposed_inputs && layer.input_rows >= min_rows_to_transpose;
+  const size_t first_neuron = transposes ? compute_groups_of_eight_neurons(layer) : 0;
   for (size_t r = 0; r < layer.input_rows; ++r)
     for (size_t n = first_neuron; n < layer.neurons; ++n)
       layer.y[r * layer.y_stride + n] =
