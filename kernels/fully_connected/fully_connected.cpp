@@ -182,7 +182,8 @@ bool suits_neuron_lanes(const layer_args& layer) {
   return layer.input_rows <= max_unpacked_rows && can_read_in_place;
 }
 
-algorithm choose_algorithm(const layer_args& layer) {
+// Inlined, because a call would slow down small layers.
+[[gnu::always_inline]] inline algorithm choose_algorithm(const layer_args& layer) {
   if (layer.dequantization_scales) return algorithm::dot_products;
   if (suits_neuron_lanes(layer)) return algorithm::neuron_lanes;
   if (suits_dot_products(layer)) return algorithm::dot_products;
