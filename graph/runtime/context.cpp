@@ -339,7 +339,7 @@ static void append_input_sizes(text<256>& message, const GraphInternal& context,
 static bool lacks_weights(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   if (context.weights_size_needed == 0 || context.data_section.data()) return false;
   return std::ranges::any_of(get_op_inputs(context, op), [&](IR::TensorId input) {
-    return get_storage_root(context, input).id.storage() == Storage::constant;
+    return get_storage_root(context, input).id.storage() == IR::Storage::constant;
   });
 }
 
