@@ -146,7 +146,7 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
 // Returns the number of bytes from the first to the last element of a tensor. Returns 0 if it is empty, and -1 if a
 // size or stride is unknown (negative) or the result doesn't fit into 64 bits. `strides` is null for a contiguous
 // tensor.
-int64_t compute_byte_size(const TensorShape& shape) {
+[[gnu::hot]] int64_t compute_byte_size(const TensorShape& shape) {
   if (shape.interleave_factors || shape.stripe_width) return compute_strided_byte_size(shape);
   // Fast path for contiguous tensors.
   int64_t element_count = 1;
@@ -241,7 +241,7 @@ void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& decl
 
 // Returns a view with the current shape of a tensor, but without data. An unknown size becomes a huge one, and the
 // strides of a contiguous tensor are computed from its sizes.
-view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor) {
+[[gnu::hot]] view make_tensor_shape_view(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const TensorShape shape = get_tensor_shape(graph, tensor);
   assert(shape.rank <= max_rank);
   view result;

@@ -6,13 +6,13 @@ namespace velt {
 
 NameEntries function_names(const GraphView& graph) { return {graph.function_names.data(), graph.functions.size()}; }
 
-NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function) {
+[[gnu::hot]] NameEntries argument_names(const GraphView& graph, const IR::SerializedFunction& function) {
   return {graph.argument_names.data() + function.argument_name_offset, function.output_count + function.input_count};
 }
 
 // Returns the function with this name, or null. If `name` is null or empty, returns the only function of the graph. If
 // there are several, logs an error and returns null.
-const IR::SerializedFunction* find_function(const GraphView& graph, const char* name) {
+[[gnu::hot]] const IR::SerializedFunction* find_function(const GraphView& graph, const char* name) {
   const bool has_name = name && *name;
   if (!has_name) {
     if (graph.functions.size() == 1) return &graph.functions[0];

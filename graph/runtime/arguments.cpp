@@ -126,7 +126,7 @@ bool is_in_any_block(const void* data, std::span<const MemoryBlock> subgraph_out
 
 // Whether `data` points into an output that the library has allocated. Such outputs stay valid until the next
 // execution.
-bool is_in_allocated_output(const GraphInternal& context, const void* data) {
+[[gnu::hot]] bool is_in_allocated_output(const GraphInternal& context, const void* data) {
   if (!data) return false;
   const ContextState& state = *context.state;
   if (is_in_any_block(data, context.subgraph_outputs, state.extra_output_blocks)) return true;
@@ -182,7 +182,7 @@ class ArgumentBinder {
   // Binds all arguments of a call to the tensors of the function, outputs first. `Argument` is the form in which the
   // caller passes them: pointers, descriptors or tensors. The library owns the states of a streaming function, so it
   // binds their own memory instead of the caller's argument. Returns 0, or -1 after an error was logged.
-  template <class Argument> int bind_all_arguments() {
+  template <class Argument> [[gnu::hot]] int bind_all_arguments() {
     if constexpr (Argument::has_shape)
       if (const int result = check_for_null_pointers<Argument>()) return result;
     for (uint64_t i = 0; i < function_.output_count; ++i)
@@ -574,8 +574,8 @@ bool needs_new_shapes(GraphInternal& context, const IR::SerializedFunction& func
 // deduces all shapes again if a size has changed, and allocates memory for outputs that have none. `shape_sources`
 // stores for each function where its current sizes come from: if some are missing, the function can't be executed yet.
 // Returns 0 on success, otherwise a negative value.
-int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
-             const IR::SerializedFunction& function, Caller caller) {
+[[gnu::hot]] int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
+                          const IR::SerializedFunction& function, Caller caller) {
   if (const int result = check_argument_count(context, arguments, function)) return result;
   context.bound_arguments = arguments;
   invalidate_addresses(context);
@@ -610,7 +610,7 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 // Allocates memory for the outputs that a subgraph (the operations of a function, branch or loop body) writes, if their
 // sizes are known and the caller has passed no memory. `outputs_to_allocate` has a 1 for each output without memory
 // from the caller. All outputs share one block. Returns 0 or -1.
-int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
+[[gnu::hot]] int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   const bool all_outputs_have_memory =
       std::ranges::all_of(context.outputs_to_allocate, [](uint8_t needs_memory) { return needs_memory == 0; });
   if (all_outputs_have_memory) return 0;
@@ -706,7 +706,7 @@ static int write_output_arguments(GraphInternal& context, const IR::SerializedFu
   return 0;
 }
 
-int update_output_arguments(GraphInternal& context, const IR::SerializedFunction& function) {
+[[gnu::hot]] int update_output_arguments(GraphInternal& context, const IR::SerializedFunction& function) {
   return visit_argument_type(context, [&]<class Argument> {
     if constexpr (Argument::has_shape) return write_output_arguments<Argument>(context, function);
     else return 0;

@@ -45,7 +45,7 @@ GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_
 //
 // Delegates to the default constructor, so that the object counts as constructed. Then the destructor runs even if an
 // allocation fails in this constructor, and unlocks the contexts that were locked so far.
-ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock() {
+[[gnu::hot]] ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock() {
   if (!try_lock(context)) {
     report_context_in_use(context);
     return;
@@ -63,14 +63,14 @@ ContextLock::ContextLock(GraphInternal& context, LockScope scope) : ContextLock(
   }
 }
 
-ContextLock::~ContextLock() {
+[[gnu::hot]] ContextLock::~ContextLock() {
   if (std::uncaught_exceptions() > initial_exceptions_)
     for (GraphInternal* context : locked_contexts_)
       for (const IR::SerializedFunction& function : context->functions) discard_workspace_plan(*context, function);
   unlock_all();
 }
 
-bool ContextLock::try_lock(GraphInternal& context) {
+[[gnu::hot]] bool ContextLock::try_lock(GraphInternal& context) {
   // Append the context first, because this can throw an exception.
   locked_contexts_.push_back(&context);
   const bool was_locked = std::atomic_ref(context.busy).exchange(1, std::memory_order_acquire);

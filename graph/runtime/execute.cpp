@@ -114,7 +114,7 @@ bool allows_fusion(const GraphInternal& context, uint32_t subgraph) {
 // for each operation: those for debugging if results are checked, those for measuring if times are recorded or marked
 // in a trace (`signposts`), otherwise none. Returns 0, or the result of the first operation that fails. `name`
 // distinguishes nested executions in the output for debugging.
-int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
+[[gnu::hot]] int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool lacks_persistent_memory = function.persistent_size != 0 && !context.persistent_memory;
   if (subgraph == function.top_subgraph && lacks_persistent_memory)

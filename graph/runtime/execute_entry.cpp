@@ -54,8 +54,8 @@ int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& fu
 // Executes a function of the context's graph for the user. Binds the arguments, gives the function its workspace
 // (memory for intermediate tensors), executes it, and writes the shapes and addresses of the outputs back to the
 // arguments. If `workspace` is null, the context allocates it. Returns 0 on success.
-int execute_function(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
-                     uint64_t workspace_size, void* workspace) {
+[[gnu::hot]] int execute_function(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
+                                  uint64_t workspace_size, void* workspace) {
   if (context.weights_size_needed && !context.data_section.data())
     return report_error(
         context,
@@ -138,8 +138,9 @@ int execute_without_context(const GraphView& view, const char* function_name,
 
 }  // namespace
 
-int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
-                               velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
+[[gnu::hot]] int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name,
+                                            size_t argument_count, velt_graph_argument_t* arguments,
+                                            size_t workspace_size, void* workspace) {
   return with_locked_context(
       context, "VELTGraphContextExecute",
       [&](GraphInternal& locked_context) {

@@ -97,7 +97,7 @@ bool has_static_shapes(const OpCall& call, std::span<const size_t> resizable_ope
 // Returns the data of an operand, outputs first, and null if it has none. Stores the address in `cache_entry`, if that
 // isn't null, for later executions of the operation. The cached address is valid until `address_version` changes, which
 // happens whenever a tensor gets another address.
-void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
+[[gnu::hot]] void* OpCall::look_up_data(size_t operand_index, CachedAddress* cache_entry) const {
   const IR::SerializedTensor& tensor = resolve_mutable_version(context, get_op_tensor(context, op, operand_index));
   void* const data = get_tensor_data(context, tensor);
   // If the context plans memory at run time, don't cache the addresses of

@@ -67,7 +67,7 @@ int run_single_operation(GraphInternal& context, const OpCall& call, const Kerne
 // The function isn't inlined: with several of these loops in one function, the compiler would keep variables of the
 // loops in memory instead of registers.
 template <class Hooks>
-[[gnu::noinline]] int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
+[[gnu::noinline, gnu::hot]] int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   std::span<std::byte> scratch;
   if (!get_function_scratch(context, function, scratch)) return -1;

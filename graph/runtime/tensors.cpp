@@ -73,8 +73,8 @@ void* get_descriptor_argument_data(const GraphInternal& context, const IR::Seria
 
 // Returns the data of an argument that the caller has passed as a `VELTTensor`. Logs an error and returns null if its
 // memory is too small or, with `validate`, if its shape differs from the current shape of the graph's tensor.
-void* get_tensor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                               const VELTTensor& argument, bool validate) {
+[[gnu::hot]] void* get_tensor_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
+                                            const VELTTensor& argument, bool validate) {
   const TensorShape shape = get_tensor_shape(context, tensor);
   const auto required_bytes = static_cast<uint64_t>(compute_byte_size(shape));
   const auto has_valid_shape = [&] {
@@ -104,7 +104,7 @@ void* get_unchecked_argument_data(const velt_graph_argument_t& argument, uint32_
 // `bound_arguments` for it. Depending on `argument_type`, this entry refers to the data itself, to a descriptor or to a
 // tensor. Returns null if there is no data, or if the argument doesn't match the tensor, which is logged. The arguments
 // of a function are its first tensors.
-void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+[[gnu::hot]] void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   const IR::SerializedFunction& function = get_subgraph_function(context, tensor.subgraph);
   const uint64_t argument_index = tensor.id.index() - function.first_tensor;
   if (argument_index >= context.bound_arguments.size()) return nullptr;
@@ -176,7 +176,7 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
 // Returns the first element of a tensor that isn't in the workspace (the memory for intermediate tensors), or null if
 // there is no data. The data is in the constants of the graph, in the caller's arguments, in the memory of values that
 // shape deduction computes, or in the target of a view.
-void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
+[[gnu::hot]] void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   // Returned as the data of empty arguments and constants. They may have a null pointer, which executors would treat as
   // an error.
   alignas(8) static std::byte empty_data[8];

@@ -182,7 +182,8 @@ void set_workspace(GraphInternal& context, const IR::SerializedFunction& functio
 
 // Allocates the workspace of a function, the memory for its intermediate tensors, with the allocator that the context
 // has for workspaces. If the function has such a block already, the allocator enlarges or replaces it. Returns 0 or -1.
-int allocate_function_workspace(GraphInternal& context, const IR::SerializedFunction& function, uint64_t size) {
+[[gnu::hot]] int allocate_function_workspace(GraphInternal& context, const IR::SerializedFunction& function,
+                                             uint64_t size) {
   WorkspaceBinding& binding = get_workspace_binding(context, function);
   MemoryBlock block = {.address = binding.allocated_block, .size = 0};
   const int result = reallocate_workspace(context, block, size);
@@ -330,7 +331,7 @@ static bool may_need_other_workspace(GraphInternal& context, const IR::Serialize
   return !has_sizes_from_call || needs_workspace_planning(context, *callee.function);
 }
 
-bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
+[[gnu::hot]] bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!has_usable_plan(context, function)) return true;
   const bool may_call_functions = context.functions.size() > 1;
   const bool may_change_arguments = may_call_functions && may_change_shapes(context, function);
@@ -340,7 +341,7 @@ bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFuncti
   return needs_planning != 0;
 }
 
-uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
+[[gnu::hot]] uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t planned_size = plan_workspace_if_needed(context, function);
   if (planned_size == IR::none || function.scratch_size == 0) return planned_size;
   if (planned_size > PTRDIFF_MAX) return IR::none;
@@ -367,7 +368,8 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   return total_bytes <= PTRDIFF_MAX ? static_cast<int64_t>(total_bytes) : -1;
 }
 
-int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
+[[gnu::hot]] int bind_workspace(GraphInternal& context, uint64_t size, void* workspace,
+                                const IR::SerializedFunction& function) {
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
     return report_error(context, "VELT: Provided workspace is not page-aligned.");
   WorkspaceDivider divider(workspace, size);
