@@ -19,10 +19,11 @@ NameEntries function_names(const GraphView& graph) { return {graph.function_name
     platform::log("VELT Graph: Function name must be supplied if multiple functions present");
     return nullptr;
   }
+  const std::string_view wanted_name = name;
   // The names are in the order of the functions.
   const IR::SerializedFunction* function = graph.functions.data();
   for (const NameEntry& entry : function_names(graph)) {
-    if (entry.name == name) return function;
+    if (entry.name == wanted_name) return function;
     ++function;
   }
   return nullptr;

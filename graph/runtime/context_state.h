@@ -167,10 +167,14 @@ struct ContextState {
   bool estimates_exceed_memory = false;
   std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
+  // For each operation that calls a function of the graph, this function. Empty in a temporary context, and if the graph
+  // has only one function.
+  std::vector<const IR::SerializedFunction*> called_functions;
   // For each operation, a function call that does the same as executing the operation again. Only used in graphs with
   // branches or loops. The operand data of a call may be in the operation's cached plan.
   std::vector<CachedCall> call_cache;
-  std::vector<HelperThreadChoice> helper_thread_choices;  // for each function; reset when shapes change
+  struct ChoiceForShapes { HelperThreadChoice choice; uint64_t shape_version = 0; };
+  std::vector<ChoiceForShapes> helper_thread_choices;     // for each function; see `get_helper_thread_choice`
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
   std::vector<uint64_t> tensor_capacities;
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
@@ -196,6 +200,12 @@ struct ContextState {
   // outputs.
   std::vector<SpareBlock> spare_workspaces;
 
+  // Returns the choice for a function. It starts anew if a shape has changed since the last call.
+  HelperThreadChoice& get_helper_thread_choice(const IR::SerializedFunction& function) {
+    ChoiceForShapes& entry = helper_thread_choices[function.index];
+    if (entry.shape_version != shape_version) entry = {.choice = {}, .shape_version = shape_version};
+    return entry.choice;
+  }
   bool is_current(const CachedCall& call) const {
     return call.address_version == address_version &&
            (call.shape_version == shape_version || call.shape_version == PlanCacheEntry::any_shape_version);
@@ -229,9 +239,6 @@ inline void invalidate_addresses(GraphInternal& context) {
 }
 
 // Makes all operations plan again. Call this after a current size or stride has changed.
-inline void invalidate_plans(GraphInternal& context) {
-  ++context.state->shape_version;
-  for (HelperThreadChoice& choice : context.state->helper_thread_choices) choice = {};
-}
+inline void invalidate_plans(GraphInternal& context) { ++context.state->shape_version; }
 
 }  // namespace velt

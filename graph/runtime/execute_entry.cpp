@@ -37,7 +37,7 @@ struct StateAdvancer {
 // than they save. So a `HelperThreadChoice` chooses whether the next execution uses one thread or several, and compares
 // their times.
 int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& function) {
-  HelperThreadChoice& helper_thread_choice = context.state->helper_thread_choices[function.index];
+  const HelperThreadChoice& helper_thread_choice = context.state->get_helper_thread_choice(function);
   if (!helper_thread_choice.is_measuring()) return GraphExecute(context, function.top_subgraph);
   // An execution with a single thread only wakes other threads if it takes longer than this.
   const std::chrono::microseconds time_without_helpers =
@@ -47,7 +47,9 @@ int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& fu
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
   const auto duration = std::chrono::steady_clock::now() - begin;
-  if (result == 0) helper_thread_choice.record_execution(duration, delay.has_requested_helpers());
+  // The execution may have changed shapes.
+  if (result == 0)
+    context.state->get_helper_thread_choice(function).record_execution(duration, delay.has_requested_helpers());
   return result;
 }
 

@@ -16,6 +16,8 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace velt {
@@ -252,13 +254,30 @@ class WorkspaceDivider {
 
 }  // namespace
 
+void find_called_functions(GraphInternal& context) {
+  std::unordered_map<std::string_view, const IR::SerializedFunction*> functions_by_name;
+  // The names are in the order of the functions.
+  const IR::SerializedFunction* function = context.functions.data();
+  for (const NameEntry& entry : function_names(context)) {
+    functions_by_name.emplace(entry.name, function);
+    ++function;
+  }
+  auto& called_functions = context.state->called_functions;
+  called_functions.resize(context.operations.size());
+  for (const IR::SerializedOperationV3& op : context.operations)
+    if (op.kernel_id == KERNEL_CALL)
+      called_functions[get_op_index(context, op)] = functions_by_name.at(get_callee_name(context, op));
+}
+
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call) {
-  const char* name = get_callee_name(context, call);
-  const IR::SerializedFunction* function = find_function(context, name);
+  const auto& called_functions = context.state->called_functions;
+  const IR::SerializedFunction* function = called_functions.empty()
+                                               ? find_function(context, get_callee_name(context, call))
+                                               : called_functions[get_op_index(context, call)];
   if (!function) return {&context, nullptr};
   GraphInternal& callee_context = *context.function_contexts[function->index];
   const bool is_replaced = &callee_context != &context;
-  return {&callee_context, is_replaced ? find_function(callee_context, name) : function};
+  return {&callee_context, is_replaced ? find_function(callee_context, get_callee_name(context, call)) : function};
 }
 
 bool has_valid_call_tree(const Callee& callee) {

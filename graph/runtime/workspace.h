@@ -15,6 +15,8 @@ struct Callee {
   friend bool operator==(const Callee&, const Callee&) = default;
 };
 Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call);
+// Fills `ContextState::called_functions`, so that `find_callee` needn't compare the names of hundreds of functions.
+void find_called_functions(GraphInternal& context);
 // Returns true if a call of `callee` executes each function at most once. Otherwise, for example if a function calls
 // itself, logs an error and returns false.
 bool has_valid_call_tree(const Callee& callee);
