@@ -69,9 +69,6 @@ struct multihead_attention_filter : filter_record {
 
 extern const filter_functions multihead_attention_family;
 
-// The following functions must not throw, because the C functions that call them don't catch exceptions. So they
-// allocate memory with `filter_alloc` or `call_scratch`, not with std::vector.
-
 // Creates a multi-head attention layer. Returns null after logging an error if the layer is invalid.
 multihead_attention_filter* multihead_attention_filter_create(const multihead_attention_layer_parameters& layer,
                                                               const filter_parameters* parameters);

@@ -118,7 +118,7 @@ intermediate_gradient_types choose_gradient_types(const multihead_attention_filt
 // single product, need no sum. If inputs are the same tensor, they share a sum.
 size_t count_input_sum_bytes(const multihead_attention_filter& filter, const all_gradients& gradients) {
   if (accumulates_in_16_bits(filter.parameters)) return 0;
-  // An array, because a vector could throw (see attention_filter.h). Unused elements are null, and gradients never are.
+  // Unused elements are null, and gradients never are.
   std::array<const void*, 3> counted_gradients{};
   size_t gradient_count = 0, bytes = 0;
   const auto count_gradient = [&](const head_projection& projection, const view& gradient) {
