@@ -158,40 +158,46 @@ bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& la
 class delta_decoder {
  public:
   explicit delta_decoder(const sparse_convolution_traits& layer)
-      : width_(layer.padded_width), plane_size_(layer.padded_height * layer.padded_width),
-        channel_count_(layer.input_channels),
+      : plane_size_(layer.padded_height * layer.padded_width), width_(layer.padded_width),
         row_dilation_(static_cast<uint64_t>(layer.rows.dilation)),
         column_dilation_(static_cast<uint64_t>(layer.columns.dilation)) {}
 
   // Whether the size of the input is supported. Otherwise, nothing can be decoded.
   bool is_valid() const { return plane_size_ > 0 && plane_size_ <= std::numeric_limits<uint32_t>::max(); }
 
-  void start_list() { input_channel_ = position_ = 0; }
+  void start_list() { position_ = 0; }
   // Moves to the next weight, and stores its input channel, row and column in the kernel in `weight`. `delta` is the
   // distance from the input element of the previous weight to that of this weight, when the kernel is at its first
-  // position. The channels of the input are planes of `plane_size_` elements. `position_` is the element's index in the
-  // plane of `input_channel_`. Returns false if no kernel position has this input element.
+  // position. The channels of the input are planes of `plane_size_` elements. `position_` is the element's index in all
+  // planes. Returns false if no kernel position has this input element.
   bool decode(uint16_t delta, sparse_weight& weight) {
     position_ += delta;
-    if (position_ >= plane_size_) {
-      input_channel_ += position_ / plane_size_;
-      position_ %= plane_size_;
-    }
-    if (input_channel_ >= channel_count_) return false;
-    // 32-bit divisions are faster.
-    const auto position = static_cast<uint32_t>(position_), width = static_cast<uint32_t>(width_);
-    const uint32_t input_row = position / width, input_column = position % width;
-    if (input_row % row_dilation_ != 0 || input_column % column_dilation_ != 0) return false;
-    weight.input_channel = static_cast<uint32_t>(input_channel_);
-    weight.row = static_cast<uint32_t>(input_row / row_dilation_);
-    weight.column = static_cast<uint32_t>(input_column / column_dilation_);
-    return true;
+    weight.input_channel = divide(position_, plane_reciprocal_);
+    const uint32_t position_in_plane = position_ - weight.input_channel * static_cast<uint32_t>(plane_size_);
+    weight.row = divide(position_in_plane, width_reciprocal_);
+    weight.column = position_in_plane - weight.row * static_cast<uint32_t>(width_);
+    return !is_dilated_ || remove_dilation(weight);
   }
 
  private:
-  const uint64_t width_, plane_size_, channel_count_;        // size of the padded input
+  // Returns n / divisor, rounded down. Multiplying by the reciprocal is faster than dividing. The result is exact:
+  // (n + 0.5) / divisor is at least 0.5 / divisor away from all integers, which is more than the rounding errors.
+  static uint32_t divide(uint32_t n, double reciprocal) { return static_cast<uint32_t>((n + 0.5) * reciprocal); }
+
+  // Converts the distances from the first row and column to indices of weights. Returns false if there is no weight.
+  bool remove_dilation(sparse_weight& weight) const {
+    if (weight.row % row_dilation_ != 0 || weight.column % column_dilation_ != 0) return false;
+    weight.row = static_cast<uint32_t>(weight.row / row_dilation_);
+    weight.column = static_cast<uint32_t>(weight.column / column_dilation_);
+    return true;
+  }
+
+  const uint64_t plane_size_, width_;                // size of the padded input
+  const double plane_reciprocal_ = 1 / static_cast<double>(plane_size_),
+               width_reciprocal_ = 1 / static_cast<double>(width_);
   const uint64_t row_dilation_, column_dilation_;
-  uint64_t input_channel_ = 0, position_ = 0;        // `position_` is an offset in the plane of the input channel
+  const bool is_dilated_ = row_dilation_ != 1 || column_dilation_ != 1;
+  uint32_t position_ = 0;                            // can't overflow: lists have less than 2^16 deltas of 16 bits
 };
 
 // Decodes positions in the kernel. The upper 8 bits of a code are the distance from the previous input channel, the
