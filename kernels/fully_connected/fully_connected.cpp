@@ -1,5 +1,6 @@
 #include "kernels/fully_connected/fully_connected.h"
 
+#include "foundation/call_memory.h"
 #include "foundation/config.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
@@ -874,12 +875,6 @@ bool check_float_activation(const VELTActivation& activation) {
   return false;
 }
 
-int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
-                    size_t threads, bool uniform_sum_order) {
-  static constexpr loop_nest<3> single_item;
-  return fully_connected_batch(x, w, bias, y, activation, single_item, threads, uniform_sum_order);
-}
-
 int fully_connected(const view& x, const view& quantized_weights, const weight_scales& scales, const view& bias,
                     const view& y, const VELTActivation& activation, size_t threads) {
   layer_args layer = make_layer_args(x, quantized_weights, bias, y, activation);
@@ -890,6 +885,25 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   const bool has_supported_input = layer.x.is_float() && layer.input_rows == 1 && layer.can_buffer_inputs();
   if (!has_supported_input || !can_multiply_codes(scales, layer.neurons, layer.input_count)) return -1;
   return compute_layer(layer, y.data_type, threads);
+}
+
+// Whether the layer has a single row of fp32 inputs, and 8-bit weights that the kernels can dequantize in registers.
+static bool suits_dequantizing_dot_products(const view& x, const view& w, const view& y) {
+  constexpr size_t min_inputs = 8;
+  const bool has_8_bit_weights = w.data_type == VELTDataTypeInt8 || w.data_type == VELTDataTypeUInt8;
+  return has_8_bit_weights && w.data_bias == 0 && w.stride[0] == 1 && w.size[0] >= min_inputs &&
+         x.data_type == VELTDataTypeFloat32 && x.stride[0] == 1 && y.size[1] == 1;
+}
+
+int fully_connected(const view& x, const view& w, const view& bias, const view& y, const VELTActivation& activation,
+                    size_t threads, bool uniform_sum_order) {
+  if (suits_dequantizing_dot_products(x, w, y)) {
+    const call_vector<float> scales(y.size[0], w.data_scale);
+    return fully_connected(x, w, {.scales = scales.data(), .block_length = w.size[0], .type = VELTDataTypeFloat32},
+                           bias, y, activation, threads);
+  }
+  static constexpr loop_nest<3> single_item;
+  return fully_connected_batch(x, w, bias, y, activation, single_item, threads, uniform_sum_order);
 }
 
 // Computes the layer for each item of a batch. `layer` has the operands of the first item, and `batch` the offsets of

@@ -128,6 +128,7 @@ TEST(FullyConnected, EqualsADoubleReference) {
                                          {5, 1000, 20, true, fp16, fp16, fp32, fp32, 3},
                                          {3003, 9, 2, true, int16, int16},
                                          {300, 21, 3, false, fp32, int8},
+                                         {300, 21, 1, false, fp32, int8, fp32, fp32},
                                          {300, 21, 9, true, int8, fp32, fp32, fp32},
                                          {50, 20, 2, false, int8, int8, fp32, 0, 0, 1, {}, 0.5f},
                                          {600, 20, 2, true, VELTDataTypeUInt8, int16},
