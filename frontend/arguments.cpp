@@ -76,8 +76,10 @@ uint64_t qef_op_id(const QEF::IROperation& qef_op) {
 
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object) {
   std::set<std::string> strings;
-  if (const QEF::IRValue* list = object.TryGetAttribute("m2a_attr"))
-    for (const QEF::IRValue* value : list->AsList().GetValues()) strings.insert(value->GetScalar<std::string>());
+  const QEF::IRValue* const attribute = object.TryGetAttribute("m2a_attr");
+  if (!attribute) return strings;
+  if (!attribute->TryAsList()) fail_reading("m2a_attr must be a list of strings");
+  for (const QEF::IRValue* value : attribute->AsList().GetValues()) strings.insert(value->GetScalar<std::string>());
   return strings;
 }
 

@@ -49,6 +49,8 @@ TEST(Reading, RefusesWithAPlaceAndAReason) {
        "8 m.qef:2:1: 'x': variadic tensors are not supported by VELTGraph\n"},
       {"function f(i: int32) opset tza18 { const l = list([1, 2], [3, 4]) y = list_read(ls: l, index: i) return y }",
        "8 m.qef:2:36: a constant can't be a list: make_list makes those that operations take\n"},
+      {"function f(x: fp32[2]) opset tza18 { const w = [1, 2] with (m2a_attr: \"VELT_pruned\") y = identity(x: x) return y }",
+       "8 m.qef:2:38: m2a_attr must be a list of strings\n"},
       {"function f(x: buffer(fp32[4], row_alignment: 48)) opset tza18 { y: fp32[4] = tensor_buffer_to_tensor(input: x) return y }",
        "8 m.qef:2:1: 'x': non power of two row_alignment_in_bytes values are not supported by VELTGraph\n"},
       {"function f(x: fp32) opset tza18 with (VELTOptions: dict(\"SingleThread\": \"TRUE\")) { y = identity(x: x) return y }",
