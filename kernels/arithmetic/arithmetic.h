@@ -128,6 +128,14 @@ struct arithmetic_kernel {
   // element, and in order, since an index can occur several times. Null unless the function has two inputs of the type
   // of the output.
   void (*scatter_update)(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) = nullptr;
+
+  // Computes `run_count` runs of n elements, with the same results as a call of `compute_elements` for each run. The
+  // index of the array is the same. `run_stride` has the distance between the beginnings of successive runs, in
+  // elements: that of the output and then those of the inputs. n must be at least `min_looped_run_length`. Only cheap
+  // functions with two inputs have these loops, and only if an input isn't broadcast. The other pointers are null.
+  static constexpr size_t min_looped_run_length = 8;
+  void (*compute_runs[8])(void* out, const void* const* in, size_t n, size_t run_count,
+                          const ptrdiff_t* run_stride) = {};
 };
 
 // The following functions return the kernel that computes a function for elements of one type (fp32, fp16, bf16 or

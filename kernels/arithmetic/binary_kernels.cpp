@@ -7,19 +7,19 @@ namespace {
 
 constexpr int all_lanes_mask = 0xff;             // `mask_bits` of a mask in which all eight lanes are set
 
-struct add_op : few_steps {
+struct add_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTArithmeticAdd;
   template <class V> static V apply(V a, V b) { return a + b; }
 };
-struct sub_op : few_steps {
+struct sub_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTArithmeticSub;
   template <class V> static V apply(V a, V b) { return a - b; }
 };
-struct mul_op : few_steps {
+struct mul_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTArithmeticMul;
   template <class V> static V apply(V a, V b) { return a * b; }
 };
-struct div_op : few_steps {
+struct div_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTArithmeticDiv;
   template <class V> static V apply(V a, V b) { return a / b; }
 };
@@ -39,7 +39,7 @@ struct div_no_nan_op {
 //
 // `apply_single` has two separate conditions, which compilers implement without branches and can vectorize. Branches
 // would often be mispredicted.
-template <class E> struct min_op : raw_bits {
+template <class E> struct min_op : raw_bits, run_loop {
   static constexpr uint32_t code = VELTArithmeticMin;
   static float apply_single(float a, float b) {
     const float minimum = b < a ? b : a;
@@ -50,7 +50,7 @@ template <class E> struct min_op : raw_bits {
     else return select(E::to_raw_mask(E::to_fp32(a) < E::to_fp32(b)), a, b);
   }
 };
-template <class E> struct max_op : raw_bits {
+template <class E> struct max_op : raw_bits, run_loop {
   static constexpr uint32_t code = VELTArithmeticMax;
   static float apply_single(float a, float b) {
     const float maximum = b > a ? b : a;
@@ -154,15 +154,15 @@ using functions = binary_table<E, add_op, sub_op, mul_op, div_op, mul_no_nan_op,
 
 // Functions of int32 elements. Sums and products wrap. Quotients are computed in double precision, which is exact for
 // all operands and never traps. x / 0 is the maximum if x is positive, and otherwise the minimum. -2^31 / -1 is -2^31.
-struct add_int_op {
+struct add_int_op : run_loop {
   static constexpr uint32_t code = VELTArithmeticAdd;
   static int_lanes apply(int_lanes x, int_lanes y) { return x + y; }
 };
-struct sub_int_op {
+struct sub_int_op : run_loop {
   static constexpr uint32_t code = VELTArithmeticSub;
   static int_lanes apply(int_lanes x, int_lanes y) { return x - y; }
 };
-template <uint32_t function> struct mul_int_op {
+template <uint32_t function> struct mul_int_op : run_loop {
   static constexpr uint32_t code = function;
   static int_lanes apply(int_lanes x, int_lanes y) { return x * y; }
 };
@@ -181,11 +181,11 @@ struct remainder_int_op {
     return select(y == int_lanes(0), int_lanes(std::numeric_limits<int32_t>::min()), result);
   }
 };
-struct min_int_op {
+struct min_int_op : run_loop {
   static constexpr uint32_t code = VELTArithmeticMin;
   static int_lanes apply(int_lanes x, int_lanes y) { return min(x, y); }
 };
-struct max_int_op {
+struct max_int_op : run_loop {
   static constexpr uint32_t code = VELTArithmeticMax;
   static int_lanes apply(int_lanes x, int_lanes y) { return max(x, y); }
 };

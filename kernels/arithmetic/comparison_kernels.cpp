@@ -5,27 +5,27 @@ namespace velt::VELT_ISA {
 namespace {
 
 // As in IEEE 754, NaN isn't equal to anything, and -0 equals +0.
-struct equal_op : few_steps {
+struct equal_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonEqual;
   template <class V> static V apply(V a, V b) { return a == b; }
 };
-struct less_op : few_steps {
+struct less_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonLess;
   template <class V> static V apply(V a, V b) { return a < b; }
 };
-struct less_equal_op : few_steps {
+struct less_equal_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonLessEqual;
   template <class V> static V apply(V a, V b) { return a <= b; }
 };
-struct greater_op : few_steps {
+struct greater_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonGreater;
   template <class V> static V apply(V a, V b) { return a > b; }
 };
-struct greater_equal_op : few_steps {
+struct greater_equal_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonGreaterEqual;
   template <class V> static V apply(V a, V b) { return a >= b; }
 };
-struct not_equal_op : few_steps {
+struct not_equal_op : few_steps, run_loop {
   static constexpr uint32_t code = VELTComparisonNotEqual;
   template <class V> static V apply(V a, V b) { return a != b; }
 };

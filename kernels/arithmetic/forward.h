@@ -30,6 +30,10 @@ struct raw_bits {};
 // broadcast. Other functors have a separate loop for each combination of broadcast inputs.
 struct many_steps {};
 
+// Base of functors with two inputs that are so cheap that a kernel call takes longer than a short run. Their kernels
+// also have a loop over several runs, `compute_runs`.
+struct run_loop {};
+
 // Reader for an input that is either contiguous or broadcast.
 template <class E> struct contiguous_or_broadcast {
   typename E::type copies[8];                    // of a broadcast element
@@ -101,6 +105,8 @@ template <class Out, class Op, class... In> class forward_kernel {
   // Whether the functor gets all inputs as fp32 vectors, instead of raw bits or integers.
   static constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous_reader<In>{}.load(0)), lanes> && ...);
   template <class> using unrolled_input = unrolled_lanes;
+  // Whether the functor gets two blocks of eight elements at a time.
+  static constexpr bool computes_pairs = std::is_base_of_v<few_steps, Op> && loads_fp32_lanes;
 
   template <class E, bool is_broadcast> static auto make_reader(const void* data) {
     const auto* elements = static_cast<const typename E::type*>(data);
@@ -152,7 +158,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   template <class... Reader>
   [[gnu::always_inline]] static void transform_run(out_type* out, size_t n, const Reader&... readers) {
     const auto apply = [](auto... x) { return Op::apply(x...); };
-    if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
+    if constexpr (computes_pairs)
       transform_two_blocks<Out>(out, n, apply, readers...);
     else if constexpr (std::is_base_of_v<few_registers, Op>)
       transform_twice_unrolled_blocks<Out>(out, n, apply, readers...);
@@ -180,6 +186,41 @@ template <class Out, class Op, class... In> class forward_kernel {
 
   template <unsigned broadcast_mask> static void compute_elements(void* out, const void* const* in, size_t n) {
     compute_contiguous<broadcast_mask>(static_cast<out_type*>(out), in, n, input_indices{});
+  }
+
+  // Computes a run of at least eight elements. The last eight are a block of their own, which may overlap the elements
+  // before, so that no vector is partial. The output may overwrite an input, so this block is computed before the last
+  // whole vector is stored. It isn't computed earlier, because large inputs are prefetched best if they are read in
+  // order.
+  template <class... Reader>
+  [[gnu::always_inline]] static void compute_overlapping_blocks(out_type* out, size_t n, const Reader&... in) {
+    constexpr size_t vector_length = computes_pairs ? 16 : 8;
+    const auto compute_vector = [&](size_t i) [[gnu::always_inline]] {
+      if constexpr (computes_pairs) store_blocks<Out>(out + i, Op::apply(load_blocks<twice<lanes>>(in, i)...));
+      else Out::store(out + i, Op::apply(in.load(i)...));
+    };
+    const size_t tail_begin = (n - 1) / vector_length * vector_length;
+    for (size_t i = 0; i + vector_length < tail_begin; i += vector_length) compute_vector(i);
+    const auto last_block = Op::apply(in.load(n - 8)...);
+    if (tail_begin != 0) compute_vector(tail_begin - vector_length);
+    if (n - tail_begin > 8) Out::store(out + tail_begin, Op::apply(in.load(tail_begin)...));
+    Out::store(out + n - 8, last_block);
+  }
+
+  template <unsigned broadcast_mask, size_t... I>
+  static void compute_each_run(out_type* out, const void* const* in, size_t n, size_t run_count,
+                               const ptrdiff_t* run_stride, std::index_sequence<I...>) {
+    // Copies, because the loop would load the originals again after each store.
+    const void* const inputs[] = {in[I]...};
+    const ptrdiff_t strides[] = {run_stride[0], run_stride[I + 1]...};
+    for (ptrdiff_t run = 0; run < static_cast<ptrdiff_t>(run_count); ++run)
+      compute_overlapping_blocks(
+          out + run * strides[0], n,
+          make_reader<In, is_broadcast(broadcast_mask, I)>(&element_at<In>(inputs[I], run * strides[I + 1]))...);
+  }
+  template <unsigned broadcast_mask>
+  static void compute_runs(void* out, const void* const* in, size_t n, size_t run_count, const ptrdiff_t* run_stride) {
+    compute_each_run<broadcast_mask>(static_cast<out_type*>(out), in, n, run_count, run_stride, input_indices{});
   }
 
   // Computes up to 64 elements from packed inputs. The output may be strided.
@@ -243,6 +284,11 @@ template <class Out, class Op, class... In> class forward_kernel {
                              compute_strided_or_contiguous<constant_mask>};
     if constexpr (input_count == 2 && (std::is_same_v<out_type, typename In::type> && ...))
       kernel.scatter_update = scatter_update;
+    if constexpr (std::is_base_of_v<run_loop, Op>) {
+      kernel.compute_runs[0] = compute_runs<0>;
+      kernel.compute_runs[1] = compute_runs<1>;
+      kernel.compute_runs[2] = compute_runs<2>;
+    }
     return kernel;
   }
 

@@ -121,13 +121,20 @@ template <size_t N> class kernel_runner {
     return in;
   }
 
-  // Whether reading both inputs directly is faster than packing one of them for each block. It is if runs consist of
-  // complete vectors. With an activation, packing is faster, because the activation is applied to longer runs.
+  // Whether reading both inputs directly is faster than packing them. A small operation is only faster if it takes a
+  // single kernel call. A larger one is faster if an input would have to be packed for each block, because it doesn't
+  // repeat a short pattern. Runs must then have complete vectors, unless the kernel has a loop over runs. With an
+  // activation, packing is faster, because the activation is applied to longer runs.
   bool is_faster_without_packing(size_t max_element_size) const {
     if (N != 3 || activation_) return false;
     constexpr size_t vector_length = 8, max_packed_run_bytes = 32;
     const size_t run_length = plan_.nest.run_length;
-    if (run_length % vector_length != 0 || run_length * max_element_size <= max_packed_run_bytes) return false;
+    const bool has_run_loop = run_length >= arithmetic_kernel::min_looped_run_length &&
+                              kernel_.compute_runs[broadcast_mask_of(plan_.is_broadcast)] != nullptr;
+    const bool takes_single_call = has_run_loop && plan_.nest.rank == 1;
+    if (plan_.element_count() <= input_packer::max_elements) return takes_single_call;
+    if (!has_run_loop && run_length % vector_length != 0) return false;
+    if (run_length * max_element_size <= max_packed_run_bytes) return false;
     for (size_t i = 1; i < N; ++i)
       if (is_packed_in_each_call(extract_operand_nest(plan_.nest, i), plan_.is_broadcast[i])) return true;
     return false;
@@ -151,25 +158,33 @@ template <size_t N> class kernel_runner {
                       get_packed_input);
   }
 
-  // Calls the kernel once for each run, which is a range of contiguous elements. `compute_loop` processes `run_count`
-  // successive runs, which begin `strides` elements apart. The table `compute_elements` has a function for each
-  // combination of broadcast inputs, which are those with a single element per run.
+  // Computes the runs of each innermost loop, in a single call if the kernel has a loop over runs.
   void compute_runs_directly() const {
-    const auto kernel_function = kernel_.compute_elements[broadcast_mask_of(plan_.is_broadcast)];
+    const auto compute_runs = kernel_.compute_runs[broadcast_mask_of(plan_.is_broadcast)];
     const auto compute_loop = [&](const auto& offset, const auto& strides, size_t run_length, size_t run_count) {
-      const auto compute_run = kernel_function;  // a copy, or each iteration would read the variable again
-      std::array<ptrdiff_t, N> byte_strides;
-      for (size_t i = 0; i < N; ++i)
-        byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
-      auto* out = static_cast<std::byte*>(operands_.element_at(0, offset[0]));
-      input_pointers in = get_input_pointers(offset);
-      for (size_t run = 0; run < run_count; ++run) {
-        compute_run(out, in.data(), run_length);
-        out += byte_strides[0];
-        for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
-      }
+      void* const out = operands_.element_at(0, offset[0]);
+      const input_pointers in = get_input_pointers(offset);
+      // If threads share runs, `run_length` is only the length of a part.
+      if (compute_runs && run_length >= arithmetic_kernel::min_looped_run_length)
+        compute_runs(out, in.data(), run_length, run_count, strides.data());
+      else
+        compute_each_run(out, in, run_length, run_count, strides);
     };
     parallel_inner_loops(plan_, compute_loop, threads_);
+  }
+
+  // Calls the kernel for each of `run_count` successive runs, which begin `strides` elements apart.
+  void compute_each_run(void* out, input_pointers in, size_t run_length, size_t run_count,
+                        const std::array<ptrdiff_t, N>& strides) const {
+    const auto compute_run = kernel_.compute_elements[broadcast_mask_of(plan_.is_broadcast)];
+    std::array<ptrdiff_t, N> byte_strides;
+    for (size_t i = 0; i < N; ++i)
+      byte_strides[i] = strides[i] * static_cast<ptrdiff_t>(element_bytes(operands_.type[i]));
+    for (size_t run = 0; run < run_count; ++run) {
+      compute_run(out, in.data(), run_length);
+      out = static_cast<std::byte*>(out) + byte_strides[0];
+      for (size_t i = 1; i < N; ++i) in[i - 1] = static_cast<const std::byte*>(in[i - 1]) + byte_strides[i];
+    }
   }
 
   // Computes runs with an activation or with non-temporal stores.

@@ -63,6 +63,46 @@ bytes random_elements(size_t type, size_t n, unsigned seed, bool with_nan) {
   return data;
 }
 
+// Checks that `compute_runs` stores the same bits as a call of `compute_elements` for each run. The output overwrites
+// input `overwritten_input`, unless this is `no_input`.
+constexpr size_t no_input = 2;
+void check_run_loop(const arithmetic_kernel& kernel, unsigned broadcast_mask, size_t n, const bytes (&in)[3],
+                    const std::vector<size_t>& types, size_t out_size, size_t overwritten_input) {
+  constexpr size_t run_count = 3, guard_size = 64;
+  const size_t result_size = run_count * n * out_size;
+  bytes results(result_size + guard_size, 0xa5);
+  const void* sources[] = {in[0].data(), in[1].data(), nullptr};
+  std::array<ptrdiff_t, 3> strides{static_cast<ptrdiff_t>(n), 3, 5};
+  if (overwritten_input != no_input) {
+    const bytes& input = in[overwritten_input];
+    if (element_size[types[overwritten_input]] != out_size || result_size > input.size()) return;
+    std::copy_n(input.begin(), result_size, results.begin());
+    sources[overwritten_input] = results.data();
+    strides[overwritten_input + 1] = strides[0];
+  }
+  bytes expected = results;
+  for (size_t run = 0; run < run_count; ++run) {
+    const void* run_sources[3] = {};
+    for (size_t j = 0; j < 2; ++j)
+      run_sources[j] = &in[j][run * static_cast<size_t>(strides[j + 1]) * element_size[types[j]]];
+    kernel.compute_elements[broadcast_mask](&expected[run * n * out_size], run_sources, n);
+  }
+  kernel.compute_runs[broadcast_mask](results.data(), sources, n, run_count, strides.data());
+  ASSERT_EQ(results, expected) << "n " << n << ", broadcast " << broadcast_mask << ", overwrites " << overwritten_input;
+}
+
+void check_run_loops(const arithmetic_kernel& kernel, const bytes (&in)[3], const std::vector<size_t>& types,
+                     size_t out_size) {
+  for (unsigned broadcast_mask = 0; broadcast_mask < std::size(kernel.compute_runs); ++broadcast_mask) {
+    if (!kernel.compute_runs[broadcast_mask]) continue;
+    for (size_t n = arithmetic_kernel::min_looped_run_length; n <= 130; ++n)
+      for (size_t j = 0; j <= no_input; ++j) {
+        const bool is_broadcast = (broadcast_mask >> j & 1) != 0;
+        if (!is_broadcast) check_run_loop(kernel, broadcast_mask, n, in, types, out_size, j);
+      }
+  }
+}
+
 // Checks that a result depends only on its inputs: not on its position, the length of the run (from four elements on),
 // alignment, or whether the output overwrites an input. All builds must return the same bits.
 void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
@@ -125,6 +165,7 @@ void check_runs(std::vector<size_t> types, size_t out_type, uint32_t code,
         ASSERT_EQ(0, std::memcmp(actual, expected_element, size)) << i << ' ' << step_pair[0];
       }
     }
+    check_run_loops(*kernel, in, types, size);
     if (!kernel->scatter_update) continue;
     std::vector<ptrdiff_t> positions(max_length);
     std::iota(positions.begin(), positions.end(), 0);
