@@ -468,9 +468,9 @@ void multiply_accumulate(interleaved_sum& sum, size_t partial_sum_sets, const vo
 // --- Neurons in lanes -------------------------------------------------------------------------------
 
 // Returns the sums of as many neurons as V has lanes. load_weights(k) returns their weights for input k, and
-// load_input(k) returns this input.
+// load_input(k) returns this input. Always inlined, because a call takes as long as a few inputs.
 template <class V, class Load, class Input>
-V sum_neuron_lanes(const unpacked_layer& args, Load load_weights, Input load_input) {
+[[gnu::always_inline]] inline V sum_neuron_lanes(const unpacked_layer& args, Load load_weights, Input load_input) {
   const size_t leading_input_count = args.input_count % 8;
   V partial_sums[8];
   auto& [p0, p1, p2, p3, p4, p5, p6, p7] = partial_sums;
@@ -522,37 +522,46 @@ template <class Element>
 }
 
 #ifdef __AVX512F__
+// Computes eight neurons for two rows of input, from `neuron` on. A register has the sums of both rows.
+template <class Element>
+[[gnu::always_inline]] inline void compute_eight_neurons_of_two_rows(const unpacked_layer& args, const float* x,
+                                                                     float* out, size_t neuron = 0) {
+  const auto* const w = static_cast<const typename Element::type*>(args.w) + neuron;
+  const auto load_weights = [&](size_t k) {
+    return broadcast_to_rows(Element::load(w + static_cast<ptrdiff_t>(k) * args.w_stride));
+  };
+  const auto load_inputs = [&](size_t k) {
+    return lane_pair(lanes(x[k]), lanes(x[static_cast<ptrdiff_t>(k) + args.x_stride]));
+  };
+  const lane_pair sums = sum_neuron_lanes<lane_pair>(args, load_weights, load_inputs);
+  sums.lower().store(out + neuron);
+  sums.upper().store(out + neuron + args.out_stride);
+}
+
 // Computes a multiple of eight neurons for two rows of input. Begins with the last neurons, because up to seven floats
 // after the first row are overwritten, which may belong to the second row.
 template <class Element>
 [[gnu::always_inline]] inline void compute_neuron_lanes_of_two_rows(const unpacked_layer& args, const float* x,
                                                                     float* out) {
   const auto* const w = static_cast<const typename Element::type*>(args.w);
-  const auto weights_of = [w, w_stride = args.w_stride](size_t neuron, size_t k) {
-    return w + neuron + static_cast<ptrdiff_t>(k) * w_stride;
-  };
   const float* const next_x = x + args.x_stride;
-  float* const next_out = out + args.out_stride;
   size_t neuron = args.neurons;
-  if (neuron % 16 != 0) {                            // a register has the sums of eight neurons for both rows
+  if (neuron % 16 != 0) {
     neuron -= 8;
-    const auto load_weights = [=](size_t k) { return broadcast_to_rows(Element::load(weights_of(neuron, k))); };
-    const auto load_inputs = [=](size_t k) { return lane_pair(lanes(x[k]), lanes(next_x[k])); };
-    const lane_pair sums = sum_neuron_lanes<lane_pair>(args, load_weights, load_inputs);
-    sums.lower().store(out + neuron);
-    sums.upper().store(next_out + neuron);
+    compute_eight_neurons_of_two_rows<Element>(args, x, out, neuron);
   }
   while (neuron > 0) {
     neuron -= 16;
     using two_rows = twice<lane_pair>;
-    const auto load_weights = [=](size_t k) {
-      const auto weights = load_blocks<lane_pair>(contiguous_reader<Element>{weights_of(neuron, k)}, 0);
+    const auto load_weights = [&](size_t k) {
+      const auto* const weights_of_input = w + neuron + static_cast<ptrdiff_t>(k) * args.w_stride;
+      const auto weights = load_blocks<lane_pair>(contiguous_reader<Element>{weights_of_input}, 0);
       return two_rows(weights, weights);
     };
     const auto load_inputs = [=](size_t k) { return two_rows(lane_pair(x[k]), lane_pair(next_x[k])); };
     const two_rows sums = sum_neuron_lanes<two_rows>(args, load_weights, load_inputs);
     sums.a.store(out + neuron);
-    sums.b.store(next_out + neuron);
+    sums.b.store(out + neuron + args.out_stride);
   }
 }
 #endif
@@ -566,9 +575,13 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
   float* out = args.out;
   size_t row = 0;
 #ifdef __AVX512F__
-  if (args.neurons % 8 == 0) {
-    // Two rows of input are computed together, and share each load of weights, because these loads take the most time.
-    // The partial sums of more rows wouldn't fit into the registers.
+  // Two rows of input are computed together, and share each load of weights, because these loads take the most time.
+  // The partial sums of more rows wouldn't fit into the registers. Eight neurons have a loop of their own, which is
+  // faster for few inputs. Layers with fewer neurons are padded to eight.
+  if (args.neurons == 8) {
+    for (; args.input_rows - row >= 2; row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride)
+      compute_eight_neurons_of_two_rows<Element>(args, x, out);
+  } else if (args.neurons % 8 == 0) {
     for (; args.input_rows - row >= 2; row += 2, x += 2 * args.x_stride, out += 2 * args.out_stride)
       compute_neuron_lanes_of_two_rows<Element>(args, x, out);
   }
