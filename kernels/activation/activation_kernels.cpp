@@ -151,7 +151,8 @@ constexpr activation_kernels kernels_by_function =
 
 struct prelu : few_steps {
   template <class V> static V apply(V x, V alpha) {
-    return apply_function<VELTActivationFunctionLeakyReLU>(x, alpha, alpha);
+    // With the barrier, the compiler loads x only once. Loads that cross a cache line are slow.
+    return apply_function<VELTActivationFunctionLeakyReLU>(value_barrier(x), alpha, alpha);
   }
 };
 struct softplus_parametric : many_steps {
