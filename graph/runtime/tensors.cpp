@@ -180,7 +180,17 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
   // Returned as the data of empty arguments and constants. They may have a null pointer, which executors would treat as
   // an error.
   alignas(8) static std::byte empty_data[8];
-  switch (tensor.id.storage()) {
+  const IR::Storage storage = tensor.id.storage();
+  // Arguments don't take part in the `switch`, because it would become an indirect jump. Depending on the addresses of
+  // the code, the processor mispredicts it, and tiny executions take a third longer.
+  const bool is_argument = storage == IR::Storage::user_input || storage == IR::Storage::user_output ||
+                           storage == IR::Storage::user_in_out;
+  if (is_argument) {
+    if (void* data = get_argument_data(context, tensor)) return data;
+    // Between calls, no arguments are bound, so even an empty argument has no data.
+    return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
+  }
+  switch (storage) {
     case IR::Storage::constant:
       if (const void* data = get_constant_data(context, tensor)) return const_cast<void*>(data);
       return get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
@@ -191,17 +201,8 @@ std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR
       return target ? target + tensor.data_offset : nullptr;
     }
     case IR::Storage::shape_workspace: return shape_workspace_data(context, tensor);
-    case IR::Storage::user_output:
-    case IR::Storage::user_input:
-    case IR::Storage::user_in_out: {
-      if (void* data = get_argument_data(context, tensor)) return data;
-      // Between calls, no arguments are bound, so even an empty argument has no data.
-      return !context.bound_arguments.empty() && get_tensor_byte_size(context, tensor) == 0 ? empty_data : nullptr;
-    }
-    case IR::Storage::workspace:
-    case IR::Storage::no_data: break;
+    default: return nullptr;
   }
-  return nullptr;
 }
 
 std::optional<float> get_tensor_scalar_as_float(const GraphInternal& context, const IR::SerializedTensor& tensor) {
