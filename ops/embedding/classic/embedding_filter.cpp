@@ -245,8 +245,9 @@ class table_gradient_computation {
   // Calls process_row(row, offset) for each index except the padding index. `offset` is the position of the row's
   // gradient in `out_delta_`. All calls are inlined, because they would take longer than adding a short row.
   template <class F> [[gnu::flatten]] void for_each_row_gradient(const F& process_row) const {
-    const auto process_index = [&, padding = embedding_.padding_index](int64_t index, ptrdiff_t offset) {
-      const int64_t row = to_row_index(embedding_, index);
+    const auto process_index = [process_row, &embedding = embedding_,
+                                padding = embedding_.padding_index](int64_t index, ptrdiff_t offset) {
+      const int64_t row = to_row_index(embedding, index);
       if (row != padding) process_row(static_cast<size_t>(row), offset);
     };
     visit_indices(embedding_.indices, call_.in, index_strides_, {call_.batch_size, call_.in_stride, out_delta_stride_},

@@ -127,9 +127,11 @@ void visit_indices(const view& indices, const void* data, const ptrdiff_t* strid
     for_each_inner_loop(nest, all_runs(nest), [&](const std::array<ptrdiff_t, 2>& offsets, size_t index_count) {
       const T* index = static_cast<const T*>(data) + offsets[0];
       ptrdiff_t target_offset = offsets[1];
+      // The compiler keeps this copy in registers, because it knows that stores don't change it.
+      const F process = process_index;
       for (auto remaining = static_cast<ptrdiff_t>(index_count); remaining > 0; --remaining) {
         if (remaining > prefetch_distance) prefetch(static_cast<int64_t>(index[prefetch_distance * index_stride]));
-        process_index(static_cast<int64_t>(*index), target_offset);
+        process(static_cast<int64_t>(*index), target_offset);
         index += index_stride;
         target_offset += target_stride;
       }
