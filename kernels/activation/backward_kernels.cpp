@@ -124,8 +124,10 @@ void compute_gradient(float* dx, const float* x, const float* y, const float* dy
     if constexpr (reads_output) return gradient_from_output<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
     else return gradient_from_input<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
   };
-  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous_reader<f32>{reads_output ? y : x},
-                                 contiguous_reader<f32>{dy});
+  const contiguous_reader<f32> x_or_y_reader{reads_output ? y : x}, dy_reader{dy};
+  if constexpr (activation_functions[code].is_cheap)
+    transform_two_blocks<f32>(dx, n, gradient, x_or_y_reader, dy_reader);
+  else transform_unrolled_blocks<f32>(dx, n, gradient, x_or_y_reader, dy_reader);
 }
 // Returns the kernels that compute the gradient from the forward output, or those that compute it from the input. A
 // kernel is null if the function isn't elementwise, or its gradient needs the input.
