@@ -127,6 +127,51 @@ class backward_pass {
     }
   }
 
+  // Calls visit_block(gradient_block, group) for each run of a chunk, or for each part of a run that doesn't fit into
+  // an fp32 buffer. Always inlined, because gradients of vectors would otherwise take up to 8 % longer.
+  template <class F>
+  [[gnu::always_inline]] void visit_blocks(const image_groups& groups, const group_chunk& chunk,
+                                           const F& visit_block) const {
+    const size_t runs_per_buffer = count_runs_per_buffer(groups);
+    if (runs_per_buffer > 1) return visit_short_runs(groups, chunk, runs_per_buffer, visit_block);
+    groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
+      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { visit_block(block, group); });
+    });
+  }
+
+  // Returns how many runs fit into an fp32 buffer, or 1 if the runs of successive groups aren't adjacent in memory. The
+  // runs of small images are adjacent: each is a channel.
+  static size_t count_runs_per_buffer(const image_groups& groups) {
+    if (!groups.has_broadcast_statistics()) return 1;
+    const size_t n = groups.run_length();
+    const auto is_adjacent = [&](operand i) { return groups.group_stride(i) == static_cast<ptrdiff_t>(n); };
+    const bool are_runs_adjacent = is_adjacent(out_delta_index) && is_adjacent(out_index) && is_adjacent(x_hat_index);
+    return are_runs_adjacent ? float_tensor::buffer_size / n : 1;
+  }
+
+  // Does the same as `visit_blocks`, but computes the gradients before the activation for several adjacent runs at a
+  // time. Small images would take twice as long with a call for each run.
+  template <class F>
+  [[gnu::noinline]] void visit_short_runs(const image_groups& groups, const group_chunk& chunk, size_t runs_per_buffer,
+                                          const F& visit_block) const {
+    groups.visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
+      for (size_t first_run = 0; first_run < run_count; first_run += runs_per_buffer) {
+        const size_t buffered_runs = std::min(runs_per_buffer, run_count - first_run);
+        for_each_fp32_block(offset, buffered_runs * n, [&](const gradient_block& runs) {
+          for (size_t i = 0; i < buffered_runs; ++i) {
+            const gradient_block run = {.run_offset = offset,
+                                        .first_element = 0,
+                                        .n = n,
+                                        .gradient = runs.gradient + i * n,
+                                        .x_hat = runs.x_hat + i * n};
+            visit_block(run, first_run + i);
+            for (size_t k = 0; k < operand_count; ++k) offset[k] += stride[k];
+          }
+        });
+      }
+    });
+  }
+
   // Two sums for each group of elements that are normalized together.
   struct group_sums {
     alignas(64) float gradient[image_groups::max_groups], gradient_times_x_hat[image_groups::max_groups];
@@ -137,18 +182,19 @@ class backward_pass {
     }
   };
 
-  // Computes two sums for each group of elements that are normalized together. Calls add_run(offsets, n, group) for
-  // each run of contiguous elements, which adds the run to `sums`. An fp32 sum of very many runs would be imprecise, so
-  // the sums of 1024 runs at a time are then added to totals in double precision. `chunk` has the groups that one
-  // thread processes, and the range of their runs: group i has as many runs as group 0.
+  // Computes two sums for each group of elements that are normalized together. Calls add_block(gradient_block, group)
+  // for each run of contiguous elements or its parts (see `visit_blocks`), which adds the block to `sums`. An fp32 sum
+  // of very many runs would be imprecise, so the sums of 1024 runs at a time are then added to totals in double
+  // precision. `chunk` has the groups that one thread processes, and the range of their runs: group i has as many runs
+  // as group 0.
   template <class F>
-  static void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
-                                    const F& add_run) {
+  void accumulate_group_sums(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
+                             const F& add_block) const {
     const size_t padded_group_count = (chunk.group_count + 7) / 8 * 8;           // kernels update blocks of 8 sums
     std::fill_n(sums.gradient, padded_group_count, 0.0f);
     std::fill_n(sums.gradient_times_x_hat, padded_group_count, 0.0f);
     const auto add_runs = [&](range runs) {
-      groups.visit_runs({.offset = chunk.offset, .group_count = chunk.group_count, .runs = runs}, add_run);
+      visit_blocks(groups, {.offset = chunk.offset, .group_count = chunk.group_count, .runs = runs}, add_block);
     };
     if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
 
@@ -170,10 +216,8 @@ class backward_pass {
   // set, and each term is multiplied by its gamma.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool multiplies_by_gamma,
                      group_sums& sums) const {
-    accumulate_group_sums(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
-      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) {
-        add_block(groups, block, group, multiplies_by_gamma, sums);
-      });
+    accumulate_group_sums(groups, chunk, sums, [&](const gradient_block& block, size_t group) {
+      add_block(groups, block, group, multiplies_by_gamma, sums);
     });
   }
 
@@ -271,9 +315,7 @@ class backward_pass {
           .inv_std_over_size = {.data = gradient_scales + first_sum, .is_broadcast = is_broadcast}};
       write_input_deltas(block, args, group_size);
     };
-    groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
-      for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { write_block(block, group); });
-    });
+    visit_blocks(groups, chunk, write_block);
   }
 
   // Computes all gradients of an instance normalization with small images in a single pass. The sums over each image
@@ -282,13 +324,11 @@ class backward_pass {
   void compute_plane_deltas(const image_groups& channel_groups) const {
     channel_groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
-      accumulate_group_sums(channel_groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t channel) {
-        for_each_fp32_block(run_offset, n, [&](const gradient_block& plane) {
-          static constexpr normalization_operand no_gamma;
-          const gradient_sums plane_sums = kernels_.sum_gradients(plane.gradient, plane.x_hat, no_gamma, plane.n);
-          sums.add(channel, plane_sums);
-          write_plane_input_deltas(plane, plane_sums);
-        });
+      accumulate_group_sums(channel_groups, chunk, sums, [&](const gradient_block& plane, size_t channel) {
+        static constexpr normalization_operand no_gamma;
+        const gradient_sums plane_sums = kernels_.sum_gradients(plane.gradient, plane.x_hat, no_gamma, plane.n);
+        sums.add(channel, plane_sums);
+        write_plane_input_deltas(plane, plane_sums);
       });
       write_parameter_deltas(chunk, sums);
     });

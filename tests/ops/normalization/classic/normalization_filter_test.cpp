@@ -116,6 +116,7 @@ struct norm_layer {
 
 const norm_layer layers[] = {{"batch", VELTBatchNorm},
                              {"vectors", VELTBatchNorm, 0, 1, {1, 1, 21}, VELTActivationFunctionTanh, 6},
+                             {"contiguous channels", VELTBatchNorm, 0, 1, {1, 5, 4}, VELTActivationFunctionTanh},
                              {"instance", VELTInstanceNorm},
                              {"image", VELTLayerNorm, 0, 1, {5, 3, 4}, VELTActivationFunctionTanh},
                              {"planes", VELTLayerNorm, 1},
