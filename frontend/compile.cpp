@@ -15,6 +15,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <exception>
 #include <filesystem>
 #include <optional>
@@ -41,14 +42,18 @@ class CancellationDisabler {
 };
 
 // Holds the compile options (the caller's, or the defaults), and prepares the thread for a compilation until it is
-// destroyed: disables cancellation and sets the default floating-point environment.
+// destroyed: disables cancellation and sets the default floating-point environment. Restores errno, which a compilation
+// also sets if it succeeds, since it looks for files that may be missing. Later error messages would begin with it.
 class CompileScope {
  public:
   explicit CompileScope(velt_graph_compile_options_t handle)
       : custom_options_(static_cast<const GraphOptionsInternal*>(handle.data)) {}
+  ~CompileScope() { errno = previous_errno_; }
+  CompileScope(const CompileScope&) = delete;
   const GraphOptionsInternal& operator*() const { return custom_options_ ? *custom_options_ : default_options_; }
 
  private:
+  const int previous_errno_ = errno;
   const CancellationDisabler no_cancellation_;
   const default_fp_environment fp_environment_;
   const GraphOptionsInternal* custom_options_;

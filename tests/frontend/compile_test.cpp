@@ -165,7 +165,9 @@ function alone(x: fp32[2, 3]) opset tza18 { y = identity(x: x) return y }
   const auto same = [](velt_graph_t a, velt_graph_t b) {
     return a.data && a.size == b.size && std::memcmp(a.data, b.data, a.size) == 0;
   };
+  errno = 0;
   const velt_graph_t first = compile(), second = compile();
+  EXPECT_EQ(errno, 0) << "later error messages would begin with this error";
   EXPECT_TRUE(same(first, second));
   EXPECT_EQ(VELTGraphGetArgumentCount(first, "main"), 3u);
 
