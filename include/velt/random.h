@@ -53,8 +53,9 @@ VELT_API int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELT
    row of `probabilities`, which need not be normalized. Both tensors have the same floating-point type, to which the
    indices are rounded: fp16 distinguishes 2049 classes, bf16 only 257. They also have the same layout:
    VELTDataLayoutVector, LastMajor or FirstMajor. Rows extend along the contiguous dimension. To exclude a class, set
-   its probability to 0, or its logit to -infinity. If all classes of a row are excluded, the call logs an error, but
-   draws one of them and returns 0. */
+   its probability to 0, or its logit to -infinity. If all classes of a row are excluded, or if a probability is
+   negative, infinite or NaN, the call logs an error, but draws any class and returns 0. With more than 64 classes, a
+   few negative probabilities may go unnoticed. */
 VELT_API int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                             const VELTNDArrayDescriptor* probabilities, bool are_logits);
 

@@ -49,7 +49,9 @@ class categorical_sampler {
     for (size_t i = 1; i < count_blocks(class_count); ++i) block_sums[i] += block_sums[i - 1];
   }
 
-  bool has_only_zero_weights() const { return cumulative_block_weights_[count_blocks(class_count_) - 1] == 0; }
+  bool has_only_zero_weights() const { return total_weight() == 0; }
+  // Whether a weight is infinite or NaN, or one of those that were compared with samples is negative.
+  bool has_invalid_weights() const { return has_negative_weight_ || !std::isfinite(total_weight()); }
 
   // Returns the class for a random word of 32 bits. The word is scaled to a position in the cumulative sum of all
   // weights. The class is found in two steps: first the block of classes that contains this position, by a binary
@@ -67,6 +69,8 @@ class categorical_sampler {
   }
 
  private:
+  double total_weight() const { return cumulative_block_weights_[count_blocks(class_count_) - 1]; }
+
   // Returns the class at a position in the cumulative sum of the loaded block.
   size_t find_class(double target_weight) const {
     // rounding errors could make the target exceed the weight of the block
@@ -79,19 +83,22 @@ class categorical_sampler {
   }
 
   // Computes the cumulative weights of the classes in a block, and returns the same as `find_class`. Each sum waits for
-  // the previous one, so counting the classes in the same loop takes no longer. The weights are padded to a multiple of
-  // 4 with infinity, which no target weight reaches. Not inlined, because this would slow down samples from a loaded
-  // block by 7 %.
+  // the previous one, so the other steps in the same loop take no time. The weights are padded to a multiple of 4 with
+  // infinity, which no target weight reaches. Not inlined, because this would slow down samples from a loaded block by
+  // 7 %.
   [[gnu::noinline]] size_t load_block(size_t block, double target_weight) {
     loaded_block_ = block;
     const size_t first = block * block_size, n = std::min(block_size, class_count_ - first);
     double sum = 0;
+    float min_weight = 0;
     size_t class_in_block = 0;
     for (size_t i = 0; i < n; ++i) {
       sum += weights_[first + i];
+      min_weight = std::min(min_weight, weights_[first + i]);
       cumulative_weights_[i] = sum;
       class_in_block += sum <= target_weight ? 1 : 0;
     }
+    if (min_weight < 0) has_negative_weight_ = true;
     padded_size_ = align_up(n, size_t{4});
     std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
     // Because of rounding, a target weight can exceed the sum of the block's weights. It is limited to this maximum, so
@@ -106,6 +113,7 @@ class categorical_sampler {
   // Cumulative sums of the weights in the block of classes that was used last.
   double cumulative_weights_[block_size], max_target_weight_ = 0;
   size_t loaded_block_ = ~size_t{0}, padded_size_ = 0;
+  bool has_negative_weight_ = false;             // in a block that was loaded
 };
 
 // Draws classes from `sampler`, and stores their indices in a contiguous row of `out`, which begins at `row_offset`.
@@ -155,7 +163,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   const element_conversion from_fp32(VELTDataTypeFloat32, type);
   loop_nest<2> row_nest;
   for (size_t k = 1; k < out.rank; ++k) row_nest.add_dimension(out.size[k], {out.stride[k], probabilities.stride[k]});
-  bool has_row_without_classes = false;
+  bool has_row_without_classes = false, has_invalid_row = false;
   for_each_run(row_nest, all_runs(row_nest), [&](const auto& offsets, size_t) {
     const auto [out_offset, probability_offset] = offsets;
     to_fp32.convert(class_count, element_ptr(probabilities, probability_offset), weights);
@@ -163,9 +171,12 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
     categorical_sampler sampler(weights, class_count, block_sums);
     if (sampler.has_only_zero_weights()) has_row_without_classes = true;
     fill_row(stream, sampler, from_fp32, out, out_offset);
+    if (sampler.has_invalid_weights()) has_invalid_row = true;
   });
   if (has_row_without_classes && class_count > 0)
     report_failure("VELT Random Fill Categorical Float: all classes of a row have probability 0");
+  if (has_invalid_row)
+    report_failure("VELT Random Fill Categorical Float: a row has a negative, infinite or NaN probability");
   return 0;
 }
 
