@@ -53,6 +53,12 @@ class gradient_splitter {
         max_persistent_sum_count_ = std::max(max_persistent_sum_count_, persistent_sum_count(subset.order));
       min_packed_pixels_ = std::max(min_packed_pixels_, min_packed_pixels(subset.order));
     }
+    for (size_t i = 0; i < subsets.size(); ++i) {
+      const bool continues_run = i > 0 && can_share_vector_pixels(subsets[i - 1], subsets[i]);
+      if (!continues_run) subset_runs_.push_back(begin_run(i));
+      ++subset_runs_.back().subsets.end;
+      subset_runs_.back().scalar_channels += scalar_channels_of(subsets[i]).size();
+    }
   }
 
   // Returns the chunk size with the shortest estimated time. A chunk has the weights between some channels in the SIMD
@@ -79,33 +85,91 @@ class gradient_splitter {
     return fastest;
   }
 
-  // Lists the chunks of all weights (and of all images, if these are summed separately). Each of them has at most the
-  // given size, and weights of a single subset, whose gradients are summed in the same order. Vector channels are those
-  // in the SIMD lanes, and scalar channels are those of the other operand. A kernel call multiplies by up to
-  // max_scalar_channels of these, so they are distributed evenly to the calls.
+  // Lists the chunks of all weights (and of all images, if these are summed separately), and the tasks. A task has at
+  // most the given size. A chunk has weights of a single subset, whose gradients are summed in the same order. Vector
+  // channels are those in the SIMD lanes, and scalar channels are those of the other operand. A kernel call multiplies
+  // by up to max_scalar_channels of these, so they are distributed evenly to the calls.
   gradient_chunks split_into_chunks(const chunk_size& size) const {
     const size_t vector_channels_per_chunk = size.panels * panel_width;
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
     gradient_chunks result{.are_outputs_in_lanes = are_outputs_in_lanes_,
                            .scalar_channels_at_once = ceil_div(size.scalar_channels, kernel_calls),
                            .strip_pixels = max_pixels_per_strip(vector_channels_per_chunk, size.scalar_channels),
-                           .chunks = {}};
+                           .chunks = {},
+                           .tasks = {}};
     for (const range images : list_subranges({0, shape_.images}, size.images))
       for (const range taps : list_subranges({0, shape_.tap_count()}, size.taps))
         for (size_t group = 0; group < shape_.groups; ++group)
-          for (const weight_subset& subset : subsets_)
-            for (const range vector_channels : list_subranges(vector_channels_of(subset), vector_channels_per_chunk))
-              for (const range scalar_channels : list_subranges(scalar_channels_of(subset), size.scalar_channels))
+          for (const subset_run& run : subset_runs_) {
+            const range run_vector_channels = vector_channels_of(subsets_[run.subsets.begin]);
+            for (const range vector_channels : list_subranges(run_vector_channels, vector_channels_per_chunk)) {
+              const auto add_chunk = [&](const weight_subset& subset, range scalar_channels, bool begins_task) {
+                if (begins_task) result.tasks.push_back({result.chunks.size(), result.chunks.size()});
+                ++result.tasks.back().end;
                 result.chunks.push_back({.subset = subset,
                                          .group = group,
                                          .vector_channels = vector_channels,
                                          .scalar_channels = scalar_channels,
                                          .taps = taps,
                                          .images = images});
+              };
+              for_each_chunk(run, size.scalar_channels, add_chunk);
+            }
+          }
     return result;
   }
 
  private:
+  // Successive subsets whose chunks can be in the same task: see can_share_vector_pixels.
+  struct subset_run {
+    range subsets;
+    size_t panels, vector_width;         // panels of vector channels, and the floats that a panel packs per pixel
+    size_t scalar_channels;              // of all subsets
+  };
+
+  subset_run begin_run(size_t subset_index) const {
+    const size_t vector_channels = vector_channels_of(subsets_[subset_index]).size();
+    // A subset can be so small that its tasks pack much less than a full panel. With a single subset, the estimate is
+    // better if a panel always counts as full: this was measured.
+    const bool has_small_subsets = subsets_.size() > 1;
+    return {.subsets = {subset_index, subset_index},
+            .panels = ceil_div(vector_channels, panel_width),
+            .vector_width = has_small_subsets ? packed_width(vector_channels) : panel_width,
+            .scalar_channels = 0};
+  }
+
+  // Whether chunks of two subsets can be in the same task: they need the same channels in the SIMD lanes, and strips
+  // with the same pixels.
+  bool can_share_vector_pixels(const weight_subset& a, const weight_subset& b) const {
+    const range a_channels = vector_channels_of(a), b_channels = vector_channels_of(b);
+    if (a_channels.begin != b_channels.begin || a_channels.end != b_channels.end) return false;
+    const auto is_interleaved = [](gradient_order order) { return !is_image_major(order) && !is_row_major(order); };
+    return a.order == b.order || (is_interleaved(a.order) && is_interleaved(b.order));
+  }
+
+  // Calls add_chunk(subset, scalar_channels, begins_task) for the chunks of a run. A task has as many successive chunks
+  // as have up to `max_task_channels` scalar channels together.
+  template <class F> void for_each_chunk(const subset_run& run, size_t max_task_channels, F add_chunk) const {
+    size_t task_channels = max_task_channels;            // so that the first chunk begins a task
+    for (size_t i = run.subsets.begin; i < run.subsets.end; ++i)
+      for_each_subrange(scalar_channels_of(subsets_[i]), max_task_channels, [&](range scalar_channels) {
+        task_channels += scalar_channels.size();
+        const bool begins_task = task_channels > max_task_channels;
+        if (begins_task) task_channels = scalar_channels.size();
+        add_chunk(subsets_[i], scalar_channels, begins_task);
+      });
+  }
+
+  size_t count_tasks(const subset_run& run, size_t max_task_channels) const {
+    const bool has_single_subset = run.subsets.size() == 1;
+    if (has_single_subset) return ceil_div(run.scalar_channels, max_task_channels);
+    size_t count = 0;
+    for_each_chunk(run, max_task_channels, [&](const weight_subset&, range, bool begins_task) {
+      if (begins_task) ++count;
+    });
+    return count;
+  }
+
   // Returns the number of pixels that have to be packed together.
   size_t min_packed_pixels(gradient_order order) const {
     const bool needs_row_of_all_images = is_row_major(order) && !is_pointwise(shape_);
@@ -164,22 +228,34 @@ class gradient_splitter {
     return are_outputs_in_lanes_ ? subset.input_channels : subset.output_channels;
   }
 
-  // Returns the estimated time for all chunks on all threads, per output pixel: see estimate_chunk_time.
+  // Returns the estimated time for all tasks on all threads, per output pixel: see estimate_task_time. A task is
+  // smaller than `size` if its subsets have fewer channels.
   double estimate_time(const chunk_size& size) const {
-    size_t channel_splits = 0;
-    for (const weight_subset& subset : subsets_)
-      channel_splits += ceil_div(vector_channels_of(subset).size(), size.panels * panel_width) *
-                        ceil_div(scalar_channels_of(subset).size(), size.scalar_channels);
+    // Most layers have a single run, so the divisions in this loop don't cost time for small ones.
+    size_t channel_splits = count_channel_splits(subset_runs_.front(), size);
+    double mean_task_time = estimate_task_time(size, subset_runs_.front());
+    for (size_t i = 1; i < subset_runs_.size(); ++i) {
+      const size_t run_splits = count_channel_splits(subset_runs_[i], size);
+      const double run_time = static_cast<double>(run_splits) * estimate_task_time(size, subset_runs_[i]);
+      const double total_time = static_cast<double>(channel_splits) * mean_task_time + run_time;
+      channel_splits += run_splits;
+      mean_task_time = total_time / static_cast<double>(channel_splits);
+    }
     const size_t tap_splits = ceil_div(shape_.tap_count(), size.taps), image_splits = shape_.images / size.images;
-    const size_t chunk_count = channel_splits * shape_.groups * tap_splits * image_splits;
-    const size_t time_in_chunks = estimate_time_of_chunks(chunk_count, resolve_thread_count(shape_.threads));
-    return static_cast<double>(time_in_chunks) * estimate_chunk_time(size) / static_cast<double>(image_splits);
+    const size_t task_count = channel_splits * shape_.groups * tap_splits * image_splits;
+    const size_t time_in_tasks = estimate_time_of_chunks(task_count, resolve_thread_count(shape_.threads));
+    return static_cast<double>(time_in_tasks) * mean_task_time / static_cast<double>(image_splits);
+  }
+  size_t count_channel_splits(const subset_run& run, const chunk_size& size) const {
+    return ceil_div(run.panels, size.panels) * count_tasks(run, size.scalar_channels);
   }
 
-  // Returns the estimated time of a chunk per output pixel: for its products, for partial sums that are stored after
+  // Returns the estimated time of a task per output pixel: for its products, for partial sums that are stored after
   // each strip of pixels, for writing the gradients, and for packing both operands. The unit is the time for
   // multiplying a panel by one channel of the other operand, or for packing one float.
-  double estimate_chunk_time(const chunk_size& size) const {
+  double estimate_task_time(chunk_size size, const subset_run& run) const {
+    size.panels = std::min(size.panels, run.panels);
+    size.scalar_channels = std::min(size.scalar_channels, run.scalar_channels);
     // For each pixel, a kernel call multiplies a panel by up to max_scalar_channels channels. It also has to load the
     // panel, which counts as one more channel.
     const size_t kernel_calls = ceil_div(size.scalar_channels, max_scalar_channels);
@@ -189,7 +265,7 @@ class gradient_splitter {
     const size_t continued_sums = persistent_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1;
     const double continued_sums_time = mac_time * static_cast<double>(continued_sums) / 100;
 
-    const auto vector_channels = static_cast<double>(size.panels * panel_width);
+    const auto vector_channels = static_cast<double>(size.panels * run.vector_width);
     const auto scalar_channels = static_cast<double>(size.scalar_channels);
     // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
     // lanes. With larger kernels, they are strided in both cases, so the time for writing them doesn't matter for the
@@ -211,6 +287,7 @@ class gradient_splitter {
 
   const convolution_shape& shape_;
   const call_vector<weight_subset>& subsets_;
+  small_vector<subset_run, 4> subset_runs_;
   const bool are_outputs_in_lanes_;
   const size_t inputs_per_output_;       // input pixels to pack for each output pixel
   // Maximum partial sums of a weight that are kept from one strip of pixels to the next.

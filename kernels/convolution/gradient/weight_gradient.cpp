@@ -23,7 +23,7 @@ struct gradient_task {
   const gradient_chunks plan = split_gradient_into_chunks(shape);
 };
 
-// Sums the gradients of the weights in a chunk.
+// Sums the gradients of the weights in the chunks of a task, which share the pixels of the vector operand.
 class weight_summation {
  public:
   // Allocates a single buffer for the sums of all taps, the partial sums of a strip, and the packed pixels of both
@@ -31,19 +31,25 @@ class weight_summation {
   // - If each strip of pixels merges its partial sums to a total (are_strips_merged_), only the total of each weight is
   //   kept. All weights share strip_sums_, for the sums that wait to be merged: at most max_unmerged_sums at a time.
   // - Otherwise, partial sums continue in the next strip. So each weight keeps them, in addition to its total.
-  weight_summation(const gradient_task& task, const gradient_chunk& chunk) : task_(task), chunk_(chunk) {
-    const size_t sums_per_tap = are_strips_merged_ ? 1 : 1 + persistent_sum_count(chunk.subset.order);
-    tap_floats_ = sums_per_tap * scalar_width_ * panel_width;
-    const size_t sum_floats =
-        vector_packer_.panel_count() * scalar_packer_.panel_count() * chunk.taps.size() * tap_floats_;
+  weight_summation(const gradient_task& task, std::span<const gradient_chunk> chunks)
+      : task_(task), first_chunk_(chunks[0]) {
     const size_t strip_sum_floats = are_strips_merged_ ? max_unmerged_sums * scalar_width_ * panel_width : 0;
-    buffer_ = allocate_floats(sum_floats + strip_sum_floats + vector_packer_.required_floats() +
-                              scalar_packer_.required_floats());
-    sums_ = buffer_.get();
-    strip_sums_ = sums_ + sum_floats;
-    float* const vector_pixels = strip_sums_ + strip_sum_floats;
-    vector_packer_.set_buffer(vector_pixels);
-    scalar_packer_.set_buffer(vector_pixels + vector_packer_.required_floats());
+    size_t chunk_floats = 0;
+    chunks_.reserve(chunks.size());
+    for (const gradient_chunk& chunk : chunks) {
+      const planned_chunk& planned = chunks_.emplace_back(*this, chunk);
+      chunk_floats += planned.sum_floats + planned.scalar_packer.required_floats();
+    }
+    buffer_ = allocate_floats(strip_sum_floats + vector_packer_.required_floats() + chunk_floats);
+    strip_sums_ = buffer_.get();
+    float* next_buffer = strip_sums_ + strip_sum_floats;
+    vector_packer_.set_buffer(next_buffer);
+    next_buffer += vector_packer_.required_floats();
+    for (planned_chunk& chunk : chunks_) {
+      chunk.scalar_packer.set_buffer(next_buffer);
+      chunk.sums = next_buffer + chunk.scalar_packer.required_floats();
+      next_buffer = chunk.sums + chunk.sum_floats;
+    }
   }
 
   // Adds the products of all pixels to the sums of all weights, strip by strip. A strip has some rows or images, whose
@@ -52,67 +58,92 @@ class weight_summation {
   // channels packed in panels, and each pair of panels is summed separately.
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
-    mac_lists lists(planes_.shape, chunk_.subset, chunk_.taps,
-                    {.vector_stride = vector_width_,
-                     .scalar_stride = scalar_width_,
-                     .are_outputs_in_lanes = are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
       vector_packer_.pack_area(are_outputs_in_lanes ? strip.output_area : strip.input_area);
-      scalar_packer_.pack_area(are_outputs_in_lanes ? strip.input_area : strip.output_area);
-      lists.build(strip);
-      for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
-        for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
-          for (size_t tap = 0; tap < chunk_.taps.size(); ++tap)
-            sum_tap(lists, strip.adds_to_total, vector_panel, scalar_panel, tap);
+      for (planned_chunk& chunk : chunks_) {
+        chunk.scalar_packer.pack_area(are_outputs_in_lanes ? strip.input_area : strip.output_area);
+        chunk.lists.build(strip);
+        for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
+          for (size_t scalar_panel = 0; scalar_panel < chunk.scalar_packer.panel_count(); ++scalar_panel)
+            for (size_t tap = 0; tap < first_chunk_.taps.size(); ++tap)
+              sum_tap(chunk, strip.adds_to_total, vector_panel, scalar_panel, tap);
+      }
     }
   }
 
-  // Stores the gradients of the chunk. `result` has the gradients of all weights in the chunk's group.
+  // Stores the gradients of the chunks. `result` has the gradients of all weights in their group.
   void write_gradient(float* result) const {
-    for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
-      for (size_t scalar_panel = 0; scalar_panel < scalar_packer_.panel_count(); ++scalar_panel)
-        write_panel_gradient(vector_panel, scalar_panel, result);
+    for (const planned_chunk& chunk : chunks_)
+      for (size_t vector_panel = 0; vector_panel < vector_packer_.panel_count(); ++vector_panel)
+        for (size_t scalar_panel = 0; scalar_panel < chunk.scalar_packer.panel_count(); ++scalar_panel)
+          write_panel_gradient(chunk, vector_panel, scalar_panel, result);
   }
 
  private:
+  // A chunk with the pixels of its scalar channels, and the sums of its weights.
+  struct planned_chunk {
+    planned_chunk(const weight_summation& task, const gradient_chunk& chunk)
+        : scalar_packer(task.make_scalar_packer(chunk.scalar_channels)),
+          lists(task.planes_.shape, chunk.subset, chunk.taps,
+                {.vector_stride = task.vector_width_,
+                 .scalar_stride = task.scalar_width_,
+                 .are_outputs_in_lanes = task.task_.plan.are_outputs_in_lanes}),
+          tap_floats(task.sums_per_tap(chunk.subset.order) * task.scalar_width_ * panel_width),
+          sum_floats(task.vector_packer_.panel_count() * scalar_packer.panel_count() * chunk.taps.size() *
+                     tap_floats) {}
+
+    area_packer scalar_packer;
+    mac_lists lists;
+    const size_t tap_floats, sum_floats;     // see sums_of_tap
+    float* sums = nullptr;
+  };
+
+  // Returns how many sums a weight keeps from one strip to the next, its total included.
+  size_t sums_per_tap(gradient_order order) const {
+    return are_strips_merged_ ? 1 : 1 + persistent_sum_count(order);
+  }
+  area_packer make_scalar_packer(range channels) const {
+    return task_.plan.are_outputs_in_lanes ? make_input_packer(channels, scalar_width_)
+                                           : make_dy_packer(channels, scalar_width_);
+  }
   area_packer make_input_packer(range channels, size_t channels_per_panel) const {
     channel_planes planes = planes_.input;
-    planes.data += chunk_.group * task_.shape.input_channels * planes.channel_stride;
+    planes.data += first_chunk_.group * task_.shape.input_channels * planes.channel_stride;
     return {planes, channels, channels_per_panel,
             max_strip_pixels(strips_, &pixel_strip::input_area, channels_per_panel)};
   }
   area_packer make_dy_packer(range channels, size_t channels_per_panel) const {
     channel_planes planes = planes_.dy;
-    planes.data += chunk_.group * task_.shape.output_channels * planes.channel_stride;
+    planes.data += first_chunk_.group * task_.shape.output_channels * planes.channel_stride;
     return {planes, channels, channels_per_panel,
             max_strip_pixels(strips_, &pixel_strip::output_area, channels_per_panel)};
   }
 
-  // Returns the sums for the weights at one tap, between the channels of two panels: tap_floats_ floats. They begin
-  // with the gradients [scalar channel][panel_width]. `tap` counts from the first tap of the chunk.
-  float* sums_of_tap(size_t vector_panel, size_t scalar_panel, size_t tap) const {
-    const size_t panel_pair = vector_panel * scalar_packer_.panel_count() + scalar_panel;
-    return sums_ + (panel_pair * chunk_.taps.size() + tap) * tap_floats_;
+  // Returns the sums for the weights at one tap, between the channels of two panels: tap_floats floats. They begin with
+  // the gradients [scalar channel][panel_width]. `tap` counts from the first tap of the chunk.
+  float* sums_of_tap(const planned_chunk& chunk, size_t vector_panel, size_t scalar_panel, size_t tap) const {
+    const size_t panel_pair = vector_panel * chunk.scalar_packer.panel_count() + scalar_panel;
+    return chunk.sums + (panel_pair * first_chunk_.taps.size() + tap) * chunk.tap_floats;
   }
 
   // Adds the products of the packed strip of pixels to the sums of a tap, for the weights between the channels of two
   // panels. The kernel distributes the pixels to partial sums, and merges the finished ones. It stores them in tiles
   // [scalar channel][32 vector channels], where vector channels are those in the SIMD lanes.
-  void sum_tap(const mac_lists& lists, bool adds_to_total, size_t vector_panel, size_t scalar_panel,
+  void sum_tap(const planned_chunk& chunk, bool adds_to_total, size_t vector_panel, size_t scalar_panel,
                size_t tap) const {
-    float* const sums = sums_of_tap(vector_panel, scalar_panel, tap);
-    const size_t scalar_channel_count = scalar_packer_.panel_channels(scalar_panel).size();
+    float* const sums = sums_of_tap(chunk, vector_panel, scalar_panel, tap);
+    const size_t scalar_channel_count = chunk.scalar_packer.panel_channels(scalar_panel).size();
     const size_t gradient_floats = scalar_channel_count * panel_width;
     // If strips are merged, only one tile is kept, with the total. But the kernel needs more tiles until it has merged
     // all partial sums. So it gets the buffer strip_sums_, whose first tile has the total of the previous strips, and
     // afterwards the new total.
     if (are_strips_merged_ && adds_to_total) std::copy_n(sums, gradient_floats, strip_sums_);
     // The partial sums of this tap, with the pixels that each of them adds, and the tile that it is stored in.
-    const std::span<const partial_sum> partial_sums = lists.partial_sums_of_tap(tap);
+    const std::span<const partial_sum> partial_sums = chunk.lists.partial_sums_of_tap(tap);
     kernels_.add_outer_products({.vectors = vector_packer_.panel_data(vector_panel),
-                                 .scalars = scalar_packer_.panel_data(scalar_panel),
+                                 .scalars = chunk.scalar_packer.panel_data(scalar_panel),
                                  .column_count = scalar_channel_count,
-                                 .mac_list = lists.macs(),
+                                 .mac_list = chunk.lists.macs(),
                                  .partial_sums = partial_sums.data(),
                                  .partial_sum_count = partial_sums.size(),
                                  .sums = are_strips_merged_ ? strip_sums_ : sums,
@@ -126,16 +157,16 @@ class weight_summation {
   // - 1 x 1 kernels with input channels in the lanes: [scalar channel][vector channel], so the sums are copied.
   // - Larger kernels: the taps of a kernel are contiguous. So for each scalar channel, the sums of all taps are
   //   transposed from [tap][vector channel] to [vector channel][tap].
-  void write_panel_gradient(size_t vector_panel, size_t scalar_panel, float* result) const {
+  void write_panel_gradient(const planned_chunk& chunk, size_t vector_panel, size_t scalar_panel, float* result) const {
     // The weights of a kernel are contiguous, and so are the kernels of an output channel.
     const size_t input_stride = task_.shape.tap_count(), output_stride = task_.shape.input_channels * input_stride;
     const size_t vector_stride = task_.plan.are_outputs_in_lanes ? output_stride : input_stride;
     const size_t scalar_stride = task_.plan.are_outputs_in_lanes ? input_stride : output_stride;
     const range vector_channels = vector_packer_.panel_channels(vector_panel);
-    const range scalar_channels = scalar_packer_.panel_channels(scalar_panel);
-    const float* const sums = sums_of_tap(vector_panel, scalar_panel, 0);
-    float* const out =
-        result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride + chunk_.taps.begin;
+    const range scalar_channels = chunk.scalar_packer.panel_channels(scalar_panel);
+    const float* const sums = sums_of_tap(chunk, vector_panel, scalar_panel, 0);
+    float* const out = result + vector_channels.begin * vector_stride + scalar_channels.begin * scalar_stride +
+                       first_chunk_.taps.begin;
     const bool are_scalar_channels_contiguous = scalar_stride == 1;
     if (are_scalar_channels_contiguous) {              // 1 x 1 kernels with output channels in the lanes
       transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = scalar_channels.size()},
@@ -148,38 +179,34 @@ class weight_summation {
       const bool are_vector_channels_contiguous = vector_stride == 1;  // 1 x 1 kernels with input channels in the lanes
       if (are_vector_channels_contiguous) std::copy_n(channel_sums, vector_channels.size(), channel_out);
       else
-        transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = chunk_.taps.size()},
-                     {channel_sums, tap_floats_}, {channel_out, vector_stride});
+        transpose_2d(sizeof(float), {.width = vector_channels.size(), .height = first_chunk_.taps.size()},
+                     {channel_sums, chunk.tap_floats}, {channel_out, vector_stride});
     }
   }
 
   const pixel_kernels& kernels_ = select_kernels_for_cpu(pixel_table);
   const gradient_task& task_;
-  const gradient_chunk& chunk_;
-  const layer_planes planes_{task_.shape, chunk_.subset.order, task_.input, task_.dy};
+  const gradient_chunk& first_chunk_;    // whose group, vector channels, taps and images all chunks have
+  const layer_planes planes_{task_.shape, first_chunk_.subset.order, task_.input, task_.dy};
   const call_vector<pixel_strip> strips_ =
-      split_into_strips(planes_.shape, chunk_.images, chunk_.subset.order, task_.plan.strip_pixels);
+      split_into_strips(planes_.shape, first_chunk_.images, first_chunk_.subset.order, task_.plan.strip_pixels);
   // Whether the partial sums are merged at the end of each strip of pixels, so that only their total is kept. If this
   // is so for the first strip, it is for all: each strip is then a whole image, or there is only one.
   const bool are_strips_merged_ = strips_[0].finishes_sums;
-  // Channels of a packed pixel. vector_width_: a power of two from 8 to panel_width. Fewer channels need less cache.
-  const size_t vector_width_ = std::clamp<size_t>(std::bit_ceil(chunk_.vector_channels.size()), 8, panel_width);
+  // Channels of a packed pixel.
+  const size_t vector_width_ = packed_width(first_chunk_.vector_channels.size());
   const size_t scalar_width_ = task_.plan.scalar_channels_at_once;
   area_packer vector_packer_ = task_.plan.are_outputs_in_lanes
-                                   ? make_dy_packer(chunk_.vector_channels, vector_width_)
-                                   : make_input_packer(chunk_.vector_channels, vector_width_);
-  area_packer scalar_packer_ = task_.plan.are_outputs_in_lanes
-                                   ? make_input_packer(chunk_.scalar_channels, scalar_width_)
-                                   : make_dy_packer(chunk_.scalar_channels, scalar_width_);
-  size_t tap_floats_ = 0;                // see sums_of_tap
+                                   ? make_dy_packer(first_chunk_.vector_channels, vector_width_)
+                                   : make_input_packer(first_chunk_.vector_channels, vector_width_);
+  call_vector<planned_chunk> chunks_;
   float_buffer buffer_;
-  float* sums_ = nullptr;
   float* strip_sums_ = nullptr;          // buffer for the partial sums of a strip, until they are merged
 };
 
-// Computes the gradient with input or output channels in the SIMD lanes. Each chunk of the weights is a task. A chunk
-// has the weights between some input and output channels of a group, at some taps, and either all images or a single
-// one.
+// Computes the gradient with input or output channels in the SIMD lanes. A task has one or several chunks of the
+// weights. A chunk has the weights between some input and output channels of a group, at some taps, and either all
+// images or a single one.
 void compute_channel_gradient(const gradient_task& task, float* result) {
   const convolution_shape& shape = task.shape;
   const call_vector<gradient_chunk>& chunks = task.plan.chunks;
@@ -193,11 +220,12 @@ void compute_channel_gradient(const gradient_task& task, float* result) {
   const auto gradient_of_image = [&](size_t image) {
     return image == 0 ? result : image_gradients.get() + (image - 1) * weight_count;
   };
-  parallel_apply(chunks.size(), shape.threads, [&](size_t i, size_t) {
-    const gradient_chunk& chunk = chunks[i];
-    weight_summation summation(task, chunk);
+  parallel_apply(task.plan.tasks.size(), shape.threads, [&](size_t i, size_t) {
+    const range task_chunks = task.plan.tasks[i];
+    const gradient_chunk& first_chunk = chunks[task_chunks.begin];
+    weight_summation summation(task, std::span(&first_chunk, task_chunks.size()));
     summation.sum_strips();
-    summation.write_gradient(gradient_of_image(chunk.images.begin) + chunk.group * group_weights);
+    summation.write_gradient(gradient_of_image(first_chunk.images.begin) + first_chunk.group * group_weights);
   });
   if (!are_images_separate) return;
   for (size_t image = 1; image < shape.images; ++image)
