@@ -132,7 +132,16 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
                                        const view& activation_input_delta) {
   constexpr bool needs_alpha_delta = false;
   if (activation_backward_needs_input(activation, needs_alpha_delta)) return false;
-  const size_t n = dy.size[0], row_count = dy.size[1];
+  size_t n = dy.size[0], row_count = dy.size[1];
+  // Adjacent rows are processed like a single long one, because a call for each short row would take longer than the
+  // computation. A softmax needs separate rows.
+  const auto are_rows_adjacent = [n](const view& rows) {
+    return rows.data_type == VELTDataTypeFloat32 && rows.stride[0] == 1 && rows.stride[1] == static_cast<ptrdiff_t>(n);
+  };
+  if (!is_softmax(activation.function) && are_rows_adjacent(y) && are_rows_adjacent(dy)) {
+    n *= row_count;
+    row_count = 1;
+  }
   // Returns a row as contiguous fp32 values: in place if possible, otherwise copied to `buffer`.
   const auto read_row = [n](const view& rows, size_t row, std::vector<float>& buffer) -> const void* {
     if (rows.data_type == VELTDataTypeFloat32 && rows.stride[0] == 1)
