@@ -123,18 +123,20 @@ class gradient_splitter {
   // Successive subsets whose chunks can be in the same task: see can_share_vector_pixels.
   struct subset_run {
     range subsets;
-    size_t panels, vector_width;         // panels of vector channels, and the floats that a panel packs per pixel
+    size_t panels;                       // of vector channels
+    size_t panel_packing_time;           // estimated for one pixel of a panel: see estimate_task_time
     size_t scalar_channels;              // of all subsets
   };
 
   subset_run begin_run(size_t subset_index) const {
     const size_t vector_channels = vector_channels_of(subsets_[subset_index]).size();
-    // A subset can be so small that its tasks pack much less than a full panel. With a single subset, the estimate is
-    // better if a panel always counts as full: this was measured.
-    const bool has_small_subsets = subsets_.size() > 1;
+    // Both were measured: with a single subset, the estimate is best if a panel always counts as full. Otherwise, it is
+    // best to count half of the packed floats, or layers with few input channels would have them in the lanes, and take
+    // up to 1.5 times as long.
+    const bool has_single_subset = subsets_.size() == 1;
     return {.subsets = {subset_index, subset_index},
             .panels = ceil_div(vector_channels, panel_width),
-            .vector_width = has_small_subsets ? packed_width(vector_channels) : panel_width,
+            .panel_packing_time = has_single_subset ? panel_width : packed_width(vector_channels) / 2,
             .scalar_channels = 0};
   }
 
@@ -265,7 +267,7 @@ class gradient_splitter {
     const size_t continued_sums = persistent_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1;
     const double continued_sums_time = mac_time * static_cast<double>(continued_sums) / 100;
 
-    const auto vector_channels = static_cast<double>(size.panels * run.vector_width);
+    const auto vector_channels = static_cast<double>(size.panels * panel_width);
     const auto scalar_channels = static_cast<double>(size.scalar_channels);
     // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
     // lanes. With larger kernels, they are strided in both cases, so the time for writing them doesn't matter for the
@@ -280,7 +282,8 @@ class gradient_splitter {
     // floats also loads the floats between them.
     const size_t column_stride = shape_.x_axis.window_size == 1 ? static_cast<size_t>(shape_.x_axis.step) : 1;
     const auto input_packing_time = static_cast<double>(inputs_per_output_ * column_stride);
-    const double vector_packing_time = vector_channels * (are_outputs_in_lanes_ ? 1 : input_packing_time);
+    const auto panels_packing_time = static_cast<double>(size.panels * run.panel_packing_time);
+    const double vector_packing_time = panels_packing_time * (are_outputs_in_lanes_ ? 1 : input_packing_time);
     const double scalar_packing_time = scalar_channels * (are_outputs_in_lanes_ ? input_packing_time : 1);
     return mac_time + continued_sums_time + write_time + vector_packing_time + scalar_packing_time;
   }
