@@ -126,7 +126,10 @@ template <size_t N> class norm_groups {
   // Whether each group is a single run of contiguous elements.
   bool are_groups_contiguous() const { return !groups_are_columns_ && plan_.reduced_nest.rank == 0; }
   // Returns the stride of the groups in an operand, in elements.
-  ptrdiff_t group_stride(size_t operand) const { return plan_.group_nest.stride[operand][0]; }
+  ptrdiff_t group_stride(size_t operand) const {
+    if (!groups_are_columns_) return plan_.group_nest.stride[operand][0];
+    return is_broadcast_[operand] ? 0 : 1;
+  }
 
   size_t run_length() const { return plan_.reduced_nest.run_length; }
 
@@ -203,14 +206,9 @@ template <size_t N> class norm_groups {
       process_run(std::as_const(offset), n);
     });
   }
-  // Returns the distance of successive groups in an operand.
-  ptrdiff_t group_distance(size_t operand) const {
-    if (!groups_are_columns_) return plan_.group_nest.stride[operand][0];
-    return is_broadcast_[operand] ? 0 : 1;
-  }
   // Returns the offsets of the group that follows `count` groups later.
   offsets advance_groups(offsets offset, size_t count) const {
-    for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(count) * group_distance(i);
+    for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(count) * group_stride(i);
     return offset;
   }
 

@@ -132,17 +132,22 @@ class backward_pass {
   template <class F>
   [[gnu::always_inline]] void visit_blocks(const image_groups& groups, const group_chunk& chunk,
                                            const F& visit_block) const {
-    const size_t runs_per_buffer = count_runs_per_buffer(groups);
+    const size_t runs_per_buffer = count_runs_per_buffer(groups, chunk.group_count);
     if (runs_per_buffer > 1) return visit_short_runs(groups, chunk, runs_per_buffer, visit_block);
     groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
       for_each_fp32_block(run_offset, n, [&](const gradient_block& block) { visit_block(block, group); });
     });
   }
 
-  // Returns how many runs fit into an fp32 buffer, or 1 if the runs of successive groups aren't adjacent in memory. The
-  // runs of small images are adjacent: each is a channel.
-  static size_t count_runs_per_buffer(const image_groups& groups) {
-    if (!groups.has_broadcast_statistics()) return 1;
+  // Returns how many runs `visit_blocks` should read together: as many as fit into an fp32 buffer, or 1 if the runs of
+  // successive groups aren't adjacent in memory. The runs of small images are adjacent: each is a channel. Without an
+  // activation, this only saves time for several runs. Not inlined, because small layer normalizations would otherwise
+  // take up to 25 % longer.
+  [[gnu::noinline]] size_t count_runs_per_buffer(const image_groups& groups, size_t group_count) const {
+    constexpr size_t min_runs_without_activation = 8;
+    const bool has_activation = filter_.layer.activation.function != 0;
+    const bool has_enough_runs = has_activation || group_count >= min_runs_without_activation;
+    if (!groups.has_broadcast_statistics() || !has_enough_runs) return 1;
     const size_t n = groups.run_length();
     const auto is_adjacent = [&](operand i) { return groups.group_stride(i) == static_cast<ptrdiff_t>(n); };
     const bool are_runs_adjacent = is_adjacent(out_delta_index) && is_adjacent(out_index) && is_adjacent(x_hat_index);
@@ -157,6 +162,7 @@ class backward_pass {
     groups.visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
       for (size_t first_run = 0; first_run < run_count; first_run += runs_per_buffer) {
         const size_t buffered_runs = std::min(runs_per_buffer, run_count - first_run);
+        // The runs fit into a buffer, so they are a single block.
         for_each_fp32_block(offset, buffered_runs * n, [&](const gradient_block& runs) {
           for (size_t i = 0; i < buffered_runs; ++i) {
             const gradient_block run = {.run_offset = offset,
@@ -286,8 +292,9 @@ class backward_pass {
 
   // Multiplies the sums by gamma, which has a single value for each group.
   void multiply_by_gamma(const image_groups& groups, const group_chunk& chunk, group_sums& sums) const {
+    const ptrdiff_t first_gamma = chunk.offset[parameter_index], gamma_stride = groups.group_stride(parameter_index);
     for (size_t i = 0; i < chunk.group_count; ++i) {
-      const float gamma = gamma_.read_as_fp32(groups.group_offsets(chunk, i)[parameter_index]);
+      const float gamma = gamma_.read_as_fp32(first_gamma + static_cast<ptrdiff_t>(i) * gamma_stride);
       sums.gradient[i] *= gamma;
       sums.gradient_times_x_hat[i] *= gamma;
     }
@@ -298,8 +305,10 @@ class backward_pass {
   // forward call, with 1 / (deviation * group size) for each group.
   void write_chunk_input_deltas(const image_groups& groups, const group_chunk& chunk, const group_sums& sums) const {
     alignas(64) float gradient_scales[image_groups::max_groups];   // 1 / (deviation * group size)
+    const float* const first_scale = filter_.inverse_variance + chunk.offset[statistic_index];
+    const ptrdiff_t scale_stride = groups.group_stride(statistic_index);
     for (size_t i = 0; i < chunk.group_count; ++i)
-      gradient_scales[i] = filter_.inverse_variance[groups.group_offsets(chunk, i)[statistic_index]];
+      gradient_scales[i] = first_scale[static_cast<ptrdiff_t>(i) * scale_stride];
     const auto group_size = static_cast<float>(groups.group_size());
     const bool is_broadcast = groups.has_broadcast_statistics();
     const auto write_block = [&](const gradient_block& block, size_t group) {
