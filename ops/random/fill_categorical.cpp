@@ -100,11 +100,14 @@ class categorical_sampler {
     }
     if (min_weight < 0) has_negative_weight_ = true;
     padded_size_ = align_up(n, size_t{4});
-    std::fill(cumulative_weights_ + n, cumulative_weights_ + padded_size_, std::numeric_limits<double>::infinity());
+    // Replaces the last sum, too: if weights are negative, a target weight could reach it, and select the next class.
+    const size_t last_class = std::max<size_t>(n, 1) - 1;
+    std::fill(cumulative_weights_ + last_class, cumulative_weights_ + padded_size_,
+              std::numeric_limits<double>::infinity());
     // Because of rounding, a target weight can exceed the sum of the block's weights. It is limited to this maximum, so
     // that the last class whose weight isn't 0 is selected.
     max_target_weight_ = std::nextafter(sum, -1.0);
-    return target_weight > max_target_weight_ ? find_class(target_weight) : class_in_block;
+    return target_weight >= sum ? find_class(target_weight) : class_in_block;
   }
 
   const float* weights_;

@@ -224,13 +224,14 @@ TEST(Fills, ReportOnceThatNoClassIsPossible) {
 // Such as logits that are passed as probabilities, or the results of a network whose training has diverged.
 TEST(Fills, ReportInvalidProbabilities) {
   const Generator generator = make_generator(VELTRandomGeneratorMethodPCG32);
-  for (const auto& [invalid, are_logits] : {std::pair{-1.0f, false}, {INFINITY, false}, {NAN, false}, {NAN, true}}) {
-    std::vector<float> weights = {3, invalid, 1}, out(1);
+  for (const auto& [invalid, are_logits] : {std::pair{-9.0f, false}, {INFINITY, false}, {NAN, false}, {NAN, true}}) {
+    std::vector<float> weights = {invalid, 3, 1}, out(1);
     const VELTNDArrayDescriptor probabilities = make_vector(weights, VELTDataTypeFloat32),
                                 choices = make_vector(out, VELTDataTypeFloat32);
     LogCapture log;
     ASSERT_EQ(VELTRandomFillCategoricalFloat(generator.get(), &choices, &probabilities, are_logits), 0);
     EXPECT_THAT(log.take(), testing::HasSubstr("a row has a negative, infinite or NaN probability")) << invalid;
+    EXPECT_LT(out[0], 3) << invalid;
   }
 }
 
