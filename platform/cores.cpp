@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -94,6 +95,8 @@ bool contains_cpu_controller(std::string_view controllers) {
 // may be in the root directory although its path is longer, so the path may lead to missing files. These count as no
 // quota.
 unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) {
+  // Missing files set errno. Error messages begin with errno, so a later one would report it.
+  const int previous_errno = errno;
   unsigned min_cores = UINT_MAX;
   const small_file cgroup_list(cgroup_list_path);
   std::string_view remaining_lines = cgroup_list.text;
@@ -108,6 +111,7 @@ unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) 
     if (is_cgroup_v1 && !contains_cpu_controller(controllers)) continue;
     min_cores = std::min(min_cores, read_smallest_quota_cores(cgroup_root, group_path, is_cgroup_v1));
   }
+  errno = previous_errno;
   return min_cores;
 }
 

@@ -55,10 +55,13 @@ TEST(Cores, AContainersTimeLimitsTheirNumber) {
                {"0::/three/half", 1},
                {"0::/three/free/absent", 3},
                {"4:memory:/two\n3:cpu,cpuacct:/free\n0::/", unlimited},
-               {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2}};
+               {"3:cpuset:/two\n2:cpuacct,cpu:/two/deep\n0::/", 2},
+               {"2:cpu:/two/absent", 2}};
   for (const auto& [groups, cores] : cases) {
     write(membership, groups);
+    errno = 0;
     EXPECT_EQ(cpu_quota_cores(membership.c_str(), root.c_str()), cores) << groups;
+    EXPECT_EQ(errno, 0) << "later error messages would begin with this error";
   }
 }
 
