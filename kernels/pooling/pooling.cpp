@@ -486,11 +486,18 @@ static double estimate_overlap(const window_axis& axis) {
   return to_double(window_span(axis) - 1) / (to_double(axis.out_size) * to_double(axis.step));
 }
 
+// Like `estimate_overlap`, for the columns. If windows have a single column, neighboring tiles have no elements in
+// common, but they share cache lines. These count as a vector, which avoids tiles of a few columns and all rows.
+static double estimate_column_overlap(const window_axis& x_axis) {
+  const bool shares_only_cache_lines = window_span(x_axis) == 1 && x_axis.out_size > 1;
+  if (!shares_only_cache_lines) return estimate_overlap(x_axis);
+  return to_double(floats_per_vector) / (to_double(x_axis.out_size) * to_double(x_axis.step));
+}
+
 static window_axis& find_axis_with_least_overlap(pool_axes& axes) {
-  window_axis* result = &axes.z_axis;
-  for (window_axis* axis : {&axes.y_axis, &axes.x_axis})
-    if (estimate_overlap(*axis) < estimate_overlap(*result)) result = axis;
-  return *result;
+  window_axis& rows_or_planes =
+      estimate_overlap(axes.y_axis) < estimate_overlap(axes.z_axis) ? axes.y_axis : axes.z_axis;
+  return estimate_column_overlap(axes.x_axis) < estimate_overlap(rows_or_planes) ? axes.x_axis : rows_or_planes;
 }
 
 // Plans the packed algorithm: chooses how many outputs have their windows packed into the buffer at a time. These
