@@ -257,8 +257,9 @@ struct short_run_copier {
     convert_runs(run_count, out, out_stride, in, in_stride);
   }
 
-  // Converts runs. Copies many of them to a buffer first, because converting each one separately would be slow. The
-  // buffer has room for several runs, since the callers only pass runs of up to `max_converted_run_bytes` bytes.
+  // Converts runs. Copies many of them to a buffer first, because converting each one separately would be slow. If the
+  // runs aren't contiguous in the output either, their results pass a second buffer. The buffers have room for several
+  // runs, since the callers only pass runs of up to `max_converted_run_bytes` bytes.
   void convert_runs(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                     ptrdiff_t in_stride) const {
     constexpr size_t buffer_elements = 512;
@@ -269,15 +270,20 @@ struct short_run_copier {
     const auto in_buffer_stride = static_cast<ptrdiff_t>(in_run_bytes);
     const auto out_buffer_stride = static_cast<ptrdiff_t>(out_run_bytes);
     const size_t max_buffered_runs = buffer_elements / run_length;
+    const bool is_out_contiguous = out_stride == out_buffer_stride;
     while (run_count != 0) {
       const size_t buffered_runs = std::min(max_buffered_runs, run_count);
       copy_segments({.bytes = in_run_bytes, .count = buffered_runs}, {in, in_stride}, {in_buffer, in_buffer_stride});
-      if (conversion.accumulates())
-        copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out, out_stride},
-                      {out_buffer, out_buffer_stride});
-      conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
-      copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out_buffer, out_buffer_stride},
-                    {out, out_stride});
+      if (is_out_contiguous) {
+        conversion.convert(buffered_runs * run_length, in_buffer, out);
+      } else {
+        if (conversion.accumulates())
+          copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out, out_stride},
+                        {out_buffer, out_buffer_stride});
+        conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
+        copy_segments({.bytes = out_run_bytes, .count = buffered_runs}, {out_buffer, out_buffer_stride},
+                      {out, out_stride});
+      }
       in += static_cast<ptrdiff_t>(buffered_runs) * in_stride;
       out += static_cast<ptrdiff_t>(buffered_runs) * out_stride;
       run_count -= buffered_runs;
