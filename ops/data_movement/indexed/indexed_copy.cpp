@@ -61,11 +61,17 @@ bool are_all_in_range(index_sequence<Index, Stride> indices, size_t dimension_si
   return has_invalid_index == 0;
 }
 
-// Adds index * stride to each offset, for indices that are in range.
+// Adds index * stride to each offset, for indices that are in range. If `are_offsets_zero` is set, the offsets count as
+// 0 and needn't be initialized.
 template <std::integral Index, class Stride>
-void add_valid_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index, Stride> indices, int32_t stride) {
-  // The compiler doesn't vectorize the multiplication, so stride 1 has a loop of its own.
-  if (stride == 1)
+void add_valid_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index, Stride> indices, int32_t stride,
+                             bool are_offsets_zero) {
+  // The compiler doesn't vectorize the multiplication, so stride 1 has loops of its own.
+  if (stride == 1 && are_offsets_zero)
+    for (size_t i = 0; i < indices.size; ++i) offsets[i] = static_cast<int32_t>(indices[i]);
+  else if (are_offsets_zero)
+    for (size_t i = 0; i < indices.size; ++i) offsets[i] = int64_t{static_cast<int32_t>(indices[i])} * stride;
+  else if (stride == 1)
     for (size_t i = 0; i < indices.size; ++i) offsets[i] += static_cast<int32_t>(indices[i]);
   else
     for (size_t i = 0; i < indices.size; ++i) offsets[i] += int64_t{static_cast<int32_t>(indices[i])} * stride;
@@ -77,14 +83,16 @@ void add_valid_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index
 // position.
 template <std::integral Index, class Stride>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, index_sequence<Index, Stride> indices,
-                         const access_plan::selected_dimension& dimension, invalid_index_policy index_policy) {
+                         const access_plan::selected_dimension& dimension, invalid_index_policy index_policy,
+                         bool are_offsets_zero) {
   const auto [size, stride] = dimension;
   // `add_valid_index_offsets` is much faster than the loop below, but only multiplies 32-bit numbers.
   const bool fits_32_bits = std::in_range<int32_t>(size) && std::in_range<int32_t>(stride);
   if (fits_32_bits && are_all_in_range(indices, size)) {
-    add_valid_index_offsets(offsets, indices, static_cast<int32_t>(stride));
+    add_valid_index_offsets(offsets, indices, static_cast<int32_t>(stride), are_offsets_zero);
     return indices.size;
   }
+  if (are_offsets_zero) std::fill_n(offsets, indices.size, 0);
   for (size_t i = 0; i < indices.size; ++i) {
     const size_t position = resolve_index(indices[i], size, index_policy);
     if (position >= size) return i;
@@ -146,6 +154,12 @@ struct index_traversal {
     outer_nest.run_length = nest.run_length;     // 0 marks an empty nest
     for (; k < nest.rank; ++k) outer_nest.add_dimension(nest.size[k], strides_of_loop(k));
   }
+
+  // Whether all indices in `offset_nest` are relative to the same slice, as those of a lookup in a table are.
+  bool has_constant_start() const {
+    const std::span strides = std::span(offset_nest.stride[0]).first(offset_nest.rank);
+    return std::ranges::all_of(strides, [](ptrdiff_t stride) { return stride == 0; });
+  }
 };
 
 // Finds the slices that indices of one type select, and passes them to a visitor.
@@ -155,6 +169,7 @@ template <std::integral Index> class slice_finder {
   slice_finder(const access_plan& plan, const void* indices, invalid_index_policy index_policy)
       : plan_(plan),
         traversal_(plan.index_nest),
+        are_start_offsets_zero_(plan.tuple_length != 0 && traversal_.has_constant_start()),
         indices_(static_cast<const std::byte*>(indices)),
         index_policy_(index_policy) {}
 
@@ -184,7 +199,7 @@ template <std::integral Index> class slice_finder {
     const auto first = static_cast<ptrdiff_t>(tuples.begin);
     const ptrdiff_t first_index = start_offsets[indices_operand] + first * traversal_.index_strides[indices_operand];
     const ptrdiff_t gathered_stride = traversal_.index_strides[gathered_side];
-    store_start_offsets(tuples);
+    if (!are_start_offsets_zero_) store_start_offsets(tuples);
     const size_t tuple_count = tuples.size();
     const size_t valid_count = add_tuple_offsets(indices_ + first_index * ptrdiff_t{sizeof(Index)}, tuple_count);
     visitor.visit_slices({
@@ -225,7 +240,8 @@ template <std::integral Index> class slice_finder {
       const auto add_offsets = [&](auto index_stride) {
         const index_sequence<Index, decltype(index_stride)> indices = {
             .first = first_index, .stride = index_stride, .size = valid_count};
-        return add_index_offsets(offsets_.data(), indices, plan_.selected_dimensions[c], index_policy_);
+        return add_index_offsets(offsets_.data(), indices, plan_.selected_dimensions[c], index_policy_,
+                                 c == 0 && are_start_offsets_zero_);
       };
       valid_count = stride == 1 ? add_offsets(contiguous) : add_offsets(stride);
     }
@@ -234,6 +250,7 @@ template <std::integral Index> class slice_finder {
 
   const access_plan& plan_;
   const index_traversal traversal_;
+  const bool are_start_offsets_zero_;
   const std::byte* const indices_;
   const invalid_index_policy index_policy_;
   static constexpr size_t max_tuples_per_visit = 4096;
