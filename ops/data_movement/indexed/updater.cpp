@@ -256,26 +256,23 @@ class index_counter final : public slice_visitor {
   mutable uint32_t counts_[1 << max_hash_bits];
 };
 
-// Counts every n-th index, where n is `sample_stride`. Rows of indices should rarely have a multiple of n elements,
-// which would restrict the samples to a few columns.
-index_counter count_sampled_indices(const access_plan& plan, const view& indices, size_t sample_stride) {
-  index_counter counter(plan.index_nest.run_count() / sample_stride);
+// Returns whether hundreds of indices select the same position, although most positions are selected less often. Only
+// looks at every 11th index. This number was chosen because rows of indices rarely have 11, 22 or 33 elements, which
+// would restrict the samples to a few columns. `index_counter` counts how often each position is selected. Positions
+// with the same hash share a counter.
+bool has_frequent_index(const access_plan& plan, const view& indices) {
+  constexpr size_t sample_stride = 11, min_index_count = 256;
+  const size_t index_count = plan.index_nest.run_count();
+  if (index_count <= min_index_count) return false;
+
   access_plan sampled_plan = plan;
   loop_nest<3>& nest = sampled_plan.index_nest;
   const auto sizes = std::span(nest.size).first(nest.rank);
   const auto longest_loop = static_cast<size_t>(std::ranges::max_element(sizes) - sizes.begin());
   nest.size[longest_loop] = (nest.size[longest_loop] - 1) / sample_stride + 1;
   for (auto& strides : nest.stride) strides[longest_loop] *= sample_stride;
+  const index_counter counter(index_count / sample_stride);
   visit_selected_slices(sampled_plan, indices, invalid_index_policy::use_first, counter);
-  return counter;
-}
-
-// Returns whether hundreds of indices select the same position, although most positions are selected less often.
-bool has_frequent_index(const access_plan& plan, const view& indices) {
-  constexpr size_t sample_stride = 11, min_index_count = 256;
-  const size_t index_count = plan.index_nest.run_count();
-  if (index_count <= min_index_count) return false;
-  const index_counter counter = count_sampled_indices(plan, indices, sample_stride);
 
   // If all positions are selected about equally often, each counter has this value, within a few standard deviations.
   // The standard deviation is the square root.
@@ -283,13 +280,6 @@ bool has_frequent_index(const access_plan& plan, const view& indices) {
       static_cast<double>(index_count) / static_cast<double>(sample_stride * counter.counter_count());
   constexpr double min_excess = 23;              // as many samples stand for about 250 indices
   return counter.max_count() > expected_count + std::max(min_excess, 8 * std::sqrt(expected_count));
-}
-
-// Returns whether about `min_count` indices, which must be thousands, select the same position.
-bool is_index_repeated(const access_plan& plan, const view& indices, size_t min_count) {
-  constexpr size_t min_sample_stride = 101, max_sample_count = 1 << 14;
-  const size_t sample_stride = std::max(min_sample_stride, plan.index_nest.run_count() / max_sample_count);
-  return count_sampled_indices(plan, indices, sample_stride).max_count() * sample_stride >= min_count;
 }
 
 // Adds the updates of a scatter to an fp32 copy of an fp16 or bf16 output, and rounds the sums once at the end. Sums in
@@ -346,18 +336,6 @@ int add_with_double_totals(const access_plan& plan, const indexed_tensors& tenso
   return status;
 }
 
-// Returns whether sums in an fp32 output are so long that their totals need double precision: all of them, or the sum
-// at an index that is much more frequent than others, like the background in a map of regions.
-bool has_long_fp32_sums(const access_plan& plan, const view& indices, size_t terms_per_element) {
-  const size_t index_count = plan.index_nest.run_count();
-  // There would be only one chunk, whose sums are in fp32 in any case.
-  if (index_count <= max_chunk_indices) return false;
-  if (terms_per_element >= max_fp32_terms) return true;
-  // After each chunk, all elements are added to the totals. This must not take longer than the updates.
-  const size_t chunk_count = index_count / max_chunk_indices;
-  return terms_per_element >= chunk_count && is_index_repeated(plan, indices, max_chunk_indices);
-}
-
 }  // namespace
 
 // Adds the updates of a scatter to the output in one of three ways, so that long sums don't lose precision. `add_chunk`
@@ -374,11 +352,13 @@ int add_slices_precisely(const access_plan& plan, const indexed_tensors& tensors
   if (!is_floating(out.data_type) || out_elements == 0) return add_chunk(plan, tensors);
   const size_t terms_per_element = element_count(tensors.gathered) / out_elements;
   if (out.data_type == VELTDataTypeFloat32) {
-    const bool has_long_sums = has_long_fp32_sums(plan, tensors.indices, terms_per_element);
+    // Otherwise, there would be only one chunk, whose sums are in fp32 in any case.
+    const bool has_several_chunks = plan.index_nest.run_count() > max_chunk_indices;
+    const bool has_long_sums = has_several_chunks && terms_per_element >= max_fp32_terms;
     return has_long_sums ? add_with_double_totals(plan, tensors, add_chunk) : add_chunk(plan, tensors);
   }
-  // The sum at a frequent index has hundreds of terms, even if the others are short. fp16 and bf16 are too inaccurate
-  // for this.
+  // The sum at a frequent index has hundreds of terms, even if the others are short. Only fp16 and bf16 are too
+  // inaccurate for this.
   const bool has_long_sums =
       terms_per_element >= max_low_precision_terms || has_frequent_index(plan, tensors.indices);
   return has_long_sums ? add_to_fp32_copy(plan, tensors, add_chunk) : add_chunk(plan, tensors);

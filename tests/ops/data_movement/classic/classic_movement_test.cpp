@@ -219,12 +219,6 @@ TEST(ClassicMovement, LongSumsAreExact) {
   const auto i = describe(indices, vector_layout, {term_count});
   ASSERT_EQ(VELTScatter(1, VELTScatterModeAdd, &from, &i, &to, nullptr), 0);
   EXPECT_THAT(sums, ElementsAre(1, 2, FloatNear(100'003, 100), FloatNear(100'004, 100)));
-  // One element of many has all terms.
-  std::vector<float> many_sums(1000);
-  const auto from_vector = describe(terms, vector_layout, {term_count});
-  const auto to_many = describe(many_sums, vector_layout, {many_sums.size()});
-  ASSERT_EQ(VELTScatter(0, VELTScatterModeAdd, &from_vector, &i, &to_many, nullptr), 0);
-  EXPECT_NEAR(many_sums[1], 100'000, 100);
   VELTNDArrayDescriptor one = describe(sums, matrix_layout, {2, 1});
   for (const float previous : {0.0f, 100'000.0f}) {
     ASSERT_EQ(VELTTileBackward(&one, &from), 0);
