@@ -13,7 +13,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <optional>
 #include <vector>
 
@@ -401,20 +400,13 @@ class ArgumentBinder {
     return 0;
   }
 
-  // Whether a negative size is the result of 32-bit arithmetic that overflowed, such as 60000 * 50000. Callers use -1,
-  // or `IR::dynamic_size`, for sizes that they don't set.
-  static bool is_overflowed_int(int64_t size) { return size < -1 && size >= std::numeric_limits<int32_t>::min(); }
-
   // Stores the caller's size of dimension k as the current one if the declared size is dynamic (negative). If it is
   // static, both sizes must be equal. A negative `user_size` means that the caller hasn't set the size. Then a dynamic
-  // dimension keeps the size of the last call, unless the size has overflowed. `index` is the number of the argument.
-  // Returns 0, or -1 after an error was logged.
+  // dimension keeps the size of the last call. `index` is the number of the argument. Returns 0, or -1 after an error
+  // was logged.
   int update_size(const TensorShape& declared, const WritableShape& current, int64_t user_size, uint64_t index,
                   size_t k) {
     if (user_size < 0) {
-      const bool is_dynamic = declared.sizes[k] < 0;
-      if (is_dynamic && is_overflowed_int(user_size))
-        return reject_argument("VELT Graph: args[%zu]->size[%zu] is %lld", index, k, static_cast<long long>(user_size));
       if (current.sizes[k] < 0) has_all_sizes = false;
       return 0;
     }

@@ -181,10 +181,6 @@ TEST(Execute, AnEmptyBatchIsNoneOfTheSizesBefore) {
   EXPECT_EQ(run_with_rows(0), 2);                        // size 0 means "not given" if sizes have been set before
   EXPECT_EQ(run_with_rows(1), 1);
   EXPECT_EQ(run_with_rows(0), 0);
-  constexpr int64_t overflowed_product = -1'294'967'296;   // 60000 * 50000 as int32
-  dx.size[0] = static_cast<size_t>(overflowed_product);
-  EXPECT_EQ(context.run({{&dz, 0}, {&dx, 0}, {&dy, 0}}), -1);
-  EXPECT_EQ(context.last_message, "VELT Graph: args[1]->size[0] is -1294967296 (argument 'x')");
 }
 
 TEST(Execute, KnownSizesAreToldLikeOpenOnes) {
