@@ -540,7 +540,9 @@ struct slice_copier final : slice_visitor {
   // Copies the slices whose offsets are in `indices`. `slice_nest` is the loop nest over one slice. Without loops, the
   // slice is a single run of contiguous elements. If the same indices select single elements in several rows, there may
   // be a faster function: the functions `try_...` return false if they don't support the copy.
-  void visit_slices(const resolved_indices& indices) const override {
+  //
+  // Aligned to a cache line, because gathers of rows with 256 bytes take 15 % longer at some addresses.
+  [[gnu::aligned(64)]] void visit_slices(const resolved_indices& indices) const override {
     const size_t run_bytes = slice_nest.run_length * static_cast<size_t>(operands.out_element_size);
     const bool is_contiguous_slice = slice_nest.rank == 0;
     if (!is_contiguous_slice) {
