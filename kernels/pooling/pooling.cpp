@@ -486,12 +486,12 @@ static double estimate_overlap(const window_axis& axis) {
   return to_double(window_span(axis) - 1) / (to_double(axis.out_size) * to_double(axis.step));
 }
 
-// Like `estimate_overlap`, for the columns. If windows have a single column, neighboring tiles have no elements in
-// common, but they share cache lines. These count as a vector, which avoids tiles of a few columns and all rows.
+// Like `estimate_overlap`, for the columns. Neighboring tiles share cache lines, too, even if their windows have no
+// elements in common. These count as a vector, which avoids tiles of a few columns and all rows.
 static double estimate_column_overlap(const window_axis& x_axis) {
-  const bool shares_only_cache_lines = window_span(x_axis) == 1 && x_axis.out_size > 1;
-  if (!shares_only_cache_lines) return estimate_overlap(x_axis);
-  return to_double(floats_per_vector) / (to_double(x_axis.out_size) * to_double(x_axis.step));
+  if (x_axis.out_size == 1) return estimate_overlap(x_axis);
+  const int64_t shared_columns = std::max(window_span(x_axis) - 1, int64_t{floats_per_vector});
+  return to_double(shared_columns) / (to_double(x_axis.out_size) * to_double(x_axis.step));
 }
 
 static window_axis& find_axis_with_least_overlap(pool_axes& axes) {
