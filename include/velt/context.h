@@ -105,8 +105,8 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
    strides: [?, ?, ?]). All other inputs, including pixel buffers, must be contiguous, unless the model states strides
    or a row alignment.
    In a descriptor, a dynamic size of 0 keeps the size that was set before. But once sizes have been read from
-   descriptors, it means an empty batch. In a VELTTensor, 0 always means an empty tensor, and -1 keeps the last size. So
-   use a VELTTensor if an input may be empty.
+   descriptors, it means an empty batch. In a VELTTensor, 0 always means an empty tensor. So use a VELTTensor if an
+   input may be empty. Any negative size keeps the last one, also a product that has overflowed an int.
    Data types must be those of the model, or 0. Exceptions: integers and booleans of the same width can replace each
    other, and uint16 can replace fp16 and bf16. Executions set data_type in the descriptors of outputs: reset it to 0
    before you use the descriptor for an output with wider elements. */

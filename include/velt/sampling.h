@@ -12,8 +12,8 @@ extern "C" {
    only tensors of one or two dimensions can shrink: pass the channels of an image as a batch. Linear interpolation can
    resize at most two dimensions. Elements are fp32 or fp16. */
 typedef struct resize_layer_parameters {
-  int32_t method;                          /* 0: nearest neighbour: output i of m is input i n / m of n, rounded down;
-                                              1: linear interpolation */
+  int32_t method;                          /* 0: nearest neighbour: output i of m is input i * (n / m) of n, computed
+                                              as double and rounded down; 1: linear interpolation */
   VELTNDArrayDescriptor i_desc, o_desc;    /* data pointers are not used */
   uint8_t align_corners;                   /* 1: linear interpolation maps the first and last elements of the input to
                                               those of the output; 0: it maps the outer edges of these elements */
