@@ -5,6 +5,10 @@
 #include "foundation/call_memory.h"
 #include "foundation/small_vector.h"
 #include "kernels/convolution/gradient/gradient_strips.h"
+#include "kernels/convolution/term_kernels.h"
+
+#include <algorithm>
+#include <bit>
 
 namespace velt {
 
