@@ -29,6 +29,7 @@ constexpr size_t max_panel_terms = k_block_size - 8;
 constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // maximum size of an output tile
 constexpr size_t max_l1_rows = 32;                 // maximum number of rows of a tile whose packed panels stay in L1
 constexpr size_t register_rows = 8;                // fewer rows don't fill a register, so each result is summed alone
+constexpr size_t max_short_sum_terms = 3;          // `gemm` adds up to 3 terms in order
 constexpr size_t min_packed_terms = 8;             // packing the operands of shorter sums takes longer than it saves
 // Maximum number of terms in an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
 constexpr size_t max_sum_terms = 1 << 16;
@@ -124,7 +125,7 @@ class output_dimension_search {
 struct contraction_plan {
   contraction_params& params;                // modified by the constructor
   bool is_matrix_product = params.matrix_dims.has_value(), has_swapped_operands = false;
-  // With `matrix_dims`, `inner_dim` is the summed dimension of the matrix product, and has been removed from
+  // If `gemm` computes the sums, `inner_dim` is the summed dimension of the matrix product, and has been removed from
   // `sum_nest`. Otherwise, its size is 1.
   dimension row_dim, column_dim, inner_dim;
   loop_nest<3>& batch = params.output_nest;  // output dimensions other than `row_dim` and `column_dim`
@@ -141,9 +142,8 @@ struct contraction_plan {
     else choose_dimensions();
   }
 
-  // Whether each result is a single product, so that there is no order of additions to keep. `gemm` then has less
-  // overhead than other kernels.
-  bool is_outer_product() const {
+  // Whether `gemm` adds the terms in the same order as the other kernels. It then has less overhead.
+  bool is_product_of_short_sums() const {
     return is_matrix_product && params.sum_nest.run_count() == 1 && params.alpha == 1 && row_dim.out_stride == 1;
   }
 
@@ -186,9 +186,42 @@ struct contraction_plan {
     const tile_dimensions dims = choose_tile_dimensions();
     if (is_matrix_product && does_only_b_vary(dims.row)) swap_operands();
     split_output_nest(dims);
-    // If `gemm` computes this plan, each result is a single product. It then reads the operands fastest with these
-    // strides.
-    inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
+    choose_inner_dimension();
+  }
+
+  // Whether `gemm` computes the sums faster than other kernels, and adds their terms in the same order, if `row` is the
+  // row of the matrix product. It adds up to 3 terms in order, except in the last rows if their number isn't a multiple
+  // of 8. It is slow if the operand that varies along the row is contiguous neither there nor along the terms.
+  bool can_use_gemm_for_short_sums(const dimension& row) const {
+    const loop_nest<2, 16>& sum_nest = params.sum_nest;
+    const bool has_short_sums = sum_nest.rank == 1 && sum_nest.size[0] <= max_short_sum_terms && !params.fp16_sums;
+    if (!has_short_sums || params.alpha != 1 || row.out_stride != 1 || row.size % register_rows != 0) return false;
+    const size_t operand = row.a_stride != 0 ? 0 : 1;
+    const ptrdiff_t row_stride = operand == 0 ? row.a_stride : row.b_stride;
+    return row_stride == 1 || sum_nest.stride[operand][0] == 1;
+  }
+
+  // Returns a dimension along which only one operand varies, and which `gemm` can use as row, or `no_dimension`.
+  size_t find_row_of_short_sums() const {
+    for (size_t k = 0; k < params.output_nest.rank; ++k) {
+      const dimension d = output_dimension(params, k);
+      const bool varies_in_one_operand = (d.a_stride == 0) != (d.b_stride == 0);
+      if (varies_in_one_operand && can_use_gemm_for_short_sums(d)) return k;
+    }
+    return no_dimension;
+  }
+
+  // Chooses the summed dimension of the matrix product if `gemm` computes this plan, and removes it from `sum_nest`.
+  void choose_inner_dimension() {
+    const loop_nest<2, 16>& sum_nest = params.sum_nest;
+    if (!is_matrix_product || !can_use_gemm_for_short_sums(row_dim)) {
+      // If `gemm` computes this plan, each result is a single product. It then reads the operands fastest with these
+      // strides.
+      inner_dim = {.size = 1, .a_stride = static_cast<ptrdiff_t>(row_dim.size), .b_stride = 1};
+      return;
+    }
+    inner_dim = {.size = sum_nest.size[0], .a_stride = sum_nest.stride[0][0], .b_stride = sum_nest.stride[1][0]};
+    params.sum_nest.remove_dimension(0);
   }
 
   // Chooses the row and the column of tiles, and sets `is_matrix_product`. This is true if each operand varies along a
@@ -204,9 +237,12 @@ struct contraction_plan {
   }
 
   // Chooses the row of tiles that have a single column. If an operand varies along a dimension of its own, a matrix
-  // product may still be the fastest way to read long sums. Then sets `is_matrix_product`.
+  // product may still be the fastest way to compute short sums, or to read long ones. Then sets `is_matrix_product`.
   tile_dimensions choose_row_of_single_column(bool has_dimension_of_one_operand) {
     output_dimension_search search(params);
+    const size_t row_of_short_sums = find_row_of_short_sums();
+    is_matrix_product = row_of_short_sums != no_dimension;
+    if (is_matrix_product) return {.row = row_of_short_sums};
     const bool has_long_sums = params.sum_nest.run_count() >= min_packed_terms;
     if (has_long_sums) search.prefer_contiguous_operands();
     if (!params.fp16_sums && !search.has_contiguous_operand()) choose_contiguous_sum_dimension();
@@ -836,7 +872,7 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
   const contraction_plan plan(params);
   if (plan.has_swapped_operands) std::swap(a, b);
   // `matrix_dims` is set if the caller has described the contraction as a matrix product.
-  if (params.matrix_dims || plan.is_outer_product()) return multiply_matrices(plan, out, a, b, threads);
+  if (params.matrix_dims || plan.is_product_of_short_sums()) return multiply_matrices(plan, out, a, b, threads);
   compute_tiles(plan, out, a, b, threads);
   return 0;
 }

@@ -135,6 +135,22 @@ TEST(Contraction, ResultsThatShareNoFactor) {
   }
 }
 
+// Color conversions: a small matrix times planes of pixels. Matrix products add from 4 terms on in another order.
+TEST(Contraction, ShortSumsOfPlanes) {
+  std::mt19937 random(4);
+  constexpr ptrdiff_t pixels = 48;
+  constexpr size_t max_size = 5 * pixels;
+  for (const ptrdiff_t results : {1, 3})
+    for (const ptrdiff_t planes : {2, 3, 4, 5}) {
+      contraction_params terms;
+      terms.out_type = terms.a_type = terms.b_type = VELTDataTypeFloat32;
+      terms.output_nest.add_dimension(pixels, {1, 0, 1});
+      terms.output_nest.add_dimension(results, {pixels, planes, 0});
+      terms.sum_nest.add_dimension(planes, {1, pixels});
+      expect_reference_result(terms, {max_size, max_size, max_size}, random);
+    }
+}
+
 // Rows with few results, also with gaps between them, and rows with many results.
 TEST(Contraction, UnevenPieces) {
   std::mt19937 random(3);
