@@ -769,6 +769,43 @@ int copy_single_slice(const access_plan& plan, const indexed_tensors& tensors, i
   return 0;
 }
 
+// Replaces each index by its element in a contiguous table of elements with `Bytes` bytes.
+template <size_t Bytes>
+void look_up_bytes(std::byte* out, const std::byte* table, const uint8_t* indices, size_t index_count) {
+  for (size_t i = 0; i < index_count; ++i) std::memcpy(out + i * Bytes, table + indices[i] * Bytes, Bytes);
+}
+
+// Whether the indices and the gathered elements are contiguous, and all indices select from the same elements.
+bool visits_contiguous_indices(loop_nest<3> index_nest) {
+  remove_unit_dimensions(index_nest);
+  merge_dimensions(index_nest);
+  const auto& strides = index_nest.stride;
+  return index_nest.rank == 1 && strides[gathered_side][0] == 1 && strides[indexed_side][0] == 0 &&
+         strides[indices_operand][0] == 1;
+}
+
+// Gathers single elements from a contiguous table that has one for each 8-bit index, such as the brightness curve of a
+// photo. All indices are valid, so neither checks nor a list of offsets are needed. Returns false and copies nothing if
+// the copy isn't of this kind.
+bool try_look_up_bytes(const access_plan& plan, const view& indices, const copy_operands& operands,
+                       const loop_nest<2>& slice_nest) {
+  constexpr size_t min_table_size = 256;
+  const auto [table_size, table_stride] = plan.selected_dimensions[0];
+  const bool has_byte_indices = indices.data_type == VELTDataTypeUInt8 && plan.tuple_length == 1;
+  const bool has_full_table = table_size >= min_table_size && table_stride == 1;
+  if (!has_byte_indices || !has_full_table || operands.out_side != gathered_side) return false;
+  const bool has_element_slices = slice_nest.rank == 0 && slice_nest.run_length == 1;
+  if (!has_element_slices || !visits_contiguous_indices(plan.index_nest)) return false;
+  const auto* const index_bytes = static_cast<const uint8_t*>(indices.data);
+  const size_t index_count = plan.index_nest.run_count();
+  switch (operands.in_element_size) {
+    case 1: look_up_bytes<1>(operands.out, operands.in, index_bytes, index_count); return true;
+    case 2: look_up_bytes<2>(operands.out, operands.in, index_bytes, index_count); return true;
+    case 4: look_up_bytes<4>(operands.out, operands.in, index_bytes, index_count); return true;
+    default: return false;
+  }
+}
+
 }  // namespace
 
 // Executes a gather or scatter that only copies or converts. A gather copies the slices that the indices select from
@@ -796,8 +833,10 @@ int copy_selected_slices(const access_plan& plan, const indexed_tensors& tensors
         .in = static_cast<const std::byte*>(tensor_on_side(chunk_tensors, in_side).data),
         .out_element_size = static_cast<ptrdiff_t>(conversion.destination_size()),
         .in_element_size = static_cast<ptrdiff_t>(conversion.source_size())};
-    if (conversion.is_plain_copy())
+    if (conversion.is_plain_copy()) {
+      if (try_look_up_bytes(chunk_plan, chunk_tensors.indices, operands, slice_nest)) return 0;
       return visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy, slice_copier(operands, slice_nest));
+    }
     return visit_selected_slices(chunk_plan, chunk_tensors.indices, index_policy,
                                  slice_converter(operands, slice_nest, conversion));
   };

@@ -169,6 +169,38 @@ TEST(IndexedCopy, StopsAtAnIndexThatIsRefused) {
   EXPECT_EQ(gathered, (std::vector<float>{4, 1, 6, 9, 9, 9}));
 }
 
+// Photos whose bytes are replaced by elements of a table, which may be one column of a matrix. With fewer than 256
+// elements, some indices are out of range.
+template <class T> void expect_looked_up_bytes() {
+  constexpr size_t width = 20, height = 50;
+  for (const size_t table_size : {255, 256, 300})
+    for (const size_t columns : {1, 2})
+      for (const size_t row_stride : {width, width + 3}) {
+        std::vector<T> table(table_size * columns), gathered(width * height);
+        for (size_t i = 0; i < table.size(); ++i) table[i] = static_cast<T>(7 * i + 1);
+        std::vector<uint8_t> photo(row_stride * height);
+        for (size_t i = 0; i < photo.size(); ++i) photo[i] = static_cast<uint8_t>(i * 37);
+        const view indexed{0, 1, {table_size}, {static_cast<ptrdiff_t>(columns)}, table.data(), data_type_of<T>},
+            packed{0, 2, {height, width}, {width, 1}, gathered.data(), data_type_of<T>},
+            indices{0, 2, {height, width}, {static_cast<ptrdiff_t>(row_stride), 1}, photo.data(), VELTDataTypeUInt8};
+        const indexed_tensors tensors{indexed, indices, packed};
+        ASSERT_EQ(copy_selected_slices(*plan_slice_access(tensors, 0, 0), tensors, invalid_index_policy::use_first,
+                                       gathered_side),
+                  0);
+        for (size_t i = 0; i < gathered.size(); ++i) {
+          const size_t index = photo[i / width * row_stride + i % width];
+          ASSERT_EQ(gathered[i], table[(index < table_size ? index : 0) * columns]) << "index " << index;
+        }
+      }
+}
+
+TEST(IndexedCopy, LooksUpBytes) {
+  expect_looked_up_bytes<uint8_t>();
+  expect_looked_up_bytes<int16_t>();
+  expect_looked_up_bytes<float>();
+  expect_looked_up_bytes<uint64_t>();
+}
+
 // An index for each element along the second axis. An fp32 sum would have an error of 1 %.
 TEST(IndexedCopy, AddsVeryManyElements) {
   constexpr size_t term_count = 1'000'000;
