@@ -99,11 +99,11 @@ VELT_API int VELTGraphContextGetTensor(velt_graph_context_t context, const char*
 /* --- Settings -------------------------------------------------------------------------------------------- */
 
 /* Sets what data_ptr of the arguments points to (see velt_graph_argument_t). With descriptors or tensors, executions
-   read the sizes of the inputs from them, so you needn't set shapes before, and write the sizes of the outputs to them.
-   VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor initialize them; then set data, dynamic sizes
-   and dynamic strides. Strides of inputs are only read if they are dynamic in the model, as in buffer(uint8[?, ?, 4],
-   strides: [?, ?, ?]). All other inputs, including pixel buffers, must be contiguous, unless the model states strides
-   or a row alignment.
+   read the sizes of the inputs from them, so you needn't set shapes before, and write the sizes and strides of the
+   outputs to them. VELTGraphContextGetTensorDescriptor_v2 and VELTGraphContextGetTensor initialize them; then set data,
+   dynamic sizes and dynamic strides. Strides of inputs are only read if they are dynamic in the model, as in
+   buffer(uint8[?, ?, 4], strides: [?, ?, ?]). All other inputs, including pixel buffers, must be contiguous, unless the
+   model states strides or a row alignment.
    In a descriptor, a dynamic size of 0 keeps the size that was set before. But once sizes have been read from
    descriptors, it means an empty batch. In a VELTTensor, 0 always means an empty tensor. So use a VELTTensor if an
    input may be empty. Any negative size keeps the last one, also a product that has overflowed an int.

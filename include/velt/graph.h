@@ -35,7 +35,8 @@ typedef struct {
   VELTDataType data_type;
   uint8_t rank;
   int64_t size[8];
-  int64_t stride[8];           /* in elements; executions only read those that are dynamic in the model */
+  int64_t stride[8];           /* in elements; executions only read those of inputs that are dynamic in the
+                                  model, and write those of outputs */
   void* data;                  /* NULL in an output: the library provides the memory */
   size_t data_size_in_bytes;
   const char* name;
