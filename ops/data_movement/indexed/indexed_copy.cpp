@@ -137,8 +137,14 @@ struct index_traversal {
     // and 4 iterations with the strides 1 and 3 visit a sequence of 12 indices.
     //
     // The slices in `gathered` must continue their sequence, too, since they have a single stride. Those in `indexed`
-    // needn't, because each of them has its own offset.
-    while (has_new_indices(k) && continues_sequence(k, indices_operand) && continues_sequence(k, gathered_side)) {
+    // needn't, because each of them has its own offset. But if all indices of a long row are relative to the same slice,
+    // the next row isn't merged with it, because `slice_finder` is faster for each row alone.
+    constexpr size_t min_long_row = 64;
+    const auto begins_next_row = [&](size_t k) {
+      return index_count >= min_long_row && has_constant_start() && nest.stride[indexed_side][k] != 0;
+    };
+    while (has_new_indices(k) && continues_sequence(k, indices_operand) && continues_sequence(k, gathered_side) &&
+           !begins_next_row(k)) {
       offset_nest.add_dimension(nest.size[k], {nest.stride[indexed_side][k]});
       index_count *= nest.size[k];
       ++k;
