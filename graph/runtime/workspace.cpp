@@ -327,15 +327,19 @@ static bool matches_call_sizes(const GraphView& graph, const IR::SerializedOpera
   return std::ranges::equal(arguments, get_function_inputs(graph, callee), has_same_sizes);
 }
 
-// Whether the execution of a function may change its shapes. It doesn't if all of them were known before, in branches
-// and loop bodies, too.
+// Whether the execution may change the shapes of a subgraph. It doesn't if all of them were known before.
+static bool may_change_shapes(const GraphInternal& context, uint32_t subgraph) {
+  const bool is_top_subgraph = context.subgraphs[subgraph].parent < 0;
+  const bool is_planned_during_execution = !is_top_subgraph && !context.subgraphs[subgraph].is_control_flow_body;
+  return is_planned_during_execution || context.shape_deduction_needed[subgraph];
+}
+
+// Whether the execution of a function may change its shapes, also those in branches and loop bodies.
 static bool may_change_shapes(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!function.has_dynamic_sizes()) return false;
   const uint32_t top_subgraph = function.top_subgraph;
-  for (uint32_t i = top_subgraph; i <= context.subgraphs[top_subgraph].last_nested; ++i) {
-    const bool is_planned_during_execution = i != top_subgraph && !context.subgraphs[i].is_control_flow_body;
-    if (is_planned_during_execution || context.shape_deduction_needed[i]) return true;
-  }
+  for (uint32_t i = top_subgraph; i <= context.subgraphs[top_subgraph].last_nested; ++i)
+    if (may_change_shapes(context, i)) return true;
   return false;
 }
 
@@ -350,14 +354,27 @@ static bool may_need_other_workspace(GraphInternal& context, const IR::Serialize
   return !has_sizes_from_call || needs_workspace_planning(context, *callee.function);
 }
 
+// Whether any function that `function` calls may need a workspace of another size than in the last plan. Not inlined,
+// because this would slow down the execution of graphs with a single function, which never gets here.
+[[gnu::noinline]] static bool may_callees_need_other_workspaces(GraphInternal& context,
+                                                                const IR::SerializedFunction& function) {
+  const uint32_t top_subgraph = function.top_subgraph;
+  // The execution may change the arguments of calls in subgraphs up to this one. Nested subgraphs have the next indices.
+  int64_t last_changeable = -1;
+  for (uint32_t i = top_subgraph; i <= context.subgraphs[top_subgraph].last_nested; ++i) {
+    if (function.has_dynamic_sizes() && may_change_shapes(context, i))
+      last_changeable = std::max<int64_t>(last_changeable, context.subgraphs[i].last_nested);
+    const bool may_change_arguments = i <= last_changeable;
+    for (const IR::SerializedOperationV3& op : get_subgraph_operations(context, i))
+      if (op.kernel_id == KERNEL_CALL && (may_change_arguments || may_need_other_workspace(context, op))) return true;
+  }
+  return false;
+}
+
 [[gnu::hot]] bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function) {
   if (!has_usable_plan(context, function)) return true;
   const bool may_call_functions = context.functions.size() > 1;
-  const bool may_change_arguments = may_call_functions && may_change_shapes(context, function);
-  const int needs_planning = for_each_function_call(context, function, [&](const IR::SerializedOperationV3& call) {
-    return may_change_arguments || may_need_other_workspace(context, call);
-  });
-  return needs_planning != 0;
+  return may_call_functions && may_callees_need_other_workspaces(context, function);
 }
 
 [[gnu::hot]] uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
