@@ -42,6 +42,9 @@ inline void discard_workspace_plan(GraphInternal& context, const IR::SerializedF
 
 // Whether the workspace of a function has to be planned again although its input sizes are unchanged.
 bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function);
+// Whether all shapes of a function are known before its execution, and its memory plan can be used again, as long as its
+// input sizes stay the same.
+bool has_final_plan(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Returns the bytes of workspace that the caller has to supply for a function and all functions that it calls, with the
 // current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.

@@ -76,8 +76,8 @@ typedef struct { uint64_t rank; uint64_t* shape; } velt_graph_shape_t;
 VELT_API int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name,
                                                  size_t shape_count, velt_graph_shape_t* shapes);
 /* Sets size[0] of every argument where it is dynamic. All other sizes must be static. A positive return value isn't an
-   error (see VELTGraphContextSetDynamicShapes_v2). Setting sizes takes some microseconds: if a tiny network alternates
-   between two sizes, create a context for each. */
+   error (see VELTGraphContextSetDynamicShapes_v2). Setting new sizes takes some microseconds: if a tiny network
+   alternates between two sizes, create a context for each. */
 VELT_API int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name,
                                              uint64_t batch_size);
 /* Returns the size in bytes of the workspace that a function needs for the current shapes, or -1 if none are set. Each

@@ -57,8 +57,11 @@ TEST(Shapes, AFunctionHasNoneAfterARefusal) {
       {{{0}}, {{50000, 3}}, {{3, 4}}},
       {{{0, 0}}, {{50000, 3}}, {{3, 4, 1}}}};
   for (std::vector<shape_argument> bad : refused) {
-    ASSERT_EQ(model.set(good), 0) << model.error;
-    EXPECT_EQ(good[0].sizes, (std::vector<uint64_t>{2, 4}));
+    for (int i = 0; i < 2; ++i) {                        // the second time, no size is new
+      good[0].sizes = {0, 0};
+      ASSERT_EQ(model.set(good), 0) << model.error;
+      EXPECT_EQ(good[0].sizes, (std::vector<uint64_t>{2, 4}));
+    }
     EXPECT_GT(model.workspace(), 0);
     EXPECT_EQ(model.execute({8, 6, 12}), 0);
     for (int i = 0; i < 2; ++i) {
