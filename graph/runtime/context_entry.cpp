@@ -435,7 +435,11 @@ int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint6
 }
 
 int VELTGraphContextSetAdvancedWorkspaceReuse(velt_graph_context_t context, int enable) {
-  return set_option(context, __func__, &ContextSettings::advanced_workspace_reuse, uint8_t(enable != 0));
+  return with_locked_context(context, __func__, [&](GraphInternal& locked_context) {
+    locked_context.settings.advanced_workspace_reuse = enable != 0;
+    locked_context.state->last_final_shapes = {};
+    return 0;
+  });
 }
 
 // Sets the callbacks that allocate and release workspaces, the memory for intermediate tensors. If both are null, the

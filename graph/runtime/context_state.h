@@ -155,6 +155,9 @@ struct ContextState {
   std::vector<CachedAddress> address_cache;    // for each operand of each operation, in the order of the graph's
                                                // operand lists
   uint64_t shape_version = 1;                  // incremented when any current size or stride changes
+  // The last function whose sizes the user has set, if all its shapes were known then, and `shape_version` at that time.
+  // Null after a change of settings that could lead to another memory plan for the same sizes.
+  std::pair<const IR::SerializedFunction*, uint64_t> last_final_shapes;
   bool shapes_depend_on_values = false;        // set if shapes depend on elements that operations have computed
   // For each tensor, whether its sizes or values are estimates that the execution may change. Empty if there are none.
   std::vector<bool> estimated_tensors;

@@ -224,24 +224,19 @@ void raise_reported_sizes_to_upper_bounds(GraphInternal& context, const IR::Seri
   }
 }
 
-// Whether all shapes and plans of a function are still valid after the user has set its sizes: none of them was new, as
-// in a server that sets them for each request. `previous_version` is the `shape_version` before that.
-bool can_keep_shapes(GraphInternal& context, const IR::SerializedFunction& function, uint64_t previous_version) {
-  const bool has_new_sizes = context.state->shape_version != previous_version;
-  const bool has_user_shapes = function.has_dynamic_sizes() && context.shape_sources[function.index] == shapes_set;
-  return !has_new_sizes && has_user_shapes && has_final_plan(context, function);
+// Whether the shapes and the memory plan of a function are those that the user's last sizes have led to, and none of the
+// sizes that the user has set now was new. Servers set the same sizes before each request.
+bool can_keep_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
+  const auto& [last_function, version] = context.state->last_final_shapes;
+  return last_function == &function && version == context.state->shape_version &&
+         context.shape_sources[function.index] == shapes_set && !needs_workspace_planning(context, function);
 }
 
 // Deduces the shapes of a function whose input sizes are set, and writes the sizes of its outputs to `reported_shapes`.
 // Some sizes may only be known during the execution, for example because two branches return tensors of different
 // sizes. Then the largest possible size is assumed, and the reported sizes are upper bounds.
 int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunction& function,
-                             std::span<velt_graph_shape_t> reported_shapes, uint64_t previous_version) {
-  const auto replace_size = [](uint64_t, int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
-  if (can_keep_shapes(context, function, previous_version)) {
-    merge_current_sizes_into(context, function, reported_shapes, replace_size);
-    return 0;
-  }
+                             std::span<velt_graph_shape_t> reported_shapes) {
   // Assumptions are only tracked if the caller wants to know the output sizes.
   const bool reports_sizes = std::ranges::any_of(reported_shapes, has_user_sizes);
   SizeAssumptions assumptions;
@@ -249,9 +244,11 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
   const ScopedAssignment scoped_assumptions(context.state->size_assumptions,
                                             reports_sizes ? &assumptions : outer_assumptions);
   // A positive result means that some shapes are only known when their operation is executed.
-  const int result = deduce_function_shapes(context, function);
+  const int result = can_keep_shapes(context, function) ? 0 : deduce_function_shapes(context, function);
   if (result < 0) return result;
   context.shape_sources[function.index] = shapes_set;
+  if (result == 0) context.state->last_final_shapes = {&function, context.state->shape_version};
+  const auto replace_size = [](uint64_t, int64_t size) { return static_cast<uint64_t>(std::max<int64_t>(size, 0)); };
   merge_current_sizes_into(context, function, reported_shapes, replace_size);
 
   // So far, the sizes follow from the largest sizes of all tensors. But if operations compute values from sizes that
@@ -288,7 +285,6 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
                       std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
   if (const int result = check_user_shapes(context, arguments, shapes)) return result;
-  const uint64_t previous_version = context.state->shape_version;
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (set_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
@@ -299,14 +295,13 @@ int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& func
       log_graph_message(context, error, format_missing_size_error(context, arguments[i], i).c_str());
 
   const size_t reported_count = std::min<size_t>(shapes.size(), function.output_count);
-  return deduce_and_report_shapes(context, function, shapes.first(reported_count), previous_version);
+  return deduce_and_report_shapes(context, function, shapes.first(reported_count));
 }
 
 // Sets the first size of all arguments of a function to `batch_size`, unless it is static, and deduces all other
 // shapes. Fails if an argument has another dynamic size. Returns 0 or a positive value on success, and a negative one
 // on failure.
 int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& function, uint64_t batch_size) {
-  const uint64_t previous_version = context.state->shape_version;
   reset_unbounded_output_sizes(context, function);
   size_t argument_index = 0;
   for (const IR::SerializedTensor& argument : get_arguments(context, function)) {
@@ -324,7 +319,7 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
     if (const int result = check_argument_size(context, argument, argument_index)) return result;
     ++argument_index;
   }
-  return deduce_and_report_shapes(context, function, {}, previous_version);
+  return deduce_and_report_shapes(context, function, {});
 }
 
 // Calls `apply_shapes`, which sets shapes. If it fails or throws an exception, resets the shapes of the function.

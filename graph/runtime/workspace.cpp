@@ -377,10 +377,6 @@ static bool may_need_other_workspace(GraphInternal& context, const IR::Serialize
   return may_call_functions && may_callees_need_other_workspaces(context, function);
 }
 
-bool has_final_plan(GraphInternal& context, const IR::SerializedFunction& function) {
-  return !may_change_shapes(context, function) && !needs_workspace_planning(context, function);
-}
-
 [[gnu::hot]] uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t planned_size = plan_workspace_if_needed(context, function);
   if (planned_size == IR::none || function.scratch_size == 0) return planned_size;

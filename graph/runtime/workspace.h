@@ -42,9 +42,6 @@ inline void discard_workspace_plan(GraphInternal& context, const IR::SerializedF
 
 // Whether the workspace of a function has to be planned again although its input sizes are unchanged.
 bool needs_workspace_planning(GraphInternal& context, const IR::SerializedFunction& function);
-// Whether all shapes of a function are known before its execution, and its memory plan can be used again, as long as its
-// input sizes stay the same.
-bool has_final_plan(GraphInternal& context, const IR::SerializedFunction& function);
 
 // Returns the bytes of workspace that the caller has to supply for a function and all functions that it calls, with the
 // current shapes. Returns -1 if the shapes aren't known, or on an error, which is logged.
@@ -83,6 +80,7 @@ void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFun
 // If fusion saves the memory of intermediate results, makes the context plan all functions again. Call this after a
 // change of settings that allows or prevents fusion: without fusion, these results need memory. Current sizes are kept.
 inline void replan_elided_results(GraphInternal& context) {
+  context.state->last_final_shapes = {};
   if (context.state->elides_results)
     std::ranges::fill(context.workspace_address_states, addresses_outside_workspace);
 }

@@ -508,6 +508,25 @@ TEST(Shapes, PlansAreReusedWhileTheyCanHaveTheirMemory) {
   EXPECT_EQ(told_for(2), small);
   EXPECT_GT(told_for(uint64_t{1} << 40), large);
   EXPECT_EQ(told_for(2), small);
+
+  EXPECT_EQ(told_for(4000), large);
+  EXPECT_EQ(told_for(2), large);
+  VELTGraphContextSetAdvancedWorkspaceReuse(model.context(), 0);
+  EXPECT_EQ(told_for(2), small) << "although no size is new";
+}
+
+// Signposts run each operation by itself, so the scores need memory. The setting counts although no size is new.
+TEST(Shapes, TheSameSizesGetAnotherPlanAfterOtherSettings) {
+  shaped_model model(R"(function main(k: fp32[?, 300, 16], q: fp32[?, 300, 16], v: fp32[?, 300, 16]) opset tza18 {
+      s = matmul(x: q, y: k, transpose_y: true) p = softmax(x: s, axis: -1) y = matmul(x: p, y: v) return y })");
+  const auto told = [&](int has_signposts) {
+    VELTGraphContextEnableSignposts(model.context(), has_signposts);
+    EXPECT_EQ(VELTGraphContextSetBatchSize_v2(model.context(), "main", 4), 0) << model.error;
+    return model.workspace();
+  };
+  const int64_t with_scores = told(1);
+  EXPECT_LT(told(0), with_scores / 2);
+  EXPECT_EQ(told(1), with_scores);
 }
 
 // `sums` needs less workspace for 32 elements than for 31. The returned workspace size is that of the plan that the
