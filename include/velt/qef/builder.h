@@ -29,6 +29,8 @@ class ProgramBuilder {
     std::string_view name;
     const IRValue* value = nullptr;
   };
+  // A parameter with one operand, or with several in braces: {"x", "a"}, {"values", {"a", "b"}}. Braces around a single
+  // operand don't compile.
   struct Argument {
     Argument(std::string_view name, Operand operand) : parameter(name), operands{operand} {}
     Argument(std::string_view name, std::vector<Operand> several) : parameter(name), operands(std::move(several)) {}
