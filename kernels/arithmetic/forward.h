@@ -131,7 +131,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   // with `apply`.
   template <size_t... I> static out_type compute_element(const void* const* in, std::index_sequence<I...>) {
     if constexpr (has_apply_single) {
-      return from_float<out_type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
+      return element_from_fp32<out_type>(Op::apply_single(element_to_fp32(element_at<In>(in[I], 0))...));
     } else {
       partial_block<out_type> result;
       Out::store(result.raw, Op::apply(broadcast_reader<In>(&element_at<In>(in[I], 0)).value...));
@@ -247,8 +247,8 @@ template <class Out, class Op, class... In> class forward_kernel {
     constexpr bool are_single_elements_different = min_run_length > 1;
     if constexpr (are_single_elements_different) {
       for (ptrdiff_t i = 0; i < element_count; ++i) {
-        const float result = Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...);
-        out[i * stride[0]] = from_float<out_type>(result);
+        const float result = Op::apply_single(element_to_fp32(element_at<In>(in[I], i * stride[I + 1]))...);
+        out[i * stride[0]] = element_from_fp32<out_type>(result);
       }
     } else {
       for (ptrdiff_t i = 0; i < element_count; i += max_packed_elements) {

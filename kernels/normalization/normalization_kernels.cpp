@@ -49,10 +49,7 @@ void sum_columns(float* sums, const void* x, size_t columns, size_t rows, ptrdif
 template <class E> float load_broadcast_operand(const normalization_operand& operand, size_t run, float default_value) {
   if (!operand.data) return default_value;
   const typename E::type value = as_elements<E>(operand.data)[static_cast<ptrdiff_t>(run) * operand.run_stride];
-#ifdef __F16C__
-  if constexpr (std::is_same_v<E, f16>) return _cvtsh_ss(value.bits);
-#endif
-  return to_float(value);
+  return element_to_fp32(value);
 }
 // Returns the part of an operand that belongs to a run.
 template <class E> normalization_operand select_run(const normalization_operand& operand, size_t run) {

@@ -16,6 +16,21 @@
 
 namespace velt::VELT_ISA {
 
+// Convert a single element like to_float() and from_float(). With F16C, fp16 is converted without branches: zeros among
+// other numbers would make these unpredictable.
+template <class T> float element_to_fp32(T element) {
+#ifdef __F16C__
+  if constexpr (std::is_same_v<T, half>) return _cvtsh_ss(element.bits);
+#endif
+  return to_float(element);
+}
+template <class T> T element_from_fp32(float x) {
+#ifdef __F16C__
+  if constexpr (std::is_same_v<T, half>) return {_cvtss_sh(x, _MM_FROUND_TO_NEAREST_INT)};
+#endif
+  return from_float<T>(x);
+}
+
 #ifndef __AVX512VL__
 // Loads `size` bytes into a register, and sets its other bytes to 0. `size` is less than 16. Memory after these bytes
 // isn't accessed.
