@@ -513,11 +513,44 @@ bool is_fast_for_few_columns(const gemm_product& gemm) {
 
 bool always_true(const gemm_product&) { return true; }
 
+// --- A single row -----------------------------------------------------------------------------------
+
+// C must be a single row of contiguous elements. With another alpha, the other operand would be scaled, and rounded.
+bool can_transpose_single_row(const gemm_product& gemm) {
+  return gemm.m == 1 && gemm.alpha == 1 && gemm.c.stride[1] == 1 && (gemm.b.stride[0] == 1 || gemm.b.stride[1] == 1);
+}
+
+// With a small B, the calls for each product take longer than they save. All limits are measured.
+bool is_fast_for_single_row(const gemm_product& gemm) {
+  constexpr size_t min_elements_of_b = 1 << 11;
+  return gemm.n >= 32 && gemm.k > max_small_k && gemm.n * gemm.k >= min_elements_of_b;
+}
+
+// Computes the transposed product, C^T = B^T * A^T, which has a single column. `multiply_few_columns` then reads each
+// part of B only once, and in order.
+void multiply_single_row(const gemm_product& gemm) {
+  const auto [c_stride, a_stride, b_stride] = gemm.batch_stride;
+  gemm_product transposed_product = gemm;
+  transposed_product.a = gemm.b.transposed();
+  transposed_product.b = gemm.a.transposed();
+  transposed_product.c = gemm.c.transposed();
+  std::swap(transposed_product.m, transposed_product.n);
+  transposed_product.batch_stride = {c_stride, b_stride, a_stride};
+  float bias[max_unpacked_rows];
+  if (gemm.bias.data) {                              // one value, which is added to all elements of the row
+    read_column(gemm.bias, {.length = 1}, bias);
+    std::fill_n(bias, gemm.n, float{bias[0]});
+    transposed_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
+  }
+  multiply_few_columns(transposed_product);
+}
+
 constexpr size_t unlimited = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_algorithm, 5> gemm_algorithms = {{
+constinit const std::array<gemm_algorithm, 6> gemm_algorithms = {{
+    {"single row", can_transpose_single_row, is_fast_for_single_row, unlimited, max_unpacked_rows, multiply_single_row},
     {"in place", can_multiply_without_packing, is_fast_without_packing, unlimited, unlimited, multiply_without_packing},
     {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
     {"row chunks", can_multiply_without_packing, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},
