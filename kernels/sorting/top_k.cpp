@@ -56,9 +56,10 @@ bool column_contains_nan(VELTDataType type, const void* first_element, ptrdiff_t
 
 // The buffer contains the positions of the results, followed by the scratch memory of the kernels. Both have room for
 // eight columns, and for one more result than k.
-top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
+top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k, bool are_indices_needed)
     : kernels_(&select_kernels_for_cpu(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n),
-      k_(k), type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n <= max_sorted_length) {
+      k_(k), type_(type), ascending_(ascending), are_indices_needed_(are_indices_needed),
+      can_sort_(can_sort_indices(type) && n <= max_sorted_length) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
     buffer_ = allocate_call_buffer<std::byte>(*bytes, std::nothrow);
@@ -71,7 +72,8 @@ top_k_column top_k_search::make_kernel_arguments(const void* first_element, ptrd
           .n = n_,
           .k = k_,
           .positions = positions,
-          .scratch = positions + 8 * (k_ + 1)};
+          .scratch = positions + 8 * (k_ + 1),
+          .are_indices_needed = are_indices_needed_};
 }
 
 void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
@@ -159,7 +161,8 @@ constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 class column_searcher {
  public:
   explicit column_searcher(const top_k_operands& operands)
-      : search_(operands.input.data_type, operands.ascending, operands.column_length(), operands.valid_count()),
+      : search_(operands.input.data_type, operands.ascending, operands.column_length(), operands.valid_count(),
+                operands.indices.data != nullptr),
         type_(operands.input.data_type), column_length_(operands.column_length()),
         are_columns_adjacent_(velt::are_columns_adjacent(operands)),
         can_transpose_(!operands.ascending && column_length_ <= max_transposed_length &&

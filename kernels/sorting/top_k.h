@@ -31,8 +31,9 @@ constexpr bool can_hold_top_k_positions(int64_t n, VELTDataType index_type) {
 class top_k_search {
  public:
   // Prepares a search for the k best of n elements. The type must be supported by `supports_top_k`, and k must be from
-  // 1 to n. If an allocation fails, the object converts to false.
-  top_k_search(VELTDataType type, bool ascending, size_t n, size_t k);
+  // 1 to n. If an allocation fails, the object converts to false. Without `are_indices_needed`, only the values at the
+  // resulting positions are the right ones: equal elements may have changed their order.
+  top_k_search(VELTDataType type, bool ascending, size_t n, size_t k, bool are_indices_needed = true);
   explicit operator bool() const { return buffer_ != nullptr; }
 
   // Searches one column. The result is available in `positions()` until the next search.
@@ -51,7 +52,7 @@ class top_k_search {
   const struct top_k_kernels* kernels_;
   const size_t n_, k_;
   const VELTDataType type_;
-  const bool ascending_, can_sort_;
+  const bool ascending_, are_indices_needed_, can_sort_;
   call_buffer<std::byte> buffer_;
 };
 

@@ -121,6 +121,12 @@ template <class T, bool ascending> class candidate_buffer {
     std::sort(candidates_, candidates_ + k_);
     for (size_t i = 0; i < k_; ++i) positions[i * stride] = static_cast<uint32_t>(candidates_[i]);
   }
+  // Returns whether any of the k best elements is 0 or -0. Only valid after `write_best_positions`.
+  bool has_selected_zero() const {
+    const uint64_t zero_key = order_key(T{}, ascending);
+    const uint64_t* const first_zero = std::lower_bound(candidates_, candidates_ + k_, zero_key << 32);
+    return first_zero != candidates_ + k_ && *first_zero >> 32 == zero_key;
+  }
 
  private:
   T load_element(size_t position) const { return first_[static_cast<ptrdiff_t>(position) * stride_]; }
@@ -155,22 +161,37 @@ template <class T, bool ascending> bool select_by_partition(const top_k_column& 
 
 // Returns a bit mask of the columns in which the element of this row is better than the column's threshold, or is a
 // NaN.
-template <class T, class V> unsigned find_candidate_columns(const T* row, const V* thresholds) {
+template <bool ascending, class T, class V> unsigned find_candidate_columns(const T* row, const V* thresholds) {
   if constexpr (std::integral<T>) {
     unsigned candidates = 0;
-    for (unsigned c = 0; c < 8; ++c) candidates |= unsigned{row[c] > thresholds[c]} << c;
+    for (unsigned c = 0; c < 8; ++c)
+      candidates |= unsigned{ascending ? row[c] < thresholds[c] : row[c] > thresholds[c]} << c;
     return candidates;
   } else {
-    const lanes are_behind = ranks_behind<false>(simd_element<T>::load(row), lanes::load(thresholds));
+    const lanes are_behind = ranks_behind<ascending>(simd_element<T>::load(row), lanes::load(thresholds));
     return all_lanes & ~static_cast<unsigned>(mask_bits(are_behind));
   }
 }
 
-// Finds the k largest elements of eight adjacent columns, with a buffer of candidates for each column. A buffer holds
-// 2 * k candidates. When it is full, the smaller half is removed, and the smallest of the others becomes the threshold:
-// only larger elements are added from then on. Returns false if a column contains a NaN.
-template <class T> bool select_eight_by_partition(const top_k_column& args) {
-  constexpr bool ascending = false;
+// Returns whether one of eight adjacent columns contains -0.
+template <class T> bool contain_negative_zero(const top_k_column& args) {
+  using word = uint_of_size<sizeof(T)>;
+  constexpr word negative_zero = word{1} << (8 * sizeof(T) - 1);
+  const word* row = static_cast<const word*>(args.first_element);
+  word is_found[8] = {};                          // one for each column, so that the compiler vectorizes the loop
+  for (size_t r = 0; r < args.n; ++r, row += args.stride)
+    for (size_t column = 0; column < 8; ++column) is_found[column] |= row[column] == negative_zero;
+  return std::ranges::any_of(is_found, [](word found) { return found != 0; });
+}
+
+// Finds the k best elements of eight adjacent columns, with a buffer of candidates for each column. A buffer holds
+// 2 * k candidates. When it is full, the worse half is removed, and the worst of the others becomes the threshold: only
+// better elements are added from then on. Returns false if a column contains a NaN.
+//
+// Equal elements keep their order. If `ascending` is true, `select_eight_by_insertion` may exchange them. This makes no
+// difference if only the values are needed, except for the signs of zeros. So if some results are 0, and a column
+// contains -0, returns false, too.
+template <class T, bool ascending> bool select_eight_by_partition(const top_k_column& args) {
   using column_buffer = candidate_buffer<T, ascending>;
   column_buffer column_buffers[8] = {column_buffer(args, 0), column_buffer(args, 1), column_buffer(args, 2),
                                      column_buffer(args, 3), column_buffer(args, 4), column_buffer(args, 5),
@@ -188,7 +209,7 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
       if (!add_to_column(column, position)) return false;
   const T* row = static_cast<const T*>(args.first_element) + static_cast<ptrdiff_t>(initial_count) * args.stride;
   for (size_t position = initial_count; position < args.n; ++position, row += args.stride) {
-    unsigned candidate_columns = find_candidate_columns(row, thresholds);
+    unsigned candidate_columns = find_candidate_columns<ascending>(row, thresholds);
     while (candidate_columns != 0) {
       const auto column = static_cast<size_t>(std::countr_zero(candidate_columns));
       if (!add_to_column(column, position)) return false;
@@ -196,6 +217,10 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
     }
   }
   for (size_t column = 0; column < 8; ++column) column_buffers[column].write_best_positions(args.positions + column, 8);
+  if constexpr (ascending && !std::integral<T>) {
+    const bool has_zero = std::ranges::any_of(column_buffers, &column_buffer::has_selected_zero);
+    return !has_zero || !contain_negative_zero<T>(args);
+  }
   return true;
 }
 
@@ -261,9 +286,9 @@ template <class T, bool ascending> void select_eight_by_insertion(const top_k_co
 template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
   // The attribute keeps the code for many results apart from the short loop for few results, which took up to 12 %
   // longer without it.
-  if constexpr (!ascending)
-    if (args.k >= max_insertion_results) [[unlikely]]
-      if (select_eight_by_partition<T>(args)) return;
+  const bool can_partition = !ascending || !args.are_indices_needed;
+  if (args.k >= max_insertion_results && can_partition) [[unlikely]]
+    if (select_eight_by_partition<T, ascending>(args)) return;
   select_eight_by_insertion<T, ascending>(args);
 }
 

@@ -14,6 +14,7 @@ struct top_k_column {
   size_t n, k;           // length of the column, and number of results; 1 <= k <= n
   uint32_t* positions;   // output: k positions for one column, 8 * k for eight columns
   void* scratch;         // buffer with 128 * (k + 1) bytes
+  bool are_indices_needed = true;        // if false, equal elements may be in any order
 };
 
 struct top_k_kernels {

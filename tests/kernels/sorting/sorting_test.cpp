@@ -165,15 +165,23 @@ template <class T> void check_adjacent_columns() {
                {70, 60, false, true},
                {200, 200, true, false},
                {300, 250, true, true},
+               {2000, 60, true, false},
+               {2000, 60, true, true},
                {300, 250, false, false}};
   for (const auto& [n, k, ascending, has_nans] : cases) {
     std::vector<T> x = random_elements<T>(n * columns, static_cast<unsigned>(n), has_nans), values(k * columns);
     std::vector<int32_t> indices(k * columns);
+    if constexpr (!std::integral<T>)
+      for (size_t i = 0; i < x.size(); i += columns) x[i] = from_float<T>(i % 5 < 2 ? 0.0f : -0.0f);
     const auto make_view = [&](size_t rows, void* data, VELTDataType type) {
       return view{0, 2, {rows, columns}, {static_cast<ptrdiff_t>(columns), 1}, data, type};
     };
     ASSERT_TRUE(find_top_k(make_view(n, x.data(), data_type_of<T>), make_view(k, values.data(), data_type_of<T>),
                            make_view(k, indices.data(), VELTDataTypeInt32), 0, ascending));
+    std::vector<T> values_only(k * columns);
+    ASSERT_TRUE(find_top_k(make_view(n, x.data(), data_type_of<T>), make_view(k, values_only.data(), data_type_of<T>),
+                           view(), 0, ascending));
+    ASSERT_EQ(std::memcmp(values_only.data(), values.data(), values.size() * sizeof(T)), 0) << n << ascending;
     top_k_search search(data_type_of<T>, ascending, n, k);
     for (size_t first = 0; first < columns;) {
       const bool searches_eight = n <= 256 || !search.is_sort_faster();
