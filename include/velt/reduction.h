@@ -51,7 +51,9 @@ VELT_API int VELTDirectApplyReduction(const reduction_layer_parameters* layer, c
 /* Finds the K largest elements along an axis, the largest first, and their indices unless `best_indices` is null. Both
    outputs have the sizes of the input, but K along the axis. `best_values` has the type of the input, indices are int32
    or uint16. `axis` k is the dimension of size[k]. Exception: in a VELTDataLayoutRowMajorMatrix, axis 0 is that of
-   size[1], and axis 1 that of size[0]. Strides count elements from one batch item to the next. Returns 0 on success. */
+   size[1], and axis 1 that of size[0]. Strides count elements from one batch item to the next. If the axis has fewer
+   than K elements, the remaining results are 0. Replace NaNs first: they can displace larger elements. Returns 0 on
+   success. */
 VELT_API int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
                                  size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                                  size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
