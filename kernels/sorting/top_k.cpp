@@ -57,8 +57,8 @@ bool column_contains_nan(VELTDataType type, const void* first_element, ptrdiff_t
 // The buffer contains the positions of the results, followed by the scratch memory of the kernels. Both have room for
 // eight columns, and for one more result than k.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k, bool are_indices_needed)
-    : kernels_(&select_kernels_for_cpu(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n),
-      k_(k), type_(type), ascending_(ascending), are_indices_needed_(are_indices_needed),
+    : kernels_(select_kernels_for_cpu(top_k_kernel_table).kernels[top_k_types::index_of(type)]), n_(n), k_(k),
+      type_(type), ascending_(ascending), are_indices_needed_(are_indices_needed),
       can_sort_(can_sort_indices(type) && n <= max_sorted_length) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
@@ -80,7 +80,7 @@ void top_k_search::search_column(const void* first_element, ptrdiff_t stride) {
   // Columns with a NaN aren't sorted, because a sort would always put the NaN last.
   if (is_sort_faster() && !column_contains_nan(type_, first_element, stride, n_) && sort_column(first_element, stride))
     return;
-  kernels_->search_column(make_kernel_arguments(first_element, stride));
+  kernels_[ascending_].search_column(make_kernel_arguments(first_element, stride));
 }
 
 // Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
@@ -92,12 +92,31 @@ bool top_k_search::sort_column(const void* first_element, ptrdiff_t stride) {
 }
 
 void top_k_search::search_eight_columns(const void* first_element, ptrdiff_t stride) {
-  kernels_->search_eight_columns(make_kernel_arguments(first_element, stride));
+  kernels_[ascending_].search_eight_columns(make_kernel_arguments(first_element, stride));
+}
+
+void top_k_search::search_eight_columns_for_largest(const void* first_element, ptrdiff_t stride) {
+  kernels_[0].search_eight_columns(make_kernel_arguments(first_element, stride));
 }
 
 const uint32_t* top_k_search::positions() const { return reinterpret_cast<const uint32_t*>(buffer_.get()); }
 
 namespace {
+
+// Replaces n elements, so that the smallest ones become the largest: inverts the signs of floating-point numbers, and all
+// bits of integers.
+template <class T> void reverse_element_order(void* elements, size_t n) {
+  using word = uint_of_size<sizeof(T)>;
+  constexpr word all_bits = std::numeric_limits<word>::max();
+  constexpr word inverted_bits = std::integral<T> ? all_bits : static_cast<word>(all_bits - all_bits / 2);
+  word* const words = static_cast<word*>(elements);
+  for (size_t i = 0; i < n; ++i) words[i] ^= inverted_bits;
+}
+void reverse_order(VELTDataType type, void* elements, size_t n) {
+  dispatch_by_type(type, [&]<class T>(std::type_identity<T>) {
+    if constexpr (top_k_types::index_of(data_type_of<T>) < top_k_types::size) reverse_element_order<T>(elements, n);
+  });
+}
 
 // Columns of a tensor with a constant stride between them.
 struct strided_columns {
@@ -153,9 +172,20 @@ bool are_columns_adjacent(const top_k_operands& operands) {
          (!operands.indices.data || has_no_gaps(operands.indices));
 }
 
-// Eight rows are transposed and searched at once if they have up to `max_transposed_length` elements, and up to
+// Eight columns are transposed and searched at once if they have up to `max_transposed_length` elements, and up to
 // `max_transposed_results` results are needed.
 constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
+
+// Whether eight contiguous columns are transposed and searched together. Limits are measured.
+bool can_transpose_columns(const top_k_operands& operands, const top_k_search& search) {
+  const size_t n = operands.column_length(), k = operands.valid_count();
+  if (n > max_transposed_length || k > max_transposed_results) return false;
+  if (!operands.ascending) return true;
+  // The order of the elements has to be reversed, too. This takes longer than it saves if columns are sorted, or if
+  // only the best element of a long one is needed.
+  constexpr size_t max_length_for_one_result = 64;
+  return !search.is_sort_faster() && (k > 1 || n <= max_length_for_one_result);
+}
 
 // Searches columns, eight at once if this is possible and faster.
 class column_searcher {
@@ -165,8 +195,7 @@ class column_searcher {
                 operands.indices.data != nullptr),
         type_(operands.input.data_type), column_length_(operands.column_length()),
         are_columns_adjacent_(velt::are_columns_adjacent(operands)),
-        can_transpose_(!operands.ascending && column_length_ <= max_transposed_length &&
-                       operands.valid_count() <= max_transposed_results) {}
+        ascending_(operands.ascending), can_transpose_(can_transpose_columns(operands, search_)) {}
   // Returns false if an allocation failed.
   explicit operator bool() const { return static_cast<bool>(search_); }
 
@@ -198,7 +227,9 @@ class column_searcher {
     constexpr ptrdiff_t packed_stride = 1;
     // Transposing must not change the results. With a NaN, they could differ from those of a search of single columns.
     if (column_contains_nan(type_, transposed_, packed_stride, 8 * column_length_)) return false;
-    search_.search_eight_columns(transposed_, 8);
+    // In ascending order, the kernel could exchange equal elements.
+    if (ascending_) reverse_order(type_, transposed_, 8 * column_length_);
+    search_.search_eight_columns_for_largest(transposed_, 8);
     return true;
   }
 
@@ -206,8 +237,7 @@ class column_searcher {
   const VELTDataType type_;
   const size_t column_length_;
   const bool are_columns_adjacent_;
-  // Whether eight contiguous columns may be transposed, so that they can be searched together. In ascending order, this
-  // could exchange equal elements.
+  const bool ascending_;
   const bool can_transpose_;
   alignas(64) std::byte transposed_[8 * max_transposed_length * sizeof(float)];
 };

@@ -41,6 +41,9 @@ class top_k_search {
   // Searches eight adjacent columns. Result i of column c is positions()[8 * i + c]. In ascending order, equal elements
   // may change their order, depending on the other columns.
   void search_eight_columns(const void* first_element, ptrdiff_t stride);
+  // Searches eight adjacent columns for the k largest elements, even if the search is for the smallest ones. Equal
+  // elements keep their order.
+  void search_eight_columns_for_largest(const void* first_element, ptrdiff_t stride);
   const uint32_t* positions() const;
   // Returns whether k is so large that sorting the whole column is faster than searching it.
   bool is_sort_faster() const { return can_sort_ && k_ >= n_ / 32 + 32; }
@@ -49,7 +52,7 @@ class top_k_search {
   struct top_k_column make_kernel_arguments(const void* first_element, ptrdiff_t stride) const;
   bool sort_column(const void* first_element, ptrdiff_t stride);
 
-  const struct top_k_kernels* kernels_;
+  const struct top_k_kernels (&kernels_)[2];     // for the largest elements, and for the smallest ones
   const size_t n_, k_;
   const VELTDataType type_;
   const bool ascending_, are_indices_needed_, can_sort_;

@@ -131,6 +131,41 @@ TEST(TopK, EightColumnsShareTheirPasses) {
     }
 }
 
+// Short rows are transposed, and searched eight at a time. Equal elements keep their order.
+template <class T> void check_short_rows() {
+  constexpr size_t rows = 21;
+  for (const auto& [n, k] : {std::pair<size_t, size_t>{20, 20}, {20, 1}, {100, 7}, {100, 45}})
+    for (const bool ascending : {false, true})
+      for (const bool has_nans : {false, true}) {
+        std::vector<T> x = random_elements<T>(rows * n, static_cast<unsigned>(n + k), has_nans), values(rows * k);
+        std::vector<int32_t> indices(rows * k);
+        const auto make_view = [](size_t width, void* data, VELTDataType type) {
+          return view{0, 2, {rows, width}, {static_cast<ptrdiff_t>(width), 1}, data, type};
+        };
+        ASSERT_TRUE(find_top_k(make_view(n, x.data(), data_type_of<T>), make_view(k, values.data(), data_type_of<T>),
+                               make_view(k, indices.data(), VELTDataTypeInt32), 1, ascending));
+        for (size_t r = 0; r < rows; ++r) {
+          const auto row = x.begin() + static_cast<ptrdiff_t>(r * n);
+          const auto expected = reference_top_k(std::vector<T>(row, row + static_cast<ptrdiff_t>(n)), k, ascending);
+          for (size_t i = 0; i < k; ++i) {
+            ASSERT_EQ(static_cast<uint32_t>(indices[r * k + i]), expected[i]) << n << " " << ascending << has_nans;
+            ASSERT_EQ(std::memcmp(&values[r * k + i], &x[r * n + expected[i]], sizeof(T)), 0);
+          }
+        }
+      }
+}
+
+TEST(TopK, ShortRowsOfEveryType) {
+  check_short_rows<float>();
+  check_short_rows<half>();
+  check_short_rows<bf16>();
+  check_short_rows<int8_t>();
+  check_short_rows<int16_t>();
+  check_short_rows<int32_t>();
+  check_short_rows<uint8_t>();
+  check_short_rows<uint16_t>();
+}
+
 // Eight adjacent columns are searched at a time, which affects the order of equal elements. So threads must process the
 // same columns together.
 TEST(TopK, ThreadsKeepColumnsTogether) {
