@@ -520,10 +520,13 @@ bool can_transpose_single_row(const gemm_product& gemm) {
   return gemm.m == 1 && gemm.alpha == 1 && gemm.c.stride[1] == 1 && (gemm.b.stride[0] == 1 || gemm.b.stride[1] == 1);
 }
 
-// With a small B, the calls for each product take longer than they save. All limits are measured.
+// The other algorithms also read contiguous fp32 columns of B in place. They are as fast or faster, unless B is large.
+// All limits are measured.
 bool is_fast_for_single_row(const gemm_product& gemm) {
-  constexpr size_t min_elements_of_b = 1 << 11;
-  return gemm.n >= 32 && gemm.k > max_small_k && gemm.n * gemm.k >= min_elements_of_b;
+  constexpr size_t min_columns = 32, min_elements_of_large_b = 1 << 17;
+  if (gemm.n < min_columns || gemm.k <= max_small_k) return false;
+  const bool has_contiguous_floats = gemm.b.type_index == 0 && gemm.b.stride[0] == 1;
+  return !has_contiguous_floats || gemm.n * gemm.k >= min_elements_of_large_b;
 }
 
 // Computes the transposed product, C^T = B^T * A^T, which has a single column. `multiply_few_columns` then reads each
@@ -538,8 +541,9 @@ void multiply_single_row(const gemm_product& gemm) {
   transposed_product.batch_stride = {c_stride, b_stride, a_stride};
   float bias[max_unpacked_rows];
   if (gemm.bias.data) {                              // one value, which is added to all elements of the row
-    read_column(gemm.bias, {.length = 1}, bias);
-    std::fill_n(bias, gemm.n, float{bias[0]});
+    float value[8];                                  // `read_column` overwrites all eight
+    read_column(gemm.bias, {.length = 1}, value);
+    std::fill_n(bias, gemm.n, value[0]);
     transposed_product.bias = matrix(bias, VELTDataTypeFloat32, 1, 0);
   }
   multiply_few_columns(transposed_product);
