@@ -283,11 +283,19 @@ template <class T, bool ascending> void select_eight_by_insertion(const top_k_co
   std::memcpy(args.positions, positions, args.k * sizeof(position_row));
 }
 
+// Whether `select_eight_by_partition` has the required results, and is faster than `select_eight_by_insertion`. In
+// ascending order, the partition only finds the same values, not the same positions. If it returns false because of
+// zeros, both functions run, so the limits are higher. All limits are measured.
+template <bool ascending> bool should_partition_eight(const top_k_column& args) {
+  if (!ascending) return args.k >= max_insertion_results;
+  constexpr size_t min_results = 128, min_length = 512;
+  return !args.are_indices_needed && args.k >= min_results && args.n >= min_length;
+}
+
 template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
   // The attribute keeps the code for many results apart from the short loop for few results, which took up to 12 %
   // longer without it.
-  const bool can_partition = !ascending || !args.are_indices_needed;
-  if (args.k >= max_insertion_results && can_partition) [[unlikely]]
+  if (should_partition_eight<ascending>(args)) [[unlikely]]
     if (select_eight_by_partition<T, ascending>(args)) return;
   select_eight_by_insertion<T, ascending>(args);
 }

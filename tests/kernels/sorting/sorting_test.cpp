@@ -200,8 +200,8 @@ template <class T> void check_adjacent_columns() {
                {70, 60, false, true},
                {200, 200, true, false},
                {300, 250, true, true},
-               {2000, 60, true, false},
-               {2000, 60, true, true},
+               {6000, 150, true, false},
+               {6000, 150, true, true},
                {300, 250, false, false}};
   for (const auto& [n, k, ascending, has_nans] : cases) {
     std::vector<T> x = random_elements<T>(n * columns, static_cast<unsigned>(n), has_nans), values(k * columns);
