@@ -21,8 +21,8 @@ typedef struct dropout_layer_parameters {
 
 /* A random number generator. Its state can be saved in a buffer of VELTRandomGeneratorStateSize bytes, and restored.
    Calls from several threads are serialized, in any order. For reproducible numbers, create a generator for each
-   thread: the seeds 1, 2, 3 and so on give independent numbers. For hundreds of seeds, use the keystream: it is nearly
-   as fast, but with PCG32, one number in 4000 is correlated with those that other seeds give at the same position. */
+   thread: the seeds 1, 2, 3 and so on give independent numbers. Exception: with hundreds of seeds for PCG32, one number
+   in 4000 is correlated with those that other seeds give at the same position. Use the keystream for so many seeds. */
 typedef void* VELTRandomGenerator;
 typedef uint32_t VELTRandomGeneratorMethod;
 enum {
