@@ -30,7 +30,7 @@ template <class Element> struct broadcast_reader {
     // forwarding fails. `lanes` are floats, and `word_lanes` are 16-bit integers. Booleans become masks, which only
     // their `load` creates.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
-      value = lanes(element_to_fp32(*data));
+      value = lanes(to_float(*data));
     } else if constexpr (std::is_same_v<decltype(value), word_lanes> && sizeof(*data) == sizeof(short)) {
       value = {_mm_set1_epi16(std::bit_cast<short>(*data))};
     } else {
