@@ -258,8 +258,7 @@ std::vector<std::string> model_names() {
   std::vector<std::string> names;
   const std::filesystem::path folder = "tests/models";
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
-    if (entry.path().extension() == ".qef" && !read_cases(entry.path()).empty())
-      names.push_back(std::filesystem::relative(entry.path(), folder));
+    if (entry.path().extension() == ".qef") names.push_back(entry.path().lexically_relative(folder));
   std::sort(names.begin(), names.end());
   return names;
 }
