@@ -258,7 +258,9 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
 void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output,
                                           const char* input) try {
   GraphOptionsInternal* options = get_valid_options(handle, __func__);
-  if (!options || !function || !output || !input) return;
+  if (!options) return;
+  if (!function || !output || !input)
+    return platform::log("VELTGraphCompileOptionShareIOPointer: received a NULL name.");
   options->shared_io[function].insert_or_assign(output, input);
   options->shape_bounding = true;
 } catch (const std::exception& exception) { report_exception(exception); }

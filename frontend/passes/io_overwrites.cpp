@@ -146,7 +146,12 @@ int reorder_for_io_overwrites(Program& program) {
     for (const auto& [output_name, input_name] : shared_arguments->second) {
       Tensor* input = find_tensor_by_name(input_name, function->inputs);
       Tensor* output = find_tensor_by_name(output_name, function->output_list);
-      if (!input || !output) continue;
+      if (!input || !output) {
+        const std::string missing = output ? "input " + input_name + " to share memory with " + output_name
+                                           : "output " + output_name + " to share memory with " + input_name;
+        function->report_message(warning, "", function->name + " has no " + missing, no_model_operation);
+        continue;
+      }
       if (order_reads_before_writes(*function, input, output) != 0) return -1;
     }
     if (function->dag.has_no_cycle()) continue;

@@ -46,6 +46,8 @@ TEST(CompileOptions, KeepWhatIsSet) {
   EXPECT_EQ(VELTGraphCompileOptionsGetOutputPath(options), nullptr);
   VELTGraphCompileOptionShareIOPointer(options, "main", "out", "x");
   EXPECT_TRUE(VELTGraphCompileOptionsGetShapeBounding(options));
+  VELTGraphCompileOptionShareIOPointer(options, nullptr, "out", "x");
+  EXPECT_EQ(log.take(), "VELTGraphCompileOptionShareIOPointer: received a NULL name.");
 
   VELTGraphCompileOptionsSetUserData(options, nullptr, "first", 5);
   errno = EBADF;

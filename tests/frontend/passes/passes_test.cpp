@@ -262,12 +262,13 @@ TEST(SharedPointers, ReadersRunBeforeTheWriter) {
   g.function->add_output(w);
   g.function->add_output(z);
   EXPECT_EQ(written(g.function->dag.schedule_order()), "w z");
-  g.options.shared_io["main"]["w"] = "y";
+  g.options.shared_io["main"] = {{"w", "y"}, {"z", "v"}};
   EXPECT_EQ(reorder_for_io_overwrites(g.program), 0);
+  EXPECT_EQ(g.messages.at(0).text, "main has no input v to share memory with z");
   EXPECT_EQ(written(g.function->dag.schedule_order()), "z w");
   g.options.shared_io["main"] = {{"z", "x"}};        // now w also has to be computed before z
   EXPECT_EQ(reorder_for_io_overwrites(g.program), -1);
-  EXPECT_EQ(g.messages.at(0).text, "Cycle introduced when attempting to share data pointers for function main");
+  EXPECT_EQ(g.messages.at(1).text, "Cycle introduced when attempting to share data pointers for function main");
 }
 
 TEST(SharedPointers, OnlyOperationsMadeForItOverwriteTheirInput) {
