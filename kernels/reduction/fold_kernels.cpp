@@ -1,5 +1,6 @@
 #include "kernels/reduction/kernel_tables.h"
 #include "kernels/reduction/reduction_ops.h"
+#include "kernels/simd/elementwise.h"
 #include "kernels/simd/row_sum.h"
 
 #include <bit>
@@ -229,12 +230,23 @@ void fold_columns(void* accumulators, const void* in, size_t columns, size_t row
 
 // Folds a row into eight partial results, one for each lane. The length must be a multiple of 8.
 template <class Op, class E, class V = accumulator_vector<Op, E>>
-V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, lanes op_parameter) {
+V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, float op_parameter) {
   constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Op> ? 1 : 4;
-  const auto load = [=](size_t i) { return Op::transform(E::load(x + i), op_parameter); };
+  const auto load = [=](size_t i) { return Op::transform(E::load(x + i), lanes(op_parameter)); };
   V partial_results[vector_count];
   for (V& p : partial_results) p = initial;
   size_t i = 0;
+  // Computes many exponentials at a time, and adds them in the same order as the loops below.
+  if constexpr (std::is_same_v<V, lanes> && std::is_same_v<Op, sum_of_exps>) {
+    constexpr size_t block_length = lane_count<unrolled_lanes>;
+    const contiguous_reader<E> elements{x};
+    for (; length - i >= block_length; i += block_length) {
+      float exponentials[block_length];
+      Op::transform(load_blocks<unrolled_lanes>(elements, i), unrolled_lanes(op_parameter)).store(exponentials);
+      for (size_t k = 0; k < block_length; k += 8)
+        partial_results[0] = partial_results[0] + lanes::load(exponentials + k);
+    }
+  }
   for (; length - i >= 8 * vector_count; i += 8 * vector_count)
     for (size_t k = 0; k < vector_count; ++k) partial_results[k] = Op::combine(partial_results[k], load(i + 8 * k));
   for (size_t k = 1; k < vector_count; ++k) partial_results[0] = Op::combine(partial_results[0], partial_results[k]);
@@ -290,7 +302,7 @@ template <class Op, class E>
   using V = accumulator_vector<Op, E>;
   const size_t tail_length = row_length % 8, full_length = row_length - tail_length;
   const auto row_ptr = [=](size_t r) { return in + static_cast<ptrdiff_t>(r) * row_stride; };
-  const auto op_parameter = [=](size_t r) -> lanes { return exp_shifts ? exp_shifts[r] : epsilon; };
+  const auto op_parameter = [=](size_t r) { return exp_shifts ? exp_shifts[r] : epsilon; };
   const auto fold_full_blocks = [&](size_t r) {
     const V initial_result = Op::initial_partial_result(V(accumulators[r]));
     return fold_row_into_lanes<Op, E>(row_ptr(r), full_length, initial_result, op_parameter(r));
@@ -303,7 +315,7 @@ template <class Op, class E>
   V result = combine_vectors<Op>(partial_results);
   if (tail_length != 0) {
     const auto load_tail = [&](size_t r) {
-      return Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), op_parameter(r));
+      return Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), lanes(op_parameter(r)));
     };
     V tail_elements[8];
     tail_elements[0] = load_tail(0);

@@ -31,9 +31,9 @@ struct sum_of_logs : sum {
   static double_lanes transform(int_lanes x, lanes epsilon) { return to_double(transform(to_lanes(x), epsilon)); }
 };
 struct sum_of_exps : sum {
-  static lanes transform(lanes x, lanes exp_shift) {
+  template <class V> static V transform(V x, V exp_shift) {
     x = x - exp_shift;
-    const lanes underflows = x < lanes(-104.0f);         // avoids subnormal results, which are slow on some processors
+    const V underflows = x < V(-104.0f);                 // avoids subnormal results, which are slow on some processors
     return and_not(underflows, exp(and_not(underflows, x))) | is_nan(x);
   }
   static double_lanes transform(int_lanes x, lanes exp_shift) { return to_double(transform(to_lanes(x), exp_shift)); }

@@ -234,7 +234,7 @@ TEST(Reduction, BuildsAgree) {
             std::vector<double> states(items * n + 8);
             std::vector<uint64_t> found_positions(n + 8);
             const fold_args details{0.125f, found_positions.data(), 0, x.data(), items, 200};
-            if (rows) table->rows[step][element](states.data(), data.data(), 39, n, 41, details);
+            if (rows) table->rows[step][element](states.data(), data.data(), 71, n, 41, details);
             else table->columns[step][element](states.data(), data.data(), n, 39, 80, details);
             states.resize(items * n / 2);    // the memory after the states is undefined
             results.push_back(states);
