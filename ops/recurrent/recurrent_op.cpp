@@ -98,11 +98,15 @@ static Tensor* add_transposed_dequantization(Subgraph& block, const affine_dequa
   return transposed;
 }
 
-// Transposes weights. Constants are transposed when the graph is compiled. Weights that don't change in a loop are
-// transposed before the loop. Quantized weights are transposed before they are dequantized.
+// Transposes weights. Constants are transposed when the graph is compiled, unless this would enlarge a small graph.
+// Weights that don't change in a loop are transposed before the loop. Quantized weights are transposed before they are
+// dequantized.
 void recurrent::transpose_weights(const char* name) {
   Tensor* const weights = input(name);
-  Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
+  // Constants that will be folded stay in the block of the layer. Outside of it, the graph would keep the transposed
+  // weights even after they have been merged.
+  const bool is_folded = weights->is_constant() && !owner->options()->wants_small_graph();
+  Subgraph& block = is_folded ? *owner : find_block_outside_loops(*owner, *weights);
   std::string transposed_name = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
   const auto* const dequantization = dynamic_cast<affine_dequantize*>(block.find_sole_producer(weights));
   Tensor* const transposed =

@@ -165,10 +165,15 @@ TEST(RecurrentLayers, JoinConstants) {
   }
 }
 
-// A loop's invariant weights are transposed once, before the loop. Weights that are a loop variable are transposed in
-// every iteration.
+// A loop's invariant weights are transposed once, before the loop. So are constants of a small graph, which only stores
+// them once. Weights that are a loop variable are transposed in every iteration.
 TEST(RecurrentLayers, TurnWeightsInFrontOfLoops) {
-  text_model model(R"(function main(x: fp32[1, 1, 2], h: fp32[1, 2], w: fp32[2, 2]) opset tza18 {
+  const struct { std::string input, constant; int32_t optimization_preference; } cases[] = {
+      {", w: fp32[2, 2]", "", 0}, {"", "const w = fp32[2, 2]{1, 2, 0, 1}", 1}};
+  for (const auto& [input, constant, optimization_preference] : cases) {
+    model_settings settings;
+    settings.optimization_preference = optimization_preference;
+    text_model model("function main(x: fp32[1, 1, 2], h: fp32[1, 2]" + input + ") opset tza18 {" + constant + R"(
     n, y, last_v = while_loop(loop_vars: (0, h, w))
         do (k: int32, s: fp32[1, 2], v: fp32[2, 2]) { more = less(x: k, y: 3) return more }
         do (k: int32, s: fp32[1, 2], v: fp32[2, 2]) {
@@ -178,15 +183,16 @@ TEST(RecurrentLayers, TurnWeightsInFrontOfLoops) {
             return k1, last, half
         }
     return y
-})");
-  ASSERT_TRUE(model.ready()) << model.error;
-  const std::string kernels = model.kernels();
-  const size_t loop = kernels.find("SUBGRAPH_WHILE"), first = kernels.find("TRANSPOSE"),
-               last = kernels.rfind("TRANSPOSE");
-  EXPECT_TRUE(first < loop && loop < last && kernels.find("TRANSPOSE", first + 1) == last) << kernels;
-  const text_model::arguments results =
-      model.run({{"x", {{1, 1, 2}, {1, 1}}}, {"h", {{1, 2}, {0, 0}}}, {"w", {{2, 2}, {1, 2, 0, 1}}}});
-  EXPECT_EQ(results.at("y").values, (std::vector<float>{5.125f, 1.375f})) << model.error;
+})", settings);
+    ASSERT_TRUE(model.ready()) << model.error;
+    const std::string kernels = model.kernels();
+    const size_t loop = kernels.find("SUBGRAPH_WHILE"), first = kernels.find("TRANSPOSE"),
+                 last = kernels.rfind("TRANSPOSE");
+    EXPECT_TRUE(first < loop && loop < last && kernels.find("TRANSPOSE", first + 1) == last) << kernels;
+    text_model::arguments inputs = {{"x", {{1, 1, 2}, {1, 1}}}, {"h", {{1, 2}, {0, 0}}}};
+    if (!input.empty()) inputs["w"] = {{2, 2}, {1, 2, 0, 1}};
+    EXPECT_EQ(model.run(inputs).at("y").values, (std::vector<float>{5.125f, 1.375f})) << model.error;
+  }
 }
 
 // Memory plans of callers depend on these sizes.
