@@ -39,15 +39,18 @@ void unmap_block(MemoryBlock& block) {
 // pages to another address. Returns false, and leaves the block unchanged, if the system refuses this.
 bool try_resize_block(MemoryBlock& block, uint64_t size) {
   // Large blocks use huge pages. Otherwise, page faults would take longer than the computations of the first execution.
-  constexpr uint64_t min_large_bytes = 4 * platform::large_page_size;
-  const bool is_large = size >= min_large_bytes;
+  const bool is_large = size >= platform::large_page_size;
   const uint64_t alignment = is_large ? platform::large_page_size : page_size;
   const uint64_t bytes = align_up(size, alignment);
   void* address;
-  if (block.address) address = mremap(block.address, block.size, bytes, MREMAP_MAYMOVE);
-  else address = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (address == MAP_FAILED) return false;
-  if (is_large) madvise(address, bytes, MADV_HUGEPAGE);
+  if (block.address) {
+    address = mremap(block.address, block.size, bytes, MREMAP_MAYMOVE);
+    if (address == MAP_FAILED) return false;
+    if (is_large) madvise(address, bytes, MADV_HUGEPAGE);
+  } else {
+    address = platform::map_memory(bytes, is_large);
+    if (!address) return false;
+  }
   block = {.address = static_cast<std::byte*>(address), .size = bytes};
   return true;
 }
