@@ -250,7 +250,9 @@ class depthwise_convolution {
     const float* const weights = conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights;
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     // kernels for windows of 3, 5 or 7 rows and columns, and for steps of 1 and 2
-    const auto convolve_kernel = kernels_.convolve[(conv_.x_axis.window_size - 3) / 2][conv_.x_axis.step - 1];
+    const int64_t kernel_size = (conv_.x_axis.window_size - 3) / 2;
+    const auto convolve_kernel = conv_.has_small_kernel_order ? kernels_.convolve_small[kernel_size]
+                                                              : kernels_.convolve[kernel_size][conv_.x_axis.step - 1];
     // Kernels read `zeros` instead of input rows that are in the padding. Like a copied input row, it begins with
     // left_padding_ floats for the padding at the left.
     convolve_kernel({.in = in.data,
@@ -265,7 +267,7 @@ class depthwise_convolution {
                      .channel_count = chunk.channel_count,
                      .weights = weights + chunk.first_channel * conv_.tap_count(),
                      .bias = conv_.bias ? conv_.bias + chunk.first_channel : nullptr,
-                     .starts_with_bias = conv_.initial_sum != sum_start::zero,
+                     .starts_with_bias = conv_.has_small_kernel_order || conv_.initial_sum != sum_start::zero,
                      .is_clamped = activation.is_clamped,
                      .max_value = activation.max_value});
     if (activation.is_supported) return;
@@ -366,5 +368,19 @@ constexpr convolution_algorithm depthwise = {
     .traits = supports_initial_bias | supports_transposed_weights | applies_normalization,
     .estimate_time = estimate_depthwise_time,
     .supports_shape = has_depthwise_kernel};
+// Computes most layers of small_kernels, in less than half the time.
+constexpr convolution_algorithm small_kernels_in_place = {
+    .name = "small kernels in place",
+    .compute = construct_and_run<depthwise_convolution>,
+    .traits = supports_transposed_weights | applies_normalization,
+    .supports_shape = [](const convolution& conv) {
+      const window_axis &x_axis = conv.x_axis, &y_axis = conv.y_axis;
+      const bool is_undilated = x_axis.step == 1 && x_axis.dilation == 1 && y_axis.dilation == 1;
+      // 5 x 5 kernels add the products of narrow inputs in other orders.
+      const bool has_order = x_axis.window_size == 3 || x_axis.in_size > 9;
+      return conv.has_small_kernel_order && is_undilated && has_order && has_depthwise_kernel(conv) &&
+             conv.activation.function == VELTActivationFunctionIdentity &&
+             select_kernels_for_cpu(depthwise_table).has_masked_loads;
+    }};
 
 }  // namespace velt

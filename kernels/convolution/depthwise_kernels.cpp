@@ -210,17 +210,19 @@ template <int Taps> struct dilated_window_reader {
 // The sums of a vector of adjacent columns, for the output rows that an input row contributes to. sums[0] has the
 // newest output row, and sums[i] has the one that was started i rows earlier. For example, with a 3 x 3 kernel and a
 // step of 1, each input row is multiplied by kernel row 0 for sums[0], by kernel row 1 for sums[1], and by kernel row 2
-// for sums[2].
-template <int Taps, int Step> struct active_row_sums {
-  static constexpr int row_count = (Taps + Step - 1) / Step;
-  lane_vector weights[Taps * Taps], initial_sum, sums[row_count];
+// for sums[2]. With `SumsColumns`, each column of the kernel has a sum of its own.
+template <int Taps, int Step, bool SumsColumns> struct active_row_sums {
+  static constexpr int row_count = (Taps + Step - 1) / Step, sums_per_row = SumsColumns ? Taps : 1;
+  lane_vector weights[Taps * Taps], initial_sum, sums[row_count][sums_per_row];
 
   [[gnu::always_inline]] active_row_sums(const float* channel_weights, lane_vector initial_value)
       : initial_sum(initial_value) {
 #pragma GCC unroll 32
     for (int tap = 0; tap < Taps * Taps; ++tap) weights[tap] = lane_vector(channel_weights[tap]);
 #pragma GCC unroll 8
-    for (lane_vector& sum : sums) sum = initial_sum;
+    for (auto& row_sums : sums)
+#pragma GCC unroll 8
+      for (int i = 0; i < sums_per_row; ++i) row_sums[i] = start_of_sum(i);
   }
 
   // Adds the products of an input row to the sums of all output rows whose windows contain it. tap_inputs[k] has the
@@ -240,18 +242,34 @@ template <int Taps, int Step> struct active_row_sums {
         if (tap_row >= Taps) continue;                 // the window of this output row ended before the input row
         lane_vector product = tap_inputs[tap_column] * weights[tap_row * Taps + tap_column];
         prevent_reordering(product);
-        lane_vector sum = sums[row] + product;
+        lane_vector& row_sum = sums[row][SumsColumns ? tap_column : 0];
+        lane_vector sum = row_sum + product;
         prevent_reordering(sum);
-        sums[row] = sum;
+        row_sum = sum;
       }
+  }
+
+  // Returns the results of the oldest output row.
+  [[gnu::always_inline]] lane_vector finished_row() const {
+    lane_vector result = sums[row_count - 1][0];
+#pragma GCC unroll 8
+    for (int i = 1; i < sums_per_row; ++i) result = result + sums[row_count - 1][i];
+    return result;
   }
 
   // Removes the oldest output row, and starts a new one: the sums of each row move to the next element of `sums`.
   [[gnu::always_inline]] void start_next_row() {
 #pragma GCC unroll 8
-    for (int row = row_count - 1; row > 0; --row) sums[row] = sums[row - 1];
-    sums[0] = initial_sum;
+    for (int i = 0; i < sums_per_row; ++i) {
+#pragma GCC unroll 8
+      for (int row = row_count - 1; row > 0; --row) sums[row][i] = sums[row - 1][i];
+      sums[0][i] = start_of_sum(i);
+    }
   }
+
+ private:
+  // Adding a product to -0 doesn't change the product.
+  [[gnu::always_inline]] lane_vector start_of_sum(int i) const { return i == 0 ? initial_sum : lane_vector(-0.0f); }
 };
 
 // Computes a vector of adjacent columns in all output rows of a channel, from column `first_column` on. Loads each
@@ -259,7 +277,10 @@ template <int Taps, int Step> struct active_row_sums {
 //
 // The function isn't inlined and has its own copy of `window_reader`, since the compiler would otherwise reload the
 // masks for each output row.
-template <int Taps, int Step, class WindowReader>
+//
+// With `HasSmallKernelOrder`, products are added in the order that small_kernel.h describes: 3 x 3 kernels have a sum
+// for each kernel column, and the padding above and below the input is left out.
+template <int Taps, int Step, bool HasSmallKernelOrder, class WindowReader>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first_column,
                                               WindowReader window_reader, result_writer writer) {
   const int64_t first_input = first_column * Step - args.x_axis.padding_before, in_row_stride = args.in_row_stride;
@@ -267,8 +288,8 @@ template <int Taps, int Step, class WindowReader>
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first_column;
   const lane_vector final_bias(args.final_bias(channel));
-  active_row_sums<Taps, Step> active_rows(args.weights + channel * Taps * Taps,
-                                          lane_vector(args.initial_sum(channel)));
+  using row_sums = active_row_sums<Taps, Step, HasSmallKernelOrder && Taps == 3>;
+  row_sums active_rows(args.weights + channel * Taps * Taps, lane_vector(args.initial_sum(channel)));
   // Prefetches a part of the next channel into L2 for each output row, since the hardware prefetcher doesn't recognize
   // these accesses. The next channel usually starts where the current channel ends. It has about Step * Step inputs per
   // result, of which the calls for the previous columns have prefetched their share.
@@ -282,7 +303,7 @@ template <int Taps, int Step, class WindowReader>
   // Step s reads the next `Step` input rows. It starts output row s, in active_rows.sums[0], and finishes output row
   // s - oldest_row, in active_rows.sums[oldest_row]. With 3 x 3 kernels and a step of 1, for example, oldest_row is 2:
   // step 2 is the first one that finishes an output row, row 0. So the steps before that store nothing.
-  constexpr int64_t oldest_row = active_row_sums<Taps, Step>::row_count - 1;
+  constexpr int64_t oldest_row = row_sums::row_count - 1;
   for (int64_t step_index = 0; step_index < output_row_count + oldest_row; ++step_index) {
 #pragma GCC unroll 4
     for (size_t i = 0; i < prefetched_floats; i += 16) __builtin_prefetch(next_channel + i, 0, 2);
@@ -292,12 +313,12 @@ template <int Taps, int Step, class WindowReader>
       const bool is_inside_input = static_cast<uint64_t>(input_row) < static_cast<uint64_t>(input_row_count);
       lane_vector tap_inputs[Taps];
       window_reader.load_tap_inputs(is_inside_input ? input_row_data : zeros, tap_inputs);
-      active_rows.add_products(tap_inputs, row_in_step);
+      if (!HasSmallKernelOrder || is_inside_input) active_rows.add_products(tap_inputs, row_in_step);
       ++input_row;
       input_row_data += in_row_stride;
     }
     if (step_index >= oldest_row) {
-      writer.store(out, apply_epilogue(args, active_rows.sums[oldest_row], final_bias));
+      writer.store(out, apply_epilogue(args, active_rows.finished_row(), final_bias));
       out += args.out_row_stride;
     }
     active_rows.start_next_row();
@@ -578,7 +599,7 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
 #endif
 
 // Computes rows of any length: a vector of adjacent columns at a time, from the first to the last output row.
-template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args) {
+template <int Taps, int Step, bool HasSmallKernelOrder = false> void convolve_long_rows(const depthwise_args& args) {
   // Computing the masks of a window_reader takes long, so several channels share a reader if planes are small.
   constexpr int64_t min_results_per_reader = 4096;
   const int64_t plane_size = args.y_axis.out_size * args.x_axis.out_size;
@@ -591,7 +612,7 @@ template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args
       const result_writer writer{args.x_axis.out_size - first_column};
       const auto convolve_columns = [&](const auto& reader) {
         for (size_t channel = first_channel; channel < end_channel; ++channel)
-          convolve_column_vector<Taps, Step>(args, channel, first_column, reader, writer);
+          convolve_column_vector<Taps, Step, HasSmallKernelOrder>(args, channel, first_column, reader, writer);
       };
       // The readers get the bounds of the input, relative to the start of the first window. Only layers with a step of
       // 1 can be dilated: see has_depthwise_kernel.
@@ -600,6 +621,33 @@ template <int Taps, int Step> void convolve_long_rows(const depthwise_args& args
       else convolve_columns(window_reader<Taps, Step>(-first_input, inputs_left));
     }
   }
+}
+
+// Small 5 x 5 kernels add the kernel columns of the first 8 results of each row in this order.
+constexpr int prefix_columns[] = {2, 0, 1, 3, 4};
+
+// Returns the elements under the kernel columns in the order of prefix_columns.
+struct prefix_reader {
+  window_reader<5, 1> reader;
+
+  void load_tap_inputs(const float* in, lane_vector (&tap_inputs)[5]) const {
+    lane_vector inputs[5];
+    reader.load_tap_inputs(in, inputs);
+#pragma GCC unroll 8
+    for (int i = 0; i < 5; ++i) tap_inputs[i] = inputs[prefix_columns[i]];
+  }
+};
+
+// Computes all results in the usual order, and then the first 8 of each row again.
+void convolve_small_5x5(const depthwise_args& args) {
+  convolve_long_rows<5, 1, true>(args);
+  float weights[25];
+  for (int i = 0; i < 25; ++i) weights[i] = args.weights[i / 5 * 5 + prefix_columns[i % 5]];
+  depthwise_args prefix_args = args;
+  prefix_args.weights = weights;
+  const int64_t padding = args.x_axis.padding_before;
+  convolve_column_vector<5, 1, true>(prefix_args, 0, 0, prefix_reader{{padding, args.x_axis.in_size + padding}},
+                                     result_writer{8});
 }
 
 template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
@@ -619,6 +667,7 @@ constinit const depthwise_kernels depthwise_table = {
     .convolve = {{convolve_channels<3, 1>, convolve_channels<3, 2>},
                  {convolve_channels<5, 1>, convolve_channels<5, 2>},
                  {convolve_channels<7, 1>, convolve_channels<7, 2>}},
+    .convolve_small = {convolve_long_rows<3, 1, true>, convolve_small_5x5},
     .has_masked_loads = has_masks};
 
 }  // namespace velt::VELT_ISA
