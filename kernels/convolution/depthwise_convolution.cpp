@@ -23,7 +23,7 @@ constexpr size_t min_parallel_macs = size_t{1} << 16, max_task_macs = size_t{1} 
 // copied at a time.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
 // Input planes of up to 2 MB are read by a single kernel call. Of larger ones, a call reads about 256 KB, or
-// more if rows are long.
+// more if rows are long. Both limits are lower if the rows map to the same cache sets.
 constexpr size_t max_whole_plane_floats = size_t{1} << 19, min_part_floats = size_t{1} << 16;
 
 // A view of fp32 rows in adjacent channels. Strides are in floats.
@@ -128,10 +128,17 @@ class depthwise_convolution {
     const auto step = static_cast<size_t>(conv_.y_axis.step), input_height = static_cast<size_t>(conv_.y_axis.in_size),
                input_width = static_cast<size_t>(conv_.x_axis.in_size);
     if (stages_input_) return std::max<size_t>(1, max_copied_floats / (staged_row_stride_ * step));
-    if (input_height * input_width <= max_whole_plane_floats) return conv_.output_height();
+    // Rows with a stride of n * 2 KB map to the same cache sets, so fewer of them stay in the caches. With n * 4 KB,
+    // these are even fewer sets, which only slows down 3 x 3 kernels. All limits are measured.
+    const ptrdiff_t row_stride = conv_.input.row_stride;
+    const bool has_cache_conflicts = row_stride % 512 == 0;
+    const size_t conflict_divisor = row_stride % 1024 == 0 && conv_.y_axis.window_size == 3 ? 4 : 2;
+    const size_t part_floats = has_cache_conflicts ? min_part_floats / conflict_divisor : min_part_floats;
+    const size_t max_plane_floats = has_cache_conflicts ? 2 * part_floats : max_whole_plane_floats;
+    if (input_height * input_width <= max_plane_floats) return conv_.output_height();
     const size_t min_windows = conv_.y_axis.window_size == 7 ? 24 : 8;
     const size_t min_rows = min_windows * static_cast<size_t>(window_span(conv_.y_axis));
-    return std::max(min_rows, min_part_floats / (input_width * step));
+    return std::max(min_rows, part_floats / (input_width * step));
   }
 
   // Computes and normalizes a chunk.
