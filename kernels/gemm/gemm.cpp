@@ -165,6 +165,7 @@ int gemm(const view& a, const view& b, const view& c, const gemm_options& option
                     .alpha = options.alpha,
                     .beta = options.beta};
   if (!are_types_supported(gemm) || c.stride[0] != 1) return -1;
+  if (gemm.m == 1) gemm.a.stride[0] = 1;               // not used, but with 1, A counts as contiguous
   loop_nest<3> nest = batch;
   if (nest.rank > 1) {
     remove_unit_dimensions(nest);

@@ -529,16 +529,22 @@ bool is_fast_for_single_row(const gemm_product& gemm) {
   return !has_contiguous_floats || gemm.n * gemm.k >= min_elements_of_large_b;
 }
 
-// Computes the transposed product, C^T = B^T * A^T, which has a single column. `multiply_few_columns` then reads each
-// part of B only once, and in order.
-void multiply_single_row(const gemm_product& gemm) {
+// Returns the transposed product, C^T = B^T * A^T, which has a single column. Leaves out the bias.
+gemm_product transpose_single_row(const gemm_product& gemm) {
   const auto [c_stride, a_stride, b_stride] = gemm.batch_stride;
   gemm_product transposed_product = gemm;
   transposed_product.a = gemm.b.transposed();
   transposed_product.b = gemm.a.transposed();
   transposed_product.c = gemm.c.transposed();
+  transposed_product.bias = matrix();
   std::swap(transposed_product.m, transposed_product.n);
   transposed_product.batch_stride = {c_stride, b_stride, a_stride};
+  return transposed_product;
+}
+
+// Computes the transposed product. `multiply_few_columns` then reads each part of B only once, and in order.
+void multiply_single_row(const gemm_product& gemm) {
+  gemm_product transposed_product = transpose_single_row(gemm);
   float bias[max_unpacked_rows];
   if (gemm.bias.data) {                              // one value, which is added to all elements of the row
     float value[8];                                  // `read_column` overwrites all eight
@@ -549,12 +555,31 @@ void multiply_single_row(const gemm_product& gemm) {
   multiply_few_columns(transposed_product);
 }
 
+// A transposed matrix times a vector, such as J^T r, is a single row here. The transposed product reads the matrix in
+// place.
+bool can_read_single_row_in_place(const gemm_product& gemm) {
+  return can_transpose_single_row(gemm) && !gemm.bias.data && can_multiply_without_packing(transpose_single_row(gemm));
+}
+// The last n % 8 elements are computed one by one. This is slow for a large k, and for a small k unless there are many
+// other elements. All limits are measured.
+bool is_fast_for_single_row_in_place(const gemm_product& gemm) {
+  const size_t tail_length = gemm.n % 8;
+  if (gemm.n == 1 || tail_length * gemm.k > 160) return false;
+  return gemm.n <= 16 || gemm.k >= 8 || gemm.n >= 16 * tail_length;
+}
+void multiply_single_row_in_place(const gemm_product& gemm) {
+  const gemm_product transposed_product = transpose_single_row(gemm);
+  choose_gemm_algorithm(transposed_product).compute(transposed_product);
+}
+
 constexpr size_t unlimited = SIZE_MAX;
 
 }  // namespace
 
-constinit const std::array<gemm_algorithm, 6> gemm_algorithms = {{
+constinit const std::array<gemm_algorithm, 7> gemm_algorithms = {{
     {"single row", can_transpose_single_row, is_fast_for_single_row, unlimited, max_unpacked_rows, multiply_single_row},
+    {"single row in place", can_read_single_row_in_place, is_fast_for_single_row_in_place, unlimited, max_unpacked_rows,
+     multiply_single_row_in_place},
     {"in place", can_multiply_without_packing, is_fast_without_packing, unlimited, unlimited, multiply_without_packing},
     {"shallow", is_small_k, always_true, unlimited, unlimited, multiply_small_k},
     {"row chunks", can_multiply_without_packing, is_fast_in_row_chunks, unlimited, unlimited, multiply_row_chunks},

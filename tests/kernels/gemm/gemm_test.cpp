@@ -267,6 +267,7 @@ TEST(Gemm, EveryWayComputesWhatItTakes) {
                                {1030, 9, 7},
                                {4099, 2, 6},
                                {1, 700, 260},
+                               {1, 12, 40},
                                {9, 10, 0}})
     for (const bool a_transposed : {false, true})
       for (const bool b_transposed : {false, true}) {
