@@ -160,14 +160,15 @@ class TracingHooks {
  public:
   static constexpr bool wants_every_operation = true;
 
-  TracingHooks(GraphInternal& context, std::string_view name)
+  TracingHooks(GraphInternal& context, uint32_t subgraph, std::string_view name)
       : context_(context),
         expected_values_(context.settings.debug_intermediates),
         finds_non_finite_values_(context.settings.nan_inf_checks),
         execution_name_(name) {
     last_writers_.resize(context.tensors.size());
-    for (const IR::SerializedOperationV3& op : context.operations)
-      for (const IR::TensorId id : get_op_outputs(context_, op)) last_writers_[id.index()] = &op;
+    for (uint32_t i = subgraph; i <= context.subgraphs[subgraph].last_nested; ++i)
+      for (const IR::SerializedOperationV3& op : get_subgraph_operations(context_, i))
+        for (const IR::TensorId id : get_op_outputs(context_, op)) last_writers_[id.index()] = &op;
   }
 
   // Prints the hash of each input. Returns false if an input has no data.
@@ -267,7 +268,9 @@ class TracingHooks {
   const VELTDebugIntermediateValueMap* expected_values_;
   bool finds_non_finite_values_;
   std::string execution_name_;
-  std::vector<const IR::SerializedOperationV3*> last_writers_;    // for each tensor, the last operation that writes it
+  // For each tensor, the last operation that writes it, in the subgraph or in those that are nested in it. The other
+  // branch of a `cond` isn't among them: it writes the same tensors, but isn't executed.
+  std::vector<const IR::SerializedOperationV3*> last_writers_;
   bool was_executed_ = false;
 };
 
@@ -276,7 +279,7 @@ class TracingHooks {
 int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   if (context.debug_operations.empty())
     return report_error(context, "these checks need a graph that was compiled with debug information");
-  TracingHooks tracing(context, name);
+  TracingHooks tracing(context, subgraph, name);
   if (!tracing.print_input_hashes(get_subgraph_function(context, subgraph))) return -1;
   return run_operations(context, subgraph, tracing);
 }

@@ -19,6 +19,7 @@ constexpr VELTDataType boolean_type = VELTDataTypeBoolean;
 
 TEST(ControlFlow, AConditionalRunsOneBranch) {
   HandMadeGraph graph;
+  graph.debug_info = true;
   auto* z = graph.output("z", fp32, {2});
   auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}),
        *one = graph.constant<float>({1}, {1});
@@ -40,6 +41,16 @@ TEST(ControlFlow, AConditionalRunsOneBranch) {
     std::vector<uint8_t> predicate = {value};
     ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(predicate), bytes_of(x_data)}), 0) << context.last_message;
     EXPECT_THAT(z_data, value == 1 ? ElementsAre(7, 9) : ElementsAre(10, 14));
+  }
+
+  VELTGraphContextEnableNanAndInfChecks(context, 1);       // they find a NaN in either branch
+  x_data[1] = NAN;
+  for (const uint8_t value : {0, 1}) {
+    std::vector<uint8_t> predicate = {value};
+    testing::internal::CaptureStdout();
+    ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(predicate), bytes_of(x_data)}), 0) << context.last_message;
+    std::fflush(stdout);
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("Tensor [z]")) << int{value};
   }
 }
 
