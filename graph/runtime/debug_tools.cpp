@@ -244,6 +244,12 @@ class TracingHooks {
       expected = expected_values_->find(execution_name_ + name);
     }
     if (expected == expected_values_->end()) {
+      // A product of a matrix and a vector is written through a view of another rank. The caller knows its target.
+      const IR::SerializedTensor& target = get_storage_root(context_, id);
+      const TracedTensor whole = make_traced_tensor(target);
+      const bool is_whole = !last_writers_[target.id.index()] && element_count(whole) == element_count(tensor);
+      if (is_whole && expected_values_->contains(execution_name_ + tensor_name(target.id)))
+        return print_comparison(target.id, whole);
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
                   printf_integer{id.word});
       return;

@@ -474,6 +474,26 @@ TEST(Execute, APlantedNanIsFoundAndNamed) {
               HasSubstr("final generator of sum [id=0x4000000000000003] abs_diff=5.00e-01 rel_diff=1.25e-01\n"));
 }
 
+TEST(Execute, ATensorIsComparedThatIsWrittenInAnotherShape) {
+  HandMadeGraph graph;
+  auto *z = graph.output("z", fp32, {1, 3}), *x = graph.input("x", fp32, {3});
+  auto *sum = graph.intermediate(fp32, {1, 3}), *row = graph.intermediate(fp32, {3});
+  sum->name = "sum", row->name = "row{view_of: sum}";
+  row->storage = IR::Storage::view, row->target = sum;
+  graph.call(ADD, {row}, {x, x});
+  graph.call(ADD, {z}, {sum, x});
+  graph.debug_info = true;
+  Context context(graph);
+  const std::vector<float> expected = {2, 4, 7};
+  const VELTDebugIntermediateValueMap values = {{{"sum", {fp32, {1, 3}, expected.data()}}}};
+  VELTGraphContextSetDebugIntermediates_v3(context, &values);
+  std::vector<float> z_data(3), x_data = {1, 2, 3};
+  testing::internal::CaptureStdout();
+  ASSERT_EQ(context.run({bytes_of(z_data), bytes_of(x_data)}), 0) << context.last_message;
+  std::fflush(stdout);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("abs_diff=1.00e+00"));
+}
+
 TEST(Execute, ChecksReadInterleavedTensorsWhereTheyLie) {
   std::vector<float> pairs = {0, 0, 0, NAN, 0, 0};      // interleaved rows 0 0 0 and 0 NaN 0
   const uint16_t factors[] = {2, 1};
