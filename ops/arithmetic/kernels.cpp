@@ -218,8 +218,8 @@ constexpr auto arithmetic_kernel_table = concatenate_tables(
     std::to_array<KernelInfo>({
         fused(run_fused_arithmetic,
               unary_row<unary_params>(named<KERNEL_ARITHMETIC_UNARY>, execute_arithmetic_unary_op)),
-        fused(run_fused_arithmetic, unary_row<unary_dynamic_params>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>,
-                                                                    execute_arithmetic_unary_dynamic_op)),
+        in_place(fused(run_fused_arithmetic, unary_row<unary_dynamic_params>(named<KERNEL_ARITHMETIC_UNARY_DYNAMIC>,
+                                                                             execute_arithmetic_unary_dynamic_op))),
         fused(run_fused_arithmetic,
               binary_row<binary_params>(named<KERNEL_ARITHMETIC_BINARY>, execute_arithmetic_binary_op)),
         fused(run_fused_arithmetic, dynamic_binary_row(named<KERNEL_ARITHMETIC_BINARY_DYNAMIC>)),

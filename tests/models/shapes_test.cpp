@@ -261,7 +261,7 @@ TEST(Shapes, LargeTensorsOfABranchArePlanned) {
   constexpr uint64_t rows = (1 << 18) + 1;
   std::vector<shape_argument> shapes{{{0, 0}}, {}, {{rows, 1024}}};
   EXPECT_GE(model.set(shapes), 0) << model.error;
-  EXPECT_GT(model.workspace(), int64_t{rows * 4096});
+  EXPECT_EQ(model.workspace(), int64_t{rows * 4096});    // `exp` overwrites the reversed rows
 }
 
 // The tensors of the first branch exceed the machine's memory together. An execution that takes the other branch must
