@@ -2,6 +2,7 @@
 
 #include "foundation/config.h"
 #include "foundation/default_fp_environment.h"
+#include "foundation/report_exception.h"
 #include "graph/ir/kernel_info.h"
 #include "graph/ir/memory_plan.h"
 #include "graph/ir/verify.h"
@@ -292,8 +293,11 @@ bool has_allocated_outputs(const GraphInternal& context, const Allocator& alloca
 // allocators have allocated, including those of allocators that the caller has replaced by others, and the states of a
 // streaming function.
 void destroy_graph_view(GraphInternal& context) noexcept {
+  // If a callback throws an exception, everything else is released all the same.
   const auto release_allocator = [](const Allocator& allocator) {
-    if (allocator.release) allocator.release(allocator.context, allocator.context_size);
+    try {
+      if (allocator.release) allocator.release(allocator.context, allocator.context_size);
+    } catch (const std::exception& exception) { report_exception(exception); }
   };
   // Release each allocator once, even if it has allocated both workspaces and outputs.
   const ContextSettings& settings = context.settings;

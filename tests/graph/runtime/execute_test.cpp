@@ -20,6 +20,7 @@
 #include <functional>
 #include <memory>
 #include <numeric>
+#include <stdexcept>
 #include <thread>
 #include <utility>
 
@@ -849,6 +850,18 @@ TEST(Memory, OneAllocatorForAllGetsItsWorkspaceBack) {
   }
   EXPECT_EQ(memory.previous.size(), 6u);
   EXPECT_EQ(std::ranges::count(memory.previous, nullptr), 2);
+}
+
+TEST(Memory, IsReleasedThoughACallbackThrows) {
+  Sum graph(1);
+  Arena workspaces, outputs;
+  const auto fail = [](void*, size_t) { throw std::runtime_error("this arena can't be released"); };
+  {
+    Context context(graph);
+    VELTGraphContextSetWorkspaceAllocationCallback_v2(context, Arena::reallocate, fail, 0, &workspaces);
+    VELTGraphContextSetOutputAllocationCallback_v2(context, Arena::reallocate, Arena::release, 0, &outputs);
+  }
+  EXPECT_EQ(outputs.released, 1);
 }
 
 // Callers reuse their arguments while the allocator of outputs changes, or fails.
